@@ -1,0 +1,90 @@
+// Brings whatever the studio needs and doesn't have: its packages, its build, a browser for its window.
+// Plain JavaScript on Node alone, since it runs before anything is installed. Quiet when nothing is missing.
+import { spawnSync } from "node:child_process";
+import { createHash } from "node:crypto";
+import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)));
+
+const BUILT_FROM = ["src", "package-lock.json", "vite.config.ts"];
+const stampFile = join(root, "build", "stamp");
+
+export async function prepare() {
+  installPackages();
+  await build();
+  await installBrowser();
+}
+
+/** Runs a command in the project's folder, its output shown, and gives its exit code. */
+export function run(command, args, options = {}) {
+  const { status, error } = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options });
+  if (error) console.error(error.message);
+  return status ?? 1;
+}
+
+/** A package's own command, without npm's half second in front of it. */
+export function runPackage(name, bin, args, options) {
+  return run(process.execPath, [join(root, "node_modules", name, bin), ...args], options);
+}
+
+function installPackages() {
+  if (packagesAreThere()) return;
+  console.log("Installing the studio's packages…");
+  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
+  const code = run(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], { shell: process.platform === "win32" });
+  if (code !== 0) stop("The packages could not be installed. Check the connection to the network, then try again.");
+}
+
+/** npm notes what it installed beside the packages; the lock says what belongs there. */
+function packagesAreThere() {
+  const noted = join(root, "node_modules", ".package-lock.json");
+  if (!existsSync(noted)) return false;
+  const installed = JSON.parse(readFileSync(noted, "utf8")).packages;
+  const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
+  return Object.entries(wanted).every(
+    ([path, { version, optional }]) => path === "" || optional || installed[path]?.version === version,
+  );
+}
+
+async function build() {
+  if (!existsSync(join(root, "src"))) return; // an installed studio comes built
+  const stamp = sourceStamp();
+  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return;
+  console.log("Building the studio…");
+  const vite = await import("vite");
+  const options = { root, configFile: join(root, "vite.config.ts"), logLevel: "warn" };
+  await vite.build(options);
+  await vite.build({ ...options, build: { ssr: true } });
+  writeFileSync(stampFile, stamp); // last, so that a build cut short is made again
+}
+
+function sourceStamp() {
+  const hash = createHash("sha256");
+  const add = (path) => {
+    const file = statSync(join(root, path));
+    if (file.isDirectory()) for (const name of readdirSync(join(root, path)).sort()) add(`${path}/${name}`);
+    else hash.update(`${path}:${file.size}:${file.mtimeMs}\n`);
+  };
+  for (const path of BUILT_FROM) add(path);
+  return hash.digest("hex");
+}
+
+async function installBrowser() {
+  const { findBrowser } = await import("../build/main/browser.js");
+  if (findBrowser()) return;
+  if (process.getuid?.() === 0 && existsSync("/etc/debian_version")) {
+    console.log("Installing Chromium, which shows the studio's window…");
+    const quiet = { stdio: ["ignore", "ignore", "inherit"], env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } };
+    run("apt-get", ["update", "-qq"], quiet);
+    run("apt-get", ["install", "-y", "-qq", "chromium"], quiet);
+    if (findBrowser()) return;
+  }
+  stop("The studio's window needs Chrome, Edge, Chromium or Brave: install one of them, then start the studio again.");
+}
+
+function stop(sentence) {
+  console.error(sentence);
+  process.exit(1);
+}

@@ -1,0 +1,4 @@
+import { prepare } from "./setup.mjs";
+
+await prepare();
+await import("../build/main/main.js");

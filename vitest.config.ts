@@ -1,0 +1,10 @@
+import { defineConfig } from "vitest/config";
+
+export default defineConfig({
+  test: {
+    include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
+    // What drives a real browser or another process gets room; everything else is over in milliseconds.
+    testTimeout: 30_000,
+    hookTimeout: 60_000,
+  },
+});
