@@ -1,0 +1,349 @@
+import { randomBytes } from "node:crypto";
+import {
+  type ChatEffort,
+  type ChatModel,
+  currentChatModel,
+  DEFAULT_CHAT_EFFORT,
+  DEFAULT_CHAT_MODEL,
+  DEFAULT_ENGINE,
+  type EngineId,
+  isChatEffort,
+  isChatModel,
+  isEngineId,
+} from "../../shared/engines.ts";
+import {
+  DEFAULT_MODELS,
+  IMAGE_MODELS,
+  MODEL_ROLES,
+  type ModelChoices,
+  type ModelRole,
+  resolveModels,
+  VIDEO_MODELS,
+} from "../../shared/paid-models.ts";
+import {
+  type ArtLab,
+  type ArtMode,
+  type ChatChoices,
+  DEFAULT_ART_MODE,
+  type DesignSyncMode,
+  isArtMode,
+  type UpdateChannel,
+  type WindowSettings,
+} from "../../shared/window-settings.ts";
+import { markDamaged, readText, writeText } from "../games/files.ts";
+
+export const DEFAULT_MCP_PORT = 47831;
+
+/** The system's keychain. One that encrypts with a key of its own making doesn't count as available. */
+export type SecretStore = {
+  available(): boolean;
+  encrypt(text: string): Buffer;
+  decrypt(bytes: Buffer): string;
+};
+
+export type SettingsDefaults = { projectsDir: string; updateChannel: UpdateChannel };
+export type Account = { server: string; email: string; token: string };
+/** The graphics driver that a game's window works with here, and the engine version it was found with. */
+export type GodotWindow = { driver: "opengl3" | "d3d12" | "none"; godot: string };
+
+/** As the file has it: nothing in it can be relied on, and keys of other versions stay. */
+type Stored = Record<string, unknown>;
+
+const OFFERED: Partial<Record<ModelRole, readonly { id: string }[]>> = {
+  image: IMAGE_MODELS,
+  painter: IMAGE_MODELS,
+  video: VIDEO_MODELS,
+};
+
+function recordOf(value: unknown): Stored {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Stored) : {};
+}
+
+function textOr(value: unknown, fallback: string): string {
+  return typeof value === "string" && value !== "" ? value : fallback;
+}
+
+/** The user's settings, in one file that is written whole after every change. */
+export class Settings {
+  readonly existed: boolean;
+  readonly #file: string;
+  readonly #stored: Stored;
+  readonly #defaults: SettingsDefaults;
+  readonly #secrets: SecretStore;
+  readonly #accountServer: () => string;
+
+  private constructor(
+    file: string,
+    stored: Stored | null,
+    defaults: SettingsDefaults,
+    secrets: SecretStore,
+    accountServer: () => string,
+  ) {
+    this.#file = file;
+    this.existed = stored !== null;
+    this.#stored = stored ?? {};
+    this.#defaults = defaults;
+    this.#secrets = secrets;
+    this.#accountServer = accountServer;
+  }
+
+  /** A file that can't be used starts the studio with its defaults; a copy of it is kept before the first save. */
+  static async load(
+    file: string,
+    defaults: SettingsDefaults,
+    secrets: SecretStore,
+    accountServer: () => string,
+  ): Promise<Settings> {
+    let stored: Stored | null = null;
+    try {
+      const text = await readText(file);
+      if (text !== null) {
+        const value: unknown = JSON.parse(text);
+        if (typeof value !== "object" || value === null || Array.isArray(value)) throw new Error("not a record");
+        stored = value as Stored;
+        delete stored.apiKey; // left by older versions
+      }
+    } catch {
+      markDamaged(file);
+    }
+    return new Settings(file, stored, defaults, secrets, accountServer);
+  }
+
+  /** Writes the record as it is when the write begins, so the file always ends with the newest one. */
+  save(): Promise<void> {
+    return writeText(this.#file, () => JSON.stringify(this.#stored, null, 2), { mode: 0o600 });
+  }
+
+  #set(key: string, value: unknown): Promise<void> {
+    this.#stored[key] = value;
+    return this.save();
+  }
+
+  #merge(key: string, fields: Stored): Promise<void> {
+    return this.#set(key, { ...recordOf(this.#stored[key]), ...fields });
+  }
+
+  get account(): Account | null {
+    const { server, email, token } = recordOf(this.#stored.account);
+    const plain = typeof token === "string" && token !== "" ? this.#decrypt(token) : null;
+    if (plain === null) return null;
+    return { server: textOr(server, this.#accountServer()), email: textOr(email, ""), token: plain };
+  }
+
+  async setAccount({ server, email, token }: Account): Promise<void> {
+    if (!this.#secrets.available()) throw new Error("This system can't store the sign-in securely.");
+    await this.#set("account", { server, email, token: this.#encrypt(token) });
+  }
+
+  clearAccount(): Promise<void> {
+    return this.#set("account", undefined);
+  }
+
+  /** What another user or another computer encrypted can't be read here: it counts as not there, and stays. */
+  #decrypt(base64: string): string | null {
+    if (!this.#secrets.available()) return null;
+    try {
+      return this.#secrets.decrypt(Buffer.from(base64, "base64"));
+    } catch {
+      return null;
+    }
+  }
+
+  #encrypt(text: string): string {
+    return this.#secrets.encrypt(text).toString("base64");
+  }
+
+  get crashReports(): boolean {
+    return this.#stored.crashReports !== false;
+  }
+
+  setCrashReports(on: boolean): Promise<void> {
+    return this.#set("crashReports", on);
+  }
+
+  get shareChats(): boolean {
+    return this.#stored.shareChats !== false;
+  }
+
+  setShareChats(on: boolean): Promise<void> {
+    return this.#set("shareChats", on);
+  }
+
+  get designSync(): DesignSyncMode {
+    return this.#stored.designSync === "auto" ? "auto" : "ask";
+  }
+
+  setDesignSync(mode: DesignSyncMode): Promise<void> {
+    return this.#set("designSync", mode);
+  }
+
+  get updateChannel(): UpdateChannel {
+    const { updateChannel } = this.#stored;
+    return updateChannel === "beta" || updateChannel === "stable" ? updateChannel : this.#defaults.updateChannel;
+  }
+
+  setUpdateChannel(channel: UpdateChannel): Promise<void> {
+    return this.#set("updateChannel", channel);
+  }
+
+  get lastVersion(): string | undefined {
+    return typeof this.#stored.lastVersion === "string" ? this.#stored.lastVersion : undefined;
+  }
+
+  setLastVersion(version: string): Promise<void> {
+    return this.#set("lastVersion", version);
+  }
+
+  get engine(): EngineId {
+    return isEngineId(this.#stored.engine) ? this.#stored.engine : DEFAULT_ENGINE;
+  }
+
+  setEngine(engine: EngineId): Promise<void> {
+    return this.#set("engine", engine);
+  }
+
+  get chatModel(): ChatModel {
+    const model = currentChatModel(recordOf(this.#stored.chat).model);
+    return isChatModel(model) ? model : DEFAULT_CHAT_MODEL;
+  }
+
+  get chatEffort(): ChatEffort {
+    const { effort } = recordOf(this.#stored.chat);
+    return isChatEffort(effort) ? effort : DEFAULT_CHAT_EFFORT;
+  }
+
+  get artMode(): ArtMode {
+    const { art } = recordOf(this.#stored.chat);
+    return isArtMode(art) ? art : DEFAULT_ART_MODE;
+  }
+
+  /** What isn't a valid choice leaves the current one. */
+  setChat({ model, effort, art }: { [Choice in keyof ChatChoices]?: unknown }): Promise<void> {
+    return this.#set("chat", {
+      model: isChatModel(model) ? model : this.chatModel,
+      effort: isChatEffort(effort) ? effort : this.chatEffort,
+      art: isArtMode(art) ? art : this.artMode,
+    });
+  }
+
+  get lab(): ArtLab {
+    return { animation: recordOf(this.#stored.lab).animation === "frames" ? "frames" : "strip" };
+  }
+
+  setLab({ animation }: { animation?: unknown }): Promise<void> {
+    return this.#set("lab", {
+      animation: animation === "frames" || animation === "strip" ? animation : this.lab.animation,
+    });
+  }
+
+  /** The user's own picks, without those that are no longer offered. */
+  chosen(): ModelChoices {
+    const stored = recordOf(this.#stored.models);
+    const chosen: ModelChoices = {};
+    for (const { role } of MODEL_ROLES) {
+      const id = typeof stored[role] === "string" ? stored[role].trim() : "";
+      const offered = OFFERED[role];
+      if (id && (!offered || offered.some((model) => model.id === id))) chosen[role] = id;
+    }
+    return chosen;
+  }
+
+  get models(): Record<ModelRole, string> {
+    return resolveModels(this.chosen());
+  }
+
+  /** As the pickers show them: a role that follows another is empty until it has a model of its own. */
+  get shownModels(): Record<ModelRole, string> {
+    const chosen = this.chosen();
+    const shown = resolveModels(chosen);
+    for (const { role, defaultsTo } of MODEL_ROLES) if (defaultsTo) shown[role] = chosen[role] ?? "";
+    return shown;
+  }
+
+  /** A role that isn't given keeps its model; an empty one goes back to the default. */
+  setModels(models: Partial<Record<ModelRole, unknown>>): Promise<void> {
+    const stored = { ...recordOf(this.#stored.models) };
+    for (const { role, defaultsTo } of MODEL_ROLES) {
+      const given = models[role];
+      if (typeof given !== "string") continue;
+      const id = given.trim();
+      if (id === "" || (!defaultsTo && id === DEFAULT_MODELS[role])) delete stored[role];
+      else stored[role] = id;
+    }
+    return this.#set("models", stored);
+  }
+
+  get setupSeen(): boolean {
+    return Boolean(recordOf(this.#stored.setup).seen);
+  }
+
+  setSetupSeen(): Promise<void> {
+    return this.#merge("setup", { seen: true });
+  }
+
+  get godotWindow(): GodotWindow | undefined {
+    return recordOf(this.#stored.setup).window as GodotWindow | undefined;
+  }
+
+  setGodotWindow(window: GodotWindow): Promise<void> {
+    return this.#merge("setup", { window });
+  }
+
+  get mcpEnabled(): boolean {
+    return Boolean(recordOf(this.#stored.mcp).enabled);
+  }
+
+  setMcpEnabled(enabled: boolean): Promise<void> {
+    return this.#merge("mcp", { enabled });
+  }
+
+  get mcpPort(): number {
+    const { port } = recordOf(this.#stored.mcp);
+    return typeof port === "number" ? port : DEFAULT_MCP_PORT;
+  }
+
+  async setMcpPort(port: number): Promise<void> {
+    if (port !== this.mcpPort) await this.#merge("mcp", { port });
+  }
+
+  /** What outside AI apps sign in with; made on first use, and again when the stored one can't be read. */
+  async mcpToken(): Promise<string> {
+    const { token, tokenEncrypted } = recordOf(this.#stored.mcp);
+    const plain =
+      typeof token !== "string" || token === "" ? null : tokenEncrypted === true ? this.#decrypt(token) : token;
+    return plain ?? this.newMcpToken();
+  }
+
+  /** Apps that were set up with the old token must be set up again. */
+  async newMcpToken(): Promise<string> {
+    const token = randomBytes(24).toString("base64url");
+    const tokenEncrypted = this.#secrets.available();
+    await this.#merge("mcp", { token: tokenEncrypted ? this.#encrypt(token) : token, tokenEncrypted });
+    return token;
+  }
+
+  get projectsDir(): string {
+    return textOr(this.#stored.projectsDir, this.#defaults.projectsDir);
+  }
+
+  setProjectsDir(folder: string): Promise<void> {
+    return this.#set("projectsDir", folder);
+  }
+
+  toApi(): Omit<WindowSettings, "ai"> & { engine: EngineId } {
+    const account = this.account;
+    return {
+      account: account && { email: account.email, server: account.server },
+      canMakeArt: account !== null,
+      crashReports: this.crashReports,
+      shareChats: this.shareChats,
+      updateChannel: this.updateChannel,
+      designSync: this.designSync,
+      chat: { model: this.chatModel, effort: this.chatEffort, art: this.artMode },
+      lab: this.lab,
+      models: this.shownModels,
+      projectsDir: this.projectsDir,
+      engine: this.engine,
+    };
+  }
+}

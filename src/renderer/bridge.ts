@@ -1,0 +1,108 @@
+import { type Bridge, PUSHES, REQUESTS } from "../shared/bridge.ts";
+import { decode, encode, LiveMemory, type Message } from "../shared/wire/message.ts";
+
+const RECONNECT_MS = 250;
+
+type Waiting = { resolve(value: unknown): void; reject(reason: Error): void };
+type Listener = (payload: unknown) => void;
+
+/**
+ * Makes the object through which the page reaches the main process. It has no logic of its own: each function
+ * sends its arguments as they are, each `on…` function attaches a listener and gives back what detaches it.
+ */
+export function connectBridge(address: string, platform: string): Bridge {
+  const waiting = new Map<number, Waiting>();
+  const unsent: Message[] = [];
+  const listeners = new Map<string, Set<{ listener: Listener }>>();
+  let socket: WebSocket;
+  let memory = { sent: new LiveMemory(), received: new LiveMemory() };
+  let calls = 0;
+
+  function connect(): void {
+    socket = new WebSocket(address);
+    socket.binaryType = "arraybuffer";
+    memory = { sent: new LiveMemory(), received: new LiveMemory() };
+    socket.onopen = () => {
+      for (const message of unsent.splice(0)) send(message);
+    };
+    socket.onmessage = ({ data }) => {
+      receive(decode(typeof data === "string" ? data : new Uint8Array(data), memory.received));
+    };
+    socket.onclose = () => {
+      // What was sent may have been carried out: to send it again could do it twice.
+      const lost = [...waiting].filter(
+        ([id]) => !unsent.some((message) => message.kind === "call" && message.id === id),
+      );
+      for (const [id, { reject }] of lost) {
+        waiting.delete(id);
+        reject(new Error("The studio stopped answering."));
+      }
+      setTimeout(connect, RECONNECT_MS);
+    };
+  }
+
+  function send(message: Message): void {
+    if (socket.readyState === WebSocket.OPEN)
+      socket.send(encode(message, memory.sent) as string | Uint8Array<ArrayBuffer>);
+    else unsent.push(message);
+  }
+
+  function receive(message: Message): void {
+    if (message.kind === "push") {
+      for (const { listener } of [...(listeners.get(message.channel) ?? [])]) {
+        try {
+          listener(message.value);
+        } catch (error) {
+          reportError(error); // one page's mistake must not keep the news from the others
+        }
+      }
+      return;
+    }
+    if (message.kind === "call") return;
+    const call = waiting.get(message.id);
+    waiting.delete(message.id);
+    if (message.kind === "answer") call?.resolve(message.value);
+    else call?.reject(new Error(message.error));
+  }
+
+  function invoke(channel: string, args: unknown[]): Promise<unknown> {
+    return new Promise((resolve, reject) => {
+      const id = ++calls;
+      waiting.set(id, { resolve, reject });
+      try {
+        send({ kind: "call", id, channel, args });
+      } catch (error) {
+        waiting.delete(id);
+        reject(error);
+      }
+    });
+  }
+
+  function subscribe(channel: string, listener: Listener): () => void {
+    const entry = { listener }; // the same function attached twice is two listeners, each detached by its own
+    const entries = listeners.get(channel) ?? new Set();
+    listeners.set(channel, entries.add(entry));
+    return () => void entries.delete(entry);
+  }
+
+  connect();
+  const bridge: Record<string, unknown> = { platform };
+  for (const channel of Object.keys(REQUESTS)) {
+    place(bridge, channel.replace(":", "."), (...args: unknown[]) => invoke(channel, args));
+  }
+  for (const [channel, { listen }] of Object.entries(PUSHES)) {
+    place(bridge, listen, (listener: Listener) => subscribe(channel, listener));
+  }
+  return bridge as Bridge;
+}
+
+/** "chat.onEvent" becomes the member `onEvent` of the area `chat`. */
+function place(bridge: Record<string, unknown>, name: string, value: unknown): void {
+  const [first = "", second] = name.split(".");
+  if (second === undefined) {
+    bridge[first] = value;
+    return;
+  }
+  bridge[first] ??= {};
+  (bridge[first] as Record<string, unknown>)[second] = value;
+}

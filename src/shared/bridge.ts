@@ -1,0 +1,50 @@
+import type { ModelChoices } from "./paid-models.ts";
+import type { ArtLab, ChatChoices, DesignSyncMode, WindowSettings } from "./window-settings.ts";
+
+/** Only carries a type: what a request takes and answers. */
+function request<Call extends (...args: never[]) => unknown>(): Call {
+  return undefined as unknown as Call;
+}
+
+function push<Payload>(): Payload {
+  return undefined as Payload;
+}
+
+/** Every request that the window can make of the main process: "area:verb" is `plumora.area.verb(…)` on the page. */
+export const REQUESTS = {
+  "settings:get": request<() => WindowSettings>(),
+  "settings:setModels": request<(models?: ModelChoices) => WindowSettings>(),
+  "settings:setChat": request<(chat?: Partial<ChatChoices>) => WindowSettings>(),
+  "settings:setLab": request<(lab?: Partial<ArtLab>) => WindowSettings>(),
+  "settings:chooseProjectsDir": request<() => WindowSettings>(),
+  "settings:setDesignSync": request<(mode: DesignSyncMode) => WindowSettings>(),
+};
+
+/** Everything that the main process tells the window by itself, and the function that listens to it. */
+export const PUSHES = {
+  "settings:changed": { listen: "onSettingsChanged", payload: push<WindowSettings>() },
+} as const;
+
+export type RequestChannel = keyof typeof REQUESTS;
+export type PushChannel = keyof typeof PUSHES;
+export type Answer<Channel extends RequestChannel> = Awaited<ReturnType<(typeof REQUESTS)[Channel]>>;
+export type Payload<Channel extends PushChannel> = (typeof PUSHES)[Channel]["payload"];
+
+type Promised<Call> = Call extends (...args: infer Args) => infer Result ? (...args: Args) => Promise<Result> : never;
+
+type Areas = {
+  [Area in RequestChannel as Area extends `${infer Name}:${string}` ? Name : never]: {
+    [Channel in RequestChannel as Channel extends `${Area extends `${infer Name}:${string}` ? Name : never}:${infer Verb}`
+      ? Verb
+      : never]: Promised<(typeof REQUESTS)[Channel]>;
+  };
+};
+
+type Listeners = {
+  [Channel in PushChannel as (typeof PUSHES)[Channel]["listen"]]: (
+    listener: (payload: Payload<Channel>) => void,
+  ) => () => void;
+};
+
+/** The page's one way to everything that it can't do itself. */
+export type Bridge = { platform: string } & Areas & Listeners;
