@@ -1,5 +1,18 @@
+import type { Edit } from "./edits/edit.ts";
+import type { ChatContext } from "./entities/chat-context.ts";
+import type { GameListing, ProjectState } from "./games.ts";
+import type { Changeset, UndoConflict } from "./history.ts";
 import type { ModelChoices } from "./paid-models.ts";
 import type { ArtLab, ChatChoices, DesignSyncMode, WindowSettings } from "./window-settings.ts";
+
+/** The answer to what can fail in ordinary use; the error is a sentence for the user. */
+export type Done = { ok: true } | { ok: false; error: string };
+
+export type EditAnswer =
+  | { ok: true; id?: string; warnings?: string[]; state: ProjectState }
+  | { ok: false; error: string; state: ProjectState };
+
+export type UndoAnswer = { ok: boolean; conflicts: UndoConflict[]; warnings?: string[]; missing?: boolean };
 
 /** Only carries a type: what a request takes and answers. */
 function request<Call extends (...args: never[]) => unknown>(): Call {
@@ -18,11 +31,29 @@ export const REQUESTS = {
   "settings:setLab": request<(lab?: Partial<ArtLab>) => WindowSettings>(),
   "settings:chooseProjectsDir": request<() => WindowSettings>(),
   "settings:setDesignSync": request<(mode: DesignSyncMode) => WindowSettings>(),
+  "projects:list": request<(options?: { includeDamaged?: boolean }) => GameListing[]>(),
+  "projects:create": request<() => ProjectState>(),
+  "projects:open": request<(id: string) => ProjectState>(),
+  "projects:close": request<() => void>(),
+  "projects:reveal": request<(id: string) => void>(),
+  "projects:archive": request<(id: string, archived: boolean) => Done>(),
+  "projects:delete": request<(id: string) => Done>(),
+  "project:edit": request<(id: string, edit: Edit) => EditAnswer>(),
+  "project:setContext": request<(id: string, context: ChatContext) => void>(),
+  "project:history": request<(id: string) => unknown[]>(),
+  "project:reveal": request<(id: string) => void>(),
+  "changes:keep": request<(id: string, changesetId: string, keys?: string[]) => void>(),
+  "changes:undo":
+    request<(id: string, changesetId: string, keys?: string[], options?: { force?: boolean }) => UndoAnswer>(),
+  "changes:redo": request<(id: string, changesetId: string, options?: { force?: boolean }) => UndoAnswer>(),
+  "changes:list": request<(id: string, limit?: number) => Changeset[]>(),
+  "changes:detail": request<(id: string, changesetId: string, key: string) => { before: unknown; after: unknown }>(),
 };
 
 /** Everything that the main process tells the window by itself, and the function that listens to it. */
 export const PUSHES = {
   "settings:changed": { listen: "onSettingsChanged", payload: push<WindowSettings>() },
+  "project:changed": { listen: "onProjectChanged", payload: push<ProjectState>() },
 } as const;
 
 export type RequestChannel = keyof typeof REQUESTS;

@@ -1,0 +1,95 @@
+import { z } from "zod";
+import { MOTION_MOVES, OWN_MOVE_ID } from "../moves/names.ts";
+import { AnimEvent } from "./frame-events.ts";
+import { HandFrame } from "./held.ts";
+import { Hex } from "./primitives.ts";
+
+const GuidePiece = z.object({
+  part: z.int().min(0).describe("Its facing's slot, left to right"),
+  parts: z.int().min(1).max(5).describe("Slots in the clip"),
+  start: z.int().min(0).describe("Its move's first frame in the clip"),
+  end: z.int().min(1).describe("Its move's end in the clip (not included)"),
+});
+
+/**
+ * idle is standing still, cycle any other loop. Of what plays once, strike and flinch come back to their first pose
+ * and through doesn't; rise, descent and landing are a jump's parts, the first two played by the body's speed.
+ */
+export const SheetCut = z.enum(["idle", "cycle", "strike", "flinch", "through", "rise", "descent", "landing"]);
+export type SheetCut = z.infer<typeof SheetCut>;
+
+export const SpriteSheetRef = z
+  .object({
+    id: z.string().describe("Image id: images/<id>.sheet.png"),
+    frames: z.int().min(1).describe("Frame count"),
+    frameWidth: z.int().min(1).describe("Frame width, px"),
+    frameHeight: z.int().min(1).describe("Frame height, px"),
+    createdAt: z.string().describe("When it was made"),
+    model: z.string().optional().describe("The image model"),
+    base: z.string().optional().describe("The object image the frames were drawn from"),
+    rows: z.int().min(1).max(2).default(1).describe("Strips: animations over 8 frames are drawn as two"),
+    hands: z.array(HandFrame).optional().describe("Front hand per frame, for empty-handed characters"),
+    marker: Hex.optional().describe("The hand-marker colour this strip was drawn with"),
+    order: z
+      .array(z.int().min(0))
+      .max(600)
+      .optional()
+      .describe("The order the frames play in, by index (frames repeat)"),
+    video: z.boolean().optional().describe("Cut from a video clip"),
+    clip: z.string().optional().describe("The kept clip, when the sheet shares it"),
+    turnaround: z.boolean().optional().describe("Cut from its facing's third of a clip of the three views"),
+    guide: GuidePiece.optional().describe("Its piece of a guided clip"),
+    cut: SheetCut.optional().describe("How it was cut from its clip"),
+    feet: z
+      .int()
+      .min(0)
+      .optional()
+      .describe("The feet's row, px from the top of a frame, when the frames came with it"),
+    normal: z.boolean().optional().describe("Comes with its own normal map, images/<id>.normal.png"),
+  })
+  .describe("An animation's processed frames");
+export type SpriteSheetRef = z.infer<typeof SpriteSheetRef>;
+
+export const AnimationVersion = z
+  .object({
+    sheet: SpriteSheetRef.optional().describe("The frames facing down, or the one way it faces"),
+    side: SpriteSheetRef.optional().describe("Top-down: the frames facing right"),
+    up: SpriteSheetRef.optional().describe("Top-down: the frames facing away"),
+    fps: z.number().min(1).max(30).optional().describe("Frames per second"),
+    events: z.array(AnimEvent).optional().describe("Frame events"),
+  })
+  .describe("An animation's earlier frames");
+export type AnimationVersion = z.infer<typeof AnimationVersion>;
+
+export const Animation = z
+  .object({
+    id: z.string().describe("Id"),
+    name: z.string().min(1).max(40).describe("Name, e.g. idle, walk, attack, walk_up"),
+    description: z.string().default("").describe("What the body does: one short, physical sentence it can do in place"),
+    frames: z.int().min(2).max(16).default(4).describe("Frame count (2-16)"),
+    fps: z.number().min(1).max(30).default(8).describe("Frames per second"),
+    loop: z.boolean().default(true).describe("Loops"),
+    holds: z
+      .array(z.number().min(0.25).max(8))
+      .max(16)
+      .optional()
+      .describe("Per-frame duration multipliers (anticipation, contact)"),
+    move: z
+      .union([z.enum(MOTION_MOVES), z.string().regex(OWN_MOVE_ID)])
+      .optional()
+      .describe(
+        "A character's move from the moves library, or from the user's own motion library (pack:path), which its clip follows; unset: the one its name says",
+      ),
+    sheet: SpriteSheetRef.optional().describe("The frames, facing down (top-down) or the one way the object faces"),
+    side: SpriteSheetRef.optional().describe("Top-down: the frames facing right"),
+    up: SpriteSheetRef.optional().describe("Top-down: the frames facing away"),
+    events: z.array(AnimEvent).default([]).describe("Frame events: hits, steps, releases, sounds"),
+    use: z.boolean().optional().describe("An item-use animation: the held item follows the arm"),
+    versions: z
+      .array(AnimationVersion)
+      .max(6)
+      .default([])
+      .describe("Its earlier frames, newest first, kept to go back to"),
+  })
+  .describe("An animation");
+export type Animation = z.infer<typeof Animation>;

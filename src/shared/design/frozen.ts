@@ -1,0 +1,105 @@
+import type { z } from "zod";
+import { ConceptSection } from "./concept.ts";
+import { Design } from "./design.ts";
+import { Mechanic } from "./mechanic.ts";
+import { BoardNode } from "./node.ts";
+import { Sound } from "./sound.ts";
+import { Character, LoreEntry } from "./story.ts";
+import { Style } from "./style.ts";
+
+/**
+ * Designs and entities that were validated and frozen here. They can't have changed since, so a change of one object
+ * among thousands costs the validation of that one.
+ */
+const settled = new WeakSet<object>();
+
+const ENTITIES = {
+  concept: ConceptSection,
+  board: BoardNode,
+  mechanics: Mechanic,
+  characters: Character,
+  lore: LoreEntry,
+  sounds: Sound,
+} as const satisfies Partial<Record<keyof Design, z.ZodType>>;
+const LISTS = Object.keys(ENTITIES) as (keyof typeof ENTITIES)[];
+
+type Entity = { id: string; key?: string };
+export type Checked = { ok: true; design: Design } | { ok: false; issues: z.core.$ZodIssue[] };
+
+export function freezeDeep<T>(value: T): T {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  for (const part of Object.values(value)) freezeDeep(part);
+  return Object.freeze(value);
+}
+
+/** Freezes a freshly validated value. A field set to undefined is an absent one: stored and sent, it would be gone. */
+function settle<T extends object>(value: T): T {
+  for (const [field, part] of Object.entries(value)) {
+    if (part === undefined) delete value[field as keyof T];
+    else if (typeof part === "object" && part !== null) settle(part);
+  }
+  return Object.freeze(value);
+}
+
+/** Makes a freshly validated design a value that nobody can change. */
+export function settleDesign(design: Design): Design {
+  settle(design);
+  for (const list of LISTS) for (const entity of design[list]) settled.add(entity);
+  settled.add(design.style);
+  settled.add(design);
+  return design;
+}
+
+/** Validates a changed design whole, by looking only at what `before` doesn't have in common with it. */
+export function revalidate(next: Design, before: Design): Checked {
+  const design = settled.has(before) ? changedParts(next, before) : null;
+  if (design) return { ok: true, design };
+  const full = Design.safeParse(next); // the long way, which words the issues in their order
+  return full.success ? { ok: true, design: settleDesign(full.data) } : { ok: false, issues: full.error.issues };
+}
+
+/** The valid design, or null when anything is wrong or can't be told from the parts. */
+function changedParts(next: Design, before: Design): Design | null {
+  if (next.version !== before.version || next.schemaRev !== before.schemaRev || typeof next.title !== "string")
+    return null;
+  const style = settledOr(Style, next.style);
+  if (!style) return null;
+  const design = { ...before, title: next.title, style };
+  for (const list of LISTS) {
+    if (next[list] === before[list]) continue;
+    const entities = changedList(list, next[list], before[list]);
+    if (!entities) return null;
+    Object.assign(design, { [list]: entities });
+  }
+  settled.add(design);
+  return Object.freeze(design);
+}
+
+function changedList(
+  list: keyof typeof ENTITIES,
+  next: readonly Entity[],
+  before: readonly Entity[],
+): readonly Entity[] | null {
+  if (!Array.isArray(next)) return null;
+  const entities: Entity[] = next.slice();
+  let sameKeys = true;
+  for (let i = 0; i < entities.length; i++) {
+    const entity = entities[i] as Entity;
+    if (entity === before[i]) continue;
+    const valid = settledOr<Entity>(ENTITIES[list], entity);
+    if (!valid) return null;
+    entities[i] = valid;
+    if (valid.key !== before[i]?.key) sameKeys = false;
+  }
+  const keyed = list !== "concept" && list !== "mechanics";
+  if (keyed && !sameKeys && new Set(entities.map((entity) => entity.key)).size < entities.length) return null;
+  return Object.freeze(entities);
+}
+
+function settledOr<T extends object>(schema: z.ZodType<T>, value: T): T | null {
+  if (typeof value === "object" && value !== null && settled.has(value)) return value;
+  const result = schema.safeParse(value);
+  if (!result.success) return null;
+  settled.add(settle(result.data));
+  return result.data;
+}

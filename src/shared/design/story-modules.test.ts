@@ -1,0 +1,7 @@
+import { expect, test } from "vitest";
+import { LoreKind } from "./story.ts";
+import { STORY_MODULES } from "./story-modules.ts";
+
+test("characters and every kind of world entry have one module", () => {
+  expect(STORY_MODULES.map((module) => module.kind)).toEqual(["character", ...LoreKind.options]);
+});

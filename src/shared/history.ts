@@ -1,0 +1,87 @@
+import { z } from "zod";
+
+export const Author = z
+  .discriminatedUnion("kind", [
+    z.object({ kind: z.literal("user") }),
+    z.object({ kind: z.literal("agent"), agent: z.string(), threadId: z.string() }),
+    z.object({ kind: z.literal("mcp"), client: z.string() }),
+    z.object({ kind: z.literal("system"), reason: z.string() }),
+  ])
+  .describe("Who made a change");
+export type Author = z.infer<typeof Author>;
+
+/** What every edit carries to the history: who made it, and which step it belongs to. */
+export type EditOrigin = {
+  author: Author;
+  /** The number of the chat turn, for an agent's edits. */
+  turn?: number;
+  /** One id for each step that the studio makes by itself. */
+  batch?: string;
+  /** What a changeset opened for this edit is called at first. */
+  title?: string;
+  undoOf?: string;
+  redoOf?: string;
+};
+
+/** The origin of every edit that names no other. */
+export const USER_ORIGIN: EditOrigin = { author: { kind: "user" } };
+
+export const ItemReview = z.enum(["pending", "kept", "undone", "n/a"]).describe("Review state of one changed entity");
+export type ItemReview = z.infer<typeof ItemReview>;
+
+export const ChangeItem = z
+  .object({
+    key: z.string(),
+    kind: z.string(),
+    id: z.string(),
+    label: z.string().max(120),
+    op: z.enum(["add", "change", "remove"]),
+    summary: z.string().max(300),
+    beforeIndex: z.int().nullable(),
+    afterIndex: z.int().nullable().optional(),
+    moved: z.literal(true).optional(),
+    beforeHash: z.string(),
+    afterHash: z.string(),
+    review: ItemReview,
+    overwroteUser: z.boolean().default(false),
+    fields: z.array(z.string()).max(64).optional(),
+    owner: z.string().optional(),
+  })
+  .describe("One entity a changeset changed");
+export type ChangeItem = z.infer<typeof ChangeItem>;
+
+export const Changeset = z
+  .object({
+    id: z.string(),
+    title: z.string().max(120),
+    author: Author,
+    createdAt: z.string(),
+    updatedAt: z.string(),
+    revFrom: z.int(),
+    revTo: z.int(),
+    open: z.boolean(),
+    named: z.literal(true).optional(),
+    undoOf: z.string().optional(),
+    redoOf: z.string().optional(),
+    lost: z.literal(true).optional(),
+    items: z.array(ChangeItem),
+  })
+  .describe("A named, undoable step");
+export type Changeset = z.infer<typeof Changeset>;
+
+/** A changeset as lists show it; `items`, `undone` and `pending` are counts. */
+export type ChangesetInfo = Pick<Changeset, "id" | "title" | "author" | "createdAt" | "open"> &
+  Partial<Pick<Changeset, "undoOf" | "redoOf" | "lost">> & { items: number; undone: number; pending: number };
+
+export type PendingReview = {
+  changesetId: string;
+  title: string;
+  author: Author;
+  open: boolean;
+  items: Pick<ChangeItem, "key" | "label" | "op" | "summary" | "overwroteUser" | "fields" | "owner">[];
+};
+
+/** What the window sees of a game's history, newest first. */
+export type HistorySlice = { review: PendingReview[]; history: ChangesetInfo[]; pendingKeys: string[] };
+
+export type UndoConflict = { key: string; reason: "changed-since" | "missing-parent" };
