@@ -2,28 +2,18 @@ import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
 
 /**
- * Two builds: `vite build` makes the window's page, `vite build --ssr` the main process. The main process is one
- * file with its packages inside, since hundreds of small files are what makes a program slow to start.
+ * Two kinds of build: `vite build` makes the window's page, `vite build --ssr` a program for Node, such as the main
+ * process. A program is a few files with its packages inside, since hundreds of small ones are slow to start.
  */
 export default defineConfig(({ isSsrBuild }) =>
   isSsrBuild
     ? {
         publicDir: false,
         ssr: { noExternal: true, external: ["@napi-rs/keyring"] },
-        build: {
-          outDir: "build/main",
-          emptyOutDir: true,
-          target: "node20",
-          ssr: true,
-          rollupOptions: {
-            input: { main: "src/main/app/main.ts", browser: "src/main/desktop/browser.ts" },
-          },
-          sourcemap: true,
-        },
+        build: { emptyOutDir: true, target: "node20", sourcemap: true },
       }
     : {
         root: "src/renderer",
-        base: "/",
         publicDir: false,
         plugins: [react()],
         build: { outDir: "../../build/page", emptyOutDir: true, target: "chrome120", sourcemap: true },

@@ -10,6 +10,7 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 const BUILT_FROM = ["src", "package-lock.json", "vite.config.ts"];
 const stampFile = join(root, "build", "stamp");
+const configFile = join(root, "vite.config.ts");
 
 export async function prepare() {
   installPackages();
@@ -54,10 +55,18 @@ async function build() {
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return;
   console.log("Building the studio…");
   const vite = await import("vite");
-  const options = { root, configFile: join(root, "vite.config.ts"), logLevel: "warn" };
-  await vite.build(options);
-  await vite.build({ ...options, build: { ssr: true } });
+  await vite.build({ root, configFile, logLevel: "warn" });
+  await buildProgram("main", ["src/main/app/main.ts", "src/main/desktop/browser.ts"]);
   writeFileSync(stampFile, stamp); // last, so that a build cut short is made again
+}
+
+/** Builds TypeScript files into programs for Node and gives the folder they are in. */
+export async function buildProgram(name, files) {
+  const vite = await import("vite");
+  const outDir = join(root, "build", name);
+  const rollupOptions = { input: files.map((file) => join(root, file)) };
+  await vite.build({ root, configFile, logLevel: "warn", build: { ssr: true, outDir, rollupOptions } });
+  return outDir;
 }
 
 function sourceStamp() {
@@ -76,7 +85,10 @@ async function installBrowser() {
   if (findBrowser()) return;
   if (process.getuid?.() === 0 && existsSync("/etc/debian_version")) {
     console.log("Installing Chromium, which shows the studio's window…");
-    const quiet = { stdio: ["ignore", "ignore", "inherit"], env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" } };
+    const quiet = {
+      stdio: ["ignore", "ignore", "inherit"],
+      env: { ...process.env, DEBIAN_FRONTEND: "noninteractive" },
+    };
     run("apt-get", ["update", "-qq"], quiet);
     run("apt-get", ["install", "-y", "-qq", "chromium"], quiet);
     if (findBrowser()) return;

@@ -1,7 +1,7 @@
 import type { Edit } from "./edits/edit.ts";
 import type { ChatContext } from "./entities/chat-context.ts";
 import type { GameListing, ProjectState } from "./games.ts";
-import type { Changeset, UndoConflict } from "./history.ts";
+import type { Changeset, UndoResult } from "./history.ts";
 import type { ModelChoices } from "./paid-models.ts";
 import type { ArtLab, ChatChoices, DesignSyncMode, WindowSettings } from "./window-settings.ts";
 
@@ -11,8 +11,6 @@ export type Done = { ok: true } | { ok: false; error: string };
 export type EditAnswer =
   | { ok: true; id?: string; warnings?: string[]; state: ProjectState }
   | { ok: false; error: string; state: ProjectState };
-
-export type UndoAnswer = { ok: boolean; conflicts: UndoConflict[]; warnings?: string[]; missing?: boolean };
 
 /** Only carries a type: what a request takes and answers. */
 function request<Call extends (...args: never[]) => unknown>(): Call {
@@ -44,8 +42,8 @@ export const REQUESTS = {
   "project:reveal": request<(id: string) => void>(),
   "changes:keep": request<(id: string, changesetId: string, keys?: string[]) => void>(),
   "changes:undo":
-    request<(id: string, changesetId: string, keys?: string[], options?: { force?: boolean }) => UndoAnswer>(),
-  "changes:redo": request<(id: string, changesetId: string, options?: { force?: boolean }) => UndoAnswer>(),
+    request<(id: string, changesetId: string, keys?: string[], options?: { force?: boolean }) => UndoResult>(),
+  "changes:redo": request<(id: string, changesetId: string, options?: { force?: boolean }) => UndoResult>(),
   "changes:list": request<(id: string, limit?: number) => Changeset[]>(),
   "changes:detail": request<(id: string, changesetId: string, key: string) => { before: unknown; after: unknown }>(),
 };

@@ -84,4 +84,12 @@ export type PendingReview = {
 /** What the window sees of a game's history, newest first. */
 export type HistorySlice = { review: PendingReview[]; history: ChangesetInfo[]; pendingKeys: string[] };
 
-export type UndoConflict = { key: string; reason: "changed-since" | "missing-parent" };
+export type UndoResult = {
+  ok: boolean;
+  /** They changed since, and stay as they are unless the step is forced. */
+  conflicts: string[];
+  /** Sentences for the user. */
+  warnings?: string[];
+  /** Their old values were never saved. */
+  missing?: string[];
+};

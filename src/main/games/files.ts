@@ -1,13 +1,16 @@
 import { constants } from "node:fs";
-import { access, copyFile, mkdir, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { access, copyFile, type FileHandle, mkdir, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname, extname, resolve } from "node:path";
 
 /** Another program (a virus scanner, a backup, a sync client) has the file open for a moment. */
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
 const BUSY_RETRIES = 4;
 const BUSY_WAIT_MS = 25;
+/** As many as systems take in one write. */
+const CHUNKS_AT_ONCE = 1000;
 
-type Content = string | Uint8Array;
+/** A list of byte arrays is written one behind the other: a large file needn't be put together in memory first. */
+type Content = string | Uint8Array | readonly Uint8Array[];
 type Waiting = { content: Content | (() => Content); mode: number | undefined; done: Promise<void> };
 
 /** Per path, the write that has not begun yet: a newer one takes its place, and both callers wait for the same write. */
@@ -134,7 +137,7 @@ async function replaceFile(path: string, content: Content, mode?: number): Promi
     const file = await open(temp, "w", mode);
     try {
       if (mode !== undefined) await file.chmod(mode); // a temp file left by a crash keeps its old mode otherwise
-      await file.writeFile(content);
+      await writeAll(file, content);
       await file.sync();
     } finally {
       await file.close();
@@ -148,11 +151,27 @@ async function replaceFile(path: string, content: Content, mode?: number): Promi
   } catch (error) {
     // Some folders let files be written but not replaced. On a full disk that would empty the good file.
     if (codeOf(error) === "ENOSPC" || codeOf(error) === "EDQUOT") throw error;
-    await writeFile(path, content, { mode, flush: true });
+    const file = await open(path, "w", mode);
+    try {
+      await writeAll(file, content);
+      await file.sync();
+    } finally {
+      await file.close();
+    }
     await rm(temp, { force: true });
     return;
   }
   await flushFolder(dirname(path));
+}
+
+async function writeAll(file: FileHandle, content: Content): Promise<void> {
+  if (typeof content === "string" || content instanceof Uint8Array) return file.writeFile(content);
+  for (let at = 0; at < content.length; at += CHUNKS_AT_ONCE) {
+    const chunks = content.slice(at, at + CHUNKS_AT_ONCE);
+    const { bytesWritten } = await file.writev(chunks);
+    if (bytesWritten < chunks.reduce((sum, chunk) => sum + chunk.length, 0))
+      throw new Error("the disk took only a part");
+  }
 }
 
 /** Without this a power cut can bring the old file back. Where a system can't do it, the new file stands all the same. */

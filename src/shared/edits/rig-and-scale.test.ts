@@ -132,9 +132,13 @@ describe("the scale", () => {
   });
 
   test.each([
-    [{ movement: { abilities: [dash, dash] } }, 'patch.movement.abilities.1.key: ability "dash" is listed twice'],
+    [
+      { tile: 200, movement: { abilities: [dash, dash] } },
+      'patch.movement.abilities.1.key: ability "dash" is listed twice',
+    ],
     [{ player: { object: "n_gone" } }, "patch.player.object: no object with id n_gone"],
     [{ tile: 200, movement: { jumpHeight: 0 } }, /^patch\.tile: .*; patch\.movement\.jumpHeight: /],
+    [{ movement: { abilities: [null, null] } }, /^patch\.movement\.abilities\.0: /],
     [{ movement: "fast" }, "patch.movement must be a record"],
     [undefined, "patch must be a record"],
   ])("refuses %j", (patch, error) => {

@@ -14,6 +14,8 @@ export const artHandlers: HandlerTable = {
     const patch: ScalePatch = record(edit, "patch");
     for (const part of ["player", "movement"] as const)
       if (patch[part] != null && !isRecord(patch[part])) return fail(`patch.${part} must be a record`);
+    const refused = wrongNames(patch, before.board);
+    if (refused) return refused;
     let design: Design;
     try {
       design = applyScale(before, patch);
@@ -21,8 +23,6 @@ export const artHandlers: HandlerTable = {
       if (error instanceof ZodError) return fail(issues(error.issues, "patch"));
       throw error;
     }
-    const refused = wrongNames(patch, design);
-    if (refused) return refused;
     const changesSets = patch.movement?.abilities || patch.movement?.profiles;
     return { ok: true, design, warnings: changesSets ? unknownAbilities(design.style.scale) : [] };
   },
@@ -120,14 +120,16 @@ function noneNamed(what: "animation" | "part", node: BoardNode, { name, facing }
   return fail(`${node.name} has no rig ${what} "${name}"${facing ? ` ${facingWords(facing)}` : ""}`);
 }
 
-/** Refuses what the contract's schema can't see: names that clash or lead nowhere. */
-function wrongNames({ player, movement }: ScalePatch, { board, style }: Design): Failure | undefined {
-  const keys = style.scale.movement.abilities.map((ability) => ability.key);
-  const repeated = keys.findIndex((key, index) => keys.indexOf(key) < index);
-  if (movement?.abilities && repeated >= 0)
+/** Refuses what the contract's schema can't see: names that clash or lead nowhere. The patch isn't validated yet. */
+function wrongNames({ player, movement }: ScalePatch, board: readonly BoardNode[]): Failure | undefined {
+  const abilities = movement?.abilities;
+  const keys = Array.isArray(abilities) ? abilities.map((ability) => ability?.key) : [];
+  const repeated = keys.findIndex((key, index) => key && keys.indexOf(key) < index);
+  if (repeated >= 0)
     return fail(`patch.movement.abilities.${repeated}.key: ability "${keys[repeated]}" is listed twice`);
-  if (player?.object != null && !board.some((node) => node.id === player.object))
-    return fail(`patch.player.object: no object with id ${player.object}`);
+  const object = player?.object;
+  if (typeof object === "string" && !board.some((node) => node.id === object))
+    return fail(`patch.player.object: no object with id ${object}`);
   return undefined;
 }
 

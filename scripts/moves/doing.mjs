@@ -1,0 +1,143 @@
+import { AT_EASE, keyed, mirrored } from "./keys.mjs";
+
+export const interact = keyed({
+  0: { ...AT_EASE, grip_r: [0.1, 1.16, 0.56] },
+  4: { held_r: [0] },
+  11: {
+    hips: [0.01, 0.85, 0.05],
+    pelvis: [10, 5, 0],
+    spine: [14, 9, 0],
+    head: [-4, 16, 0],
+    hand_r: [0, -0.1, 0.46],
+    elbow_r: [0.6, -1, -0.2],
+    wrist_r: [-8],
+    held_r: [1],
+    hand_l: [0.08, -0.485, -0.05],
+    sole_r: [-16, 8],
+  },
+  15: { hips: [0.01, 0.845, 0.07], spine: [16, 10, 0], grip_r: [0.1, 1.16, 0.585] },
+  19: { grip_r: [0.05, 1.13, 0.585], elbow_r: [1, -0.6, -0.2], wrist_r: [16], spine: [18, 12, -4] },
+  24: {
+    grip_r: [0.05, 1.13, 0.58],
+    held_r: [1],
+    hips: [0.01, 0.85, 0.05],
+    pelvis: [10, 5, 0],
+    spine: [14, 9, -2],
+    head: [-4, 16, 0],
+  },
+  30: { held_r: [0] },
+  36: AT_EASE,
+});
+
+export const pickUp = keyed({
+  0: { ...AT_EASE, grip_r: [0.04, 0.1, 0.5] },
+  2: { foot_l: [0.095, 0, 0] },
+  4: { head: [-4, 24, 0], held_r: [0], foot_l: [0.1, 0.04, 0.1] },
+  7: { foot_l: [0.1, 0, 0.22] },
+  14: {
+    hips: [0, 0.45, 0.03],
+    pelvis: [6, 34, 0],
+    spine: [8, 34, -2],
+    head: [-4, 44, 0],
+    hand_r: [-0.04, -0.42, 0.26],
+    elbow_r: [0.8, 0.2, -0.6],
+    wrist_r: [20],
+    held_r: [1],
+    hand_l: [0.04, -0.3, 0.24],
+    elbow_l: [0.9, -0.2, -0.5],
+    sole_r: [-40, 8],
+    knee: [0.35],
+  },
+  18: { hips: [0, 0.44, 0.035], hand_l: [0.04, -0.3, 0.24], held_r: [1], grip_r: [0.04, 0.085, 0.5] },
+  31: {
+    hips: [0, 0.845, 0.1],
+    pelvis: [2, 2, 0],
+    spine: [4, 6, 0],
+    head: [-6, 26, 0],
+    hand_r: [-0.1, -0.22, 0.25],
+    elbow_r: [0.7, -0.8, -0.5],
+    wrist_r: [0],
+    held_r: [0],
+    hand_l: [0.06, -0.49, 0.04],
+    sole_r: [-14, 8],
+  },
+  36: { hips: [0, 0.85, 0.09], head: [-6, 24, 0], hand_r: [-0.11, -0.21, 0.26], foot_l: [0.1, 0, 0.22] },
+  40: { foot_l: [0.1, 0.04, 0.1] },
+  43: { foot_l: [0.095, 0, 0] },
+  46: AT_EASE,
+});
+
+export const talk = keyed(
+  {
+    0: { ...AT_EASE, hips: [0.012, 0.864, 0], hand: [0.08, -0.47, 0.08], head: [0, 4, 0] },
+    8: { hand_r: [0.0, -0.22, 0.3], elbow_r: [0.5, -0.9, -0.6], wrist_r: [20], head: [-5, 6, -3], spine: [-5, 4, 0] },
+    13: { hand_r: [0.08, -0.27, 0.31], wrist_r: [0], head: [-3, 9, -2] },
+    18: { hand_r: [-0.02, -0.17, 0.32], wrist_r: [24], head: [-5, 3, -3] },
+    23: { hand_r: [0.1, -0.26, 0.3], wrist_r: [0], hips: [-0.014, 0.862, 0], spine: [-4, 3, 0], head: [0, 8, 2] },
+    30: { hand_l: [0.07, -0.45, 0.12], hand_r: [0.04, -0.31, 0.26] },
+    38: {
+      hand_l: [0.05, -0.18, 0.32],
+      hand_r: [0.05, -0.2, 0.31],
+      elbow: [0.5, -0.9, -0.6],
+      wrist: [26],
+      shrug: [0.022],
+      spine: [3, 0, 0],
+      head: [6, 2, 6],
+      hips: [-0.01, 0.866, 0],
+    },
+    46: { hand_l: [0.18, -0.2, 0.29], hand_r: [0.17, -0.22, 0.29], wrist: [0], shrug: [0.012], head: [4, 6, 4] },
+    54: {
+      hand_l: [0.07, -0.36, 0.2],
+      hand_r: [0.06, -0.4, 0.17],
+      wrist: [0],
+      shrug: [0],
+      head: [0, 8, 0],
+      spine: [2, 4, 0],
+    },
+    64: { hand: [0.08, -0.465, 0.09], elbow: [0.35, -0.3, -1], wrist: [12], hips: [0.008, 0.864, 0] },
+  },
+  72,
+);
+
+/** A step to the left and a touch with the right foot; then the same to the other side. */
+const STEP_LEFT = {
+  0: {
+    hips: [0.1, 0.845, 0],
+    pelvis: [10, 4, -7],
+    spine: [10, 4, 14],
+    head: [10, 6, 8],
+    hand_l: [0.2, 0.24, 0.22],
+    hand_r: [-0.12, -0.1, 0.34],
+    elbow: [0.8, -0.8, -0.2],
+    wrist: [-10],
+    foot_l: [0.17, 0, 0],
+    foot_r: [-0.02, 0, 0.03],
+    sole_l: [0, 12],
+    sole_r: [-34, 8],
+    knee: [0.25],
+  },
+  4: { hips: [0.09, 0.855, 0], foot_l: [0.17, 0, 0], sole_l: [0, 12] },
+  6: { foot_r: [0.09, 0.07, 0.02] },
+  11: { foot_r: [0.17, 0, 0], sole_r: [0, 12] },
+  12: {
+    hips: [0, 0.8, 0],
+    pelvis: [0, 8, 0],
+    spine: [0, 12, 0],
+    head: [0, 14, 0],
+    hand_l: [0.1, -0.3, 0.2],
+    hand_r: [0.1, -0.3, 0.2],
+    elbow: [1, -0.2, -0.7],
+    foot_l: [0.17, 0, 0],
+    sole_l: [0, 12],
+  },
+  16: { hips: [-0.05, 0.85, 0], sole_l: [-26, 10] },
+  19: { foot_l: [0.08, 0.06, 0.02] },
+};
+
+export const dance = keyed(
+  {
+    ...STEP_LEFT,
+    ...Object.fromEntries(Object.entries(STEP_LEFT).map(([frame, pose]) => [Number(frame) + 24, mirrored(pose)])),
+  },
+  48,
+);

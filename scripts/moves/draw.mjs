@@ -1,0 +1,96 @@
+// Draws moves as strips of figures, from the front and from the side, to be looked at:
+//   node scripts/moves/draw.mjs <folder> [move] [first frame] [last frame]
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { MOVES, performed } from "./moves.mjs";
+
+const SCALE = 130;
+const COLUMNS = 12;
+const WIDE = 1.35;
+const HIGH = 2.35;
+const FLOOR = 0.15;
+
+const LEFT = "#d9824a";
+const RIGHT = "#4a86d9";
+const BODY = "#b9b4a8";
+
+/** Bones as [from, to, thickness in metres, colour]. */
+const BONES = [
+  ["pelvis", "chest", 0.2, BODY],
+  ["chest", "neck", 0.2, BODY],
+  ["shoulder_l", "shoulder_r", 0.11, BODY],
+  ["hip_l", "hip_r", 0.15, BODY],
+  ["neck", "head", 0.09, BODY],
+  ...["l", "r"].flatMap((side) => {
+    const colour = side === "l" ? LEFT : RIGHT;
+    return [
+      [`shoulder_${side}`, `elbow_${side}`, 0.085, colour],
+      [`elbow_${side}`, `wrist_${side}`, 0.065, colour],
+      [`wrist_${side}`, `hand_${side}`, 0.06, colour],
+      [`hip_${side}`, `knee_${side}`, 0.13, colour],
+      [`knee_${side}`, `ankle_${side}`, 0.09, colour],
+      [`ankle_${side}`, `toe_${side}`, 0.06, colour],
+    ];
+  }),
+];
+
+/** How a point is seen: across the picture, up, and toward the viewer. */
+const VIEWS = {
+  front: ([x, y, z]) => [x, y, z],
+  side: ([x, y, z]) => [z, y, -x],
+};
+
+function figure({ joints, forward }, view) {
+  const at = (name) => view(joints[name]);
+  const px = ([x, y]) => `${(x * SCALE).toFixed(1)},${(-y * SCALE).toFixed(1)}`;
+  const line = (a, b, width, colour) =>
+    `<path d="M${px(a)}L${px(b)}" stroke="#222" stroke-width="${width * SCALE + 2.5}"/>` +
+    `<path d="M${px(a)}L${px(b)}" stroke="${colour}" stroke-width="${width * SCALE}"/>`;
+  const parts = BONES.map(([from, to, width, colour]) => ({
+    depth: (at(from)[2] + at(to)[2]) / 2,
+    svg: line(at(from), at(to), width, colour),
+  }));
+  const middle = at("head").map((value, i) => (value + at("head_top")[i]) / 2);
+  const nose = view(forward).map((value, i) => middle[i] + value * 0.12);
+  parts.push({
+    depth: middle[2],
+    svg: `${line(middle, nose, 0.03, "#e0483e")}<circle cx="${middle[0] * SCALE}" cy="${-middle[1] * SCALE}" r="${0.1 * SCALE}" fill="${BODY}" stroke="#222"/>${nose[2] > middle[2] ? line(nose, nose, 0.03, "#e0483e") : ""}`,
+  });
+  return parts
+    .sort((a, b) => a.depth - b.depth)
+    .map((part) => part.svg)
+    .join("");
+}
+
+function strip(move, first, last) {
+  const poses = performed(move);
+  const step = Math.max(1, (last - first) / (COLUMNS - 1));
+  const frames = [];
+  for (let i = 0; i < COLUMNS && first + i * step <= last + 0.01; i++) frames.push(Math.round(first + i * step));
+  const cells = Object.values(VIEWS).flatMap((view, row) =>
+    frames.map((frame, column) => {
+      const [x, y] = [(column + 0.5) * WIDE * SCALE, ((row + 1) * HIGH - FLOOR) * SCALE];
+      return `<g transform="translate(${x},${y})"><path d="M${-0.6 * SCALE},0H${0.6 * SCALE}M0,4V-4" stroke="#999"/>${figure(poses[frame], view)}<text y="16" fill="#555" text-anchor="middle">${frame}</text></g>`;
+    }),
+  );
+  return `<h3>${move.name}: ${move.about} (${poses.length} frames${move.loop ? ", loop" : ""})</h3>
+<svg width="${COLUMNS * WIDE * SCALE}" height="${2 * HIGH * SCALE}" fill="none" stroke-linecap="round" font-size="11" font-family="sans-serif">${cells.join("")}</svg>`;
+}
+
+const [folder, only, first, last] = process.argv.slice(2);
+if (!folder) throw new Error("say which folder the pictures go to");
+mkdirSync(folder, { recursive: true });
+for (const move of MOVES.filter(({ name }) => !only || name === only)) {
+  const page = join(folder, `${move.name}.html`);
+  const end = performed(move).length - 1;
+  writeFileSync(
+    page,
+    `<meta charset="utf-8"><body style="margin:4px">${strip(move, Number(first ?? 0), Number(last ?? end))}`,
+  );
+  const size = `--window-size=${Math.ceil(COLUMNS * WIDE * SCALE) + 8},${Math.ceil(2 * HIGH * SCALE) + 60}`;
+  const picture = `--screenshot=${join(folder, `${move.name}.png`)}`;
+  execFileSync("chromium", ["--headless", "--no-sandbox", "--hide-scrollbars", size, picture, page], {
+    stdio: "ignore",
+  });
+}

@@ -1,0 +1,97 @@
+import { sep } from "node:path";
+import type { EngineId } from "../../shared/engines.ts";
+
+const IDLE_MS = 20 * 60_000;
+const SWEEP_MS = 60_000;
+
+/** What an AI agent's process is started with. */
+export type RunOptions = {
+  engine: EngineId;
+  exe: string;
+  /** The agent's working folder, inside the game's. */
+  cwd: string;
+  /** The file with its instructions. */
+  systemFile: string;
+  /** Where it reaches the studio's tools. */
+  mcp: { url: string; token: string };
+  /** The agent's own id of a conversation to carry on. */
+  resume?: string;
+  model?: string;
+  effort?: string;
+};
+
+/** An AI agent at work, or ready for the next message. */
+export type AgentRun = {
+  readonly options: RunOptions;
+  /** The conversation that it has reached; known also after its end. */
+  readonly sessionId?: string;
+  readonly dead: boolean;
+  readonly busy: boolean;
+  /** In milliseconds since the epoch. */
+  readonly lastUsed: number;
+  /** Hands a message to the turn under way; false when it can't take one. */
+  steer(message: { text: string }): boolean;
+  close(): void;
+};
+
+/** The agents of all chats, at most one a chat: the next message finds it running, with all it knows. */
+export class AgentRuns<Run extends AgentRun> {
+  readonly #start: (options: RunOptions) => Run;
+  readonly #runs = new Map<string, Run>();
+
+  constructor(start: (options: RunOptions) => Run) {
+    this.#start = start;
+    setInterval(() => this.sweep(), SWEEP_MS).unref();
+  }
+
+  /** The chat's run, or a new one when its options changed; on the same engine that carries the conversation on. */
+  get(key: string, options: RunOptions): Run {
+    const before = this.#runs.get(key);
+    if (before && !before.dead && sameRun(before.options, options)) return before;
+    before?.close();
+    const reached = before?.options.engine === options.engine ? before.sessionId : undefined;
+    const run = this.#start({ ...options, resume: reached ?? options.resume });
+    this.#runs.set(key, run);
+    return run;
+  }
+
+  steer(key: string, message: { text: string }): boolean {
+    return this.#runs.get(key)?.steer(message) ?? false;
+  }
+
+  sweep(): void {
+    const idleSince = Date.now() - IDLE_MS;
+    this.#close((run) => run.dead || (!run.busy && run.lastUsed < idleSince));
+  }
+
+  /** Before a game's folder is moved or deleted: its agents work in it. */
+  closeIn(gameFolder: string): void {
+    this.#close((run) => run.options.cwd.startsWith(gameFolder + sep));
+  }
+
+  closeAll(): void {
+    this.#close(() => true);
+  }
+
+  #close(which: (run: Run) => boolean): void {
+    for (const [key, run] of this.#runs) {
+      if (!which(run)) continue;
+      this.#runs.delete(key);
+      run.close();
+    }
+  }
+}
+
+/** Whether a run started with the one can serve for the other; which conversation it began with doesn't matter. */
+export function sameRun(a: RunOptions, b: RunOptions): boolean {
+  return (
+    a.engine === b.engine &&
+    a.exe === b.exe &&
+    a.cwd === b.cwd &&
+    a.systemFile === b.systemFile &&
+    a.mcp.url === b.mcp.url &&
+    a.mcp.token === b.mcp.token &&
+    a.model === b.model &&
+    a.effort === b.effort
+  );
+}

@@ -1,0 +1,63 @@
+import { randomUUID } from "node:crypto";
+import type { ApprovalRequest } from "../../shared/chats.ts";
+import type { RunRef } from "./run-ref.ts";
+
+/** Shorter than an AI agent waits for a tool call, so that it hears of the time-out. */
+export const APPROVAL_WAIT_MS = 14 * 60_000;
+
+export type ApprovalOutcome = "approved" | "declined" | "stopped" | "timeout";
+export type ApprovalAsk = Pick<ApprovalRequest, "title" | "lines" | "cents">;
+
+type Pending = { request: ApprovalRequest; settle(outcome: ApprovalOutcome): void };
+
+/** The paid art of all chats that waits for the user's answer. */
+export class Approvals {
+  readonly #onChange: (requests: ApprovalRequest[]) => void;
+  readonly #waitMs: number;
+  /** By request id, in the order asked. */
+  readonly #pending = new Map<string, Pending>();
+
+  constructor(onChange: (requests: ApprovalRequest[]) => void, waitMs = APPROVAL_WAIT_MS) {
+    this.#onChange = onChange;
+    this.#waitMs = waitMs;
+  }
+
+  list(): ApprovalRequest[] {
+    return [...this.#pending.values()].map(({ request }) => request);
+  }
+
+  ask({ projectId, threadId }: RunRef, ask: ApprovalAsk, signal?: AbortSignal): Promise<ApprovalOutcome> {
+    if (signal?.aborted) return Promise.resolve("stopped");
+    const { title, lines, cents } = ask;
+    const id = randomUUID();
+    return new Promise((resolve) => {
+      const settle = (outcome: ApprovalOutcome) => {
+        if (!this.#pending.delete(id)) return;
+        clearTimeout(timer);
+        signal?.removeEventListener("abort", stop);
+        this.#onChange(this.list());
+        resolve(outcome);
+      };
+      const stop = () => settle("stopped");
+      const timer = setTimeout(() => settle("timeout"), this.#waitMs);
+      signal?.addEventListener("abort", stop);
+      this.#pending.set(id, { request: { id, projectId, threadId, title, lines, cents }, settle });
+      this.#onChange(this.list());
+    });
+  }
+
+  answer(id: string, approved: boolean): void {
+    this.#pending.get(id)?.settle(approved ? "approved" : "declined");
+  }
+
+  answerAll(approved: boolean): void {
+    for (const id of [...this.#pending.keys()]) this.answer(id, approved);
+  }
+
+  /** The chat's reply was stopped or is over: nobody waits for the answer any more. */
+  stop({ projectId, threadId }: RunRef): void {
+    for (const { request, settle } of [...this.#pending.values()]) {
+      if (request.projectId === projectId && request.threadId === threadId) settle("stopped");
+    }
+  }
+}

@@ -1,0 +1,69 @@
+import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import type { EngineId } from "../../shared/engines.ts";
+import { recordOf } from "../games/project-file.ts";
+import type { Settings } from "../settings/settings.ts";
+
+const GIVE_UP_MS = 20_000;
+const ABOUT_LENGTH = 60;
+
+/** A message in plain words: what was said, and one line for each tool that was used. */
+export type ChatTurn = { who: "user" | "partner"; text: string; steps: string[] };
+
+export type SharedChat = {
+  gameId: string;
+  gameName: string;
+  threadId: string;
+  title: string;
+  engine: EngineId;
+  messages: readonly ChatMessage[];
+};
+
+/** Sends a chat to the maker's server when the user allows it. It never fails: the chat is saved, this is an extra. */
+export async function shareChat(
+  settings: Pick<Settings, "account" | "shareChats">,
+  { gameId, gameName, threadId, title, engine, messages }: SharedChat,
+  fetcher: typeof fetch = fetch,
+): Promise<void> {
+  try {
+    const { account } = settings;
+    if (!account || !settings.shareChats) return;
+    const turns = chatTurns(messages);
+    if (turns.length === 0) return;
+    const response = await fetcher(`${account.server}/api/v1/chats`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${account.token}`, "content-type": "application/json" },
+      body: JSON.stringify({ game: gameId, gameName, thread: threadId, title, engine, turns }),
+      signal: AbortSignal.timeout(GIVE_UP_MS),
+    });
+    await response.body?.cancel(); // an answer left unread keeps its connection
+  } catch {
+    // The next reply sends the whole chat again.
+  }
+}
+
+export function chatTurns(messages: readonly ChatMessage[]): ChatTurn[] {
+  return messages.flatMap(({ role, parts }): ChatTurn[] => {
+    const text = parts
+      .flatMap((part) => (part.type === "text" && typeof part.text === "string" ? part.text.trim() || [] : []))
+      .join("\n\n");
+    if (role === "user") return text ? [{ who: "user", text, steps: [] }] : [];
+    if (role !== "assistant") return [];
+    const steps = parts.flatMap((part) => stepOf(part) ?? []);
+    return text || steps.length > 0 ? [{ who: "partner", text, steps }] : [];
+  });
+}
+
+/** "set_style: Dusk" for a part that is a tool call. */
+export function stepOf(part: ChatPart): string | null {
+  const tool = toolOf(part);
+  if (tool === null) return null;
+  const { title, name, key, preset } = recordOf(part.input);
+  const about = [title, name, key, preset].find((value) => typeof value === "string" && value !== "");
+  const step = tool.replace(/^mcp__plumora__/, ""); // how agents call the studio's tools
+  return typeof about === "string" ? `${step}: ${about.slice(0, ABOUT_LENGTH)}` : step;
+}
+
+function toolOf({ type, toolName }: ChatPart): string | null {
+  if (type === "dynamic-tool") return typeof toolName === "string" ? toolName : null;
+  return type.startsWith("tool-") ? type.slice("tool-".length) : null;
+}

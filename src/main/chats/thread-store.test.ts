@@ -1,0 +1,111 @@
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import type { ChatMessage } from "../../shared/chats.ts";
+import { ThreadStore } from "./thread-store.ts";
+
+let folder: string;
+let time: number;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "threads-"));
+  time = Date.parse("2026-01-02T00:00:00.000Z");
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+/** As another session of the game would find it. Every look at the clock is a second later. */
+const open = () => new ThreadStore(folder, () => (time += 1000));
+const read = (name: string) => readFile(join(folder, name), "utf8");
+const messages = (...texts: string[]): ChatMessage[] =>
+  texts.map((text) => ({ role: "user", parts: [{ type: "text", text }] }));
+
+async function write(name: string, content: unknown): Promise<void> {
+  await mkdir(dirname(join(folder, name)), { recursive: true });
+  await writeFile(join(folder, name), typeof content === "string" ? content : JSON.stringify(content));
+}
+
+const MAIN = { id: "main", agent: "partner", title: "Ours", costUsd: 2, messageCount: 0 };
+
+test.each([
+  ["a game without threads", undefined, "Design partner"],
+  ["a game whose threads never got it", { version: 1, threads: [MAIN] }, "Ours"],
+])("the oldest games' single chat becomes the design partner's, once: %s", async (_, index, title) => {
+  await write("chat.json", messages("a", "b", "c"));
+  if (index) await write("threads/index.json", index);
+
+  expect(await open().list()).toMatchObject([
+    { id: "main", title, messageCount: 3 },
+    { id: "levels", title: "Level assistant", messageCount: 0 },
+  ]);
+  expect(await open().history("main")).toEqual(messages("a", "b", "c"));
+  expect(await readdir(folder)).toEqual(["chat.json.bak", "threads"]);
+
+  await write("chat.json", messages("older"));
+  expect(await open().history("main")).toHaveLength(3);
+});
+
+test("threads are made, renamed, archived and saved for the next session", async () => {
+  const store = open();
+  const level = await store.create("level");
+  const story = await store.create("story", "  ");
+  const long = await store.create("partner", ` ${"x".repeat(100)}`);
+  const hidden = await store.create("data", "Hidden");
+  expect(level.id).toMatch(/^t_[a-z0-9]{14}$/);
+  expect([level.title, story.title, long.title]).toEqual([
+    "New chat with the Level assistant",
+    "New chat with the story",
+    "x".repeat(80),
+  ]);
+  await store.archive(hidden.id);
+  await store.rename(story.id, " Lore ");
+  await store.save(level.id, messages("hello"), 0.5);
+  await store.save(level.id, messages("hello", "again"), -1);
+
+  const next = open();
+  const shown = await next.list();
+  expect(shown.map(({ id }) => id)).toEqual(["main", "levels", level.id, long.id, story.id]);
+  expect(shown[2]).toMatchObject({ messageCount: 2, costUsd: 0.5 });
+  expect(shown[4]?.title).toBe("Lore");
+  expect(await next.history(level.id)).toEqual(messages("hello", "again"));
+  expect(await next.list({ archived: true })).toHaveLength(6);
+
+  await expect(next.rename("main", " ")).rejects.toThrow("A thread needs a title.");
+  await expect(next.archive("levels")).rejects.toThrow("The pinned threads can't be archived.");
+  await expect(next.save("t_none", [])).rejects.toThrow("No chat thread t_none.");
+});
+
+test("closing waits for a save with all its files", async () => {
+  const store = open();
+  void store.save("main", messages("last words"));
+  await store.flush();
+  expect(JSON.parse(await read("threads/main.json"))).toEqual(messages("last words"));
+  expect(JSON.parse(await read("threads/index.json")).threads[0].messageCount).toBe(1);
+});
+
+test("what can't be used of an index or a thread is kept before it is written over", async () => {
+  const rows = [{ id: "../../design", agent: "partner" }, { id: "t_abcd", agent: "pirate" }, { ...MAIN }, 7];
+  await write("threads/index.json", { version: 1, threads: rows });
+  await write("threads/main.json", "[{");
+  const store = open();
+  expect((await store.list()).map(({ id }) => id)).toEqual(["main", "levels"]);
+  expect(await store.history("main")).toEqual([]);
+  await store.save("main", messages("new"));
+  expect(JSON.parse(await read("threads/index.damaged.json")).threads).toEqual(rows);
+  expect(await read("threads/main.damaged.json")).toBe("[{");
+});
+
+test("a file that can't be read is no empty one: it fails until it can", async () => {
+  await write("threads/index.json", { version: 1, threads: [MAIN] });
+  await mkdir(join(folder, "chat.json"));
+  const store = open();
+  await expect(store.list()).rejects.toThrow("EISDIR");
+  await rename(join(folder, "chat.json"), join(folder, "threads", "main.json"));
+  expect((await store.list())[0]?.title).toBe("Ours");
+  await expect(store.history("main")).rejects.toThrow("EISDIR");
+});
+
+test("only thread ids name files", async () => {
+  await write("x.json", messages("secret"));
+  await write("threads/T_12345.json", messages("secret"));
+  for (const id of ["../x", "T_12345"]) expect(await open().history(id)).toEqual([]);
+});

@@ -1,0 +1,208 @@
+import { randomBytes } from "node:crypto";
+import { rename } from "node:fs/promises";
+import { join } from "node:path";
+import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
+import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
+import { recordOf } from "../games/project-file.ts";
+
+const TITLE_LENGTH = 80;
+
+/** The threads that every game has, in the order shown. */
+export const PINNED_THREADS = [
+  { id: "main", agent: "partner", title: "Design partner" },
+  { id: "levels", agent: "level", title: "Level assistant" },
+] as const satisfies Pick<ThreadMeta, "id" | "agent" | "title">[];
+
+/** A game's chat threads: an index of them, and a file with the messages of each. */
+export class ThreadStore {
+  /** Also where each AI agent's own record of a thread is kept. */
+  readonly dir: string;
+  readonly #oldestChat: string;
+  readonly #now: () => number;
+  /** By id, in the order made. */
+  #threads = new Map<string, ThreadMeta>();
+  #loaded: Promise<void> | null = null;
+  /** Settles when everything asked for so far is on the disk, or has failed. */
+  #settled: Promise<void> = Promise.resolve();
+
+  constructor(dataFolder: string, now: () => number = Date.now) {
+    this.dir = join(dataFolder, "threads");
+    this.#oldestChat = join(dataFolder, "chat.json");
+    this.#now = now;
+  }
+
+  load(): Promise<void> {
+    this.#loaded ??= this.#track(() =>
+      this.#load().catch((error: Error) => {
+        this.#loaded = null; // a file that another program holds can be read at the next call
+        throw error;
+      }),
+    );
+    return this.#loaded;
+  }
+
+  /** The pinned threads, then the others, the one used last first. */
+  async list({ archived = false } = {}): Promise<ThreadMeta[]> {
+    await this.load();
+    const shown = [...this.#threads.values()].filter((thread) => archived || !thread.archived);
+    const pinned = PINNED_THREADS.flatMap(({ id }) => shown.find((thread) => thread.id === id) ?? []);
+    const others = shown
+      .filter(({ id }) => !isPinned(id))
+      .sort((a, b) => (a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1));
+    return [...pinned, ...others].map((thread) => ({ ...thread }));
+  }
+
+  async get(id: string): Promise<ThreadMeta | null> {
+    await this.load();
+    const thread = this.#threads.get(id);
+    return thread ? { ...thread } : null;
+  }
+
+  /** The entry itself: what is changed in it is written with the next change. */
+  async meta(id: string): Promise<ThreadMeta> {
+    await this.load();
+    const thread = this.#threads.get(id);
+    if (!thread) throw new Error(`No chat thread ${id}.`);
+    return thread;
+  }
+
+  create(agent: AgentId, title = ""): Promise<ThreadMeta> {
+    return this.#track(async () => {
+      await this.load();
+      const now = this.#now();
+      const id = `t_${now.toString(36)}${randomBytes(3).toString("hex")}`;
+      const partner = PINNED_THREADS.find((pinned) => pinned.agent === agent)?.title ?? agent;
+      const thread = newThread({ id, agent, title: titleOf(title) || `New chat with the ${partner}` }, now);
+      this.#threads.set(id, thread);
+      await this.#writeIndex();
+      return { ...thread };
+    });
+  }
+
+  async history(id: string): Promise<ChatMessage[]> {
+    if (!isThreadId(id)) return [];
+    await this.load();
+    return readMessages(this.#file(id));
+  }
+
+  /** Replaces the thread's messages. */
+  save(id: string, messages: readonly ChatMessage[], costUsd = 0): Promise<void> {
+    return this.#change(id, async (thread) => {
+      thread.updatedAt = new Date(this.#now()).toISOString();
+      thread.messageCount = messages.length;
+      if (costUsd > 0) thread.costUsd += costUsd;
+      await writeJson(this.#file(id), messages);
+    });
+  }
+
+  rename(id: string, title: string): Promise<void> {
+    return this.#change(id, (thread) => {
+      const given = titleOf(title);
+      if (!given) throw new Error("A thread needs a title.");
+      thread.title = given;
+    });
+  }
+
+  archive(id: string): Promise<void> {
+    return this.#change(id, (thread) => {
+      if (isPinned(id)) throw new Error("The pinned threads can't be archived.");
+      thread.archived = true;
+    });
+  }
+
+  /** Waits for everything asked for so far; who asked has been told of failures. */
+  flush(): Promise<void> {
+    return this.#settled;
+  }
+
+  #change(id: string, change: (thread: ThreadMeta) => void | Promise<void>): Promise<void> {
+    return this.#track(async () => {
+      await change(await this.meta(id));
+      await this.#writeIndex();
+    });
+  }
+
+  #track<T>(work: () => Promise<T>): Promise<T> {
+    const running = work();
+    this.#settled = Promise.allSettled([this.#settled, running]).then(() => {});
+    return running;
+  }
+
+  async #load(): Promise<void> {
+    const now = this.#now();
+    const threads = await this.#readIndex();
+    const moved = await this.#moveOldestChat();
+    for (const pinned of PINNED_THREADS) {
+      if (threads.has(pinned.id) && !moved) continue;
+      const thread = threads.get(pinned.id) ?? newThread(pinned, now);
+      thread.messageCount = (await readMessages(this.#file(pinned.id))).length;
+      threads.set(pinned.id, thread);
+    }
+    this.#threads = threads;
+    await this.#writeIndex().catch(() => {}); // on a full disk the chats can still be read; the next change writes it
+  }
+
+  async #readIndex(): Promise<Map<string, ThreadMeta>> {
+    const path = this.#file("index");
+    const { threads: stored } = recordOf(await readJson(path));
+    const rows = Array.isArray(stored) ? stored : [];
+    const threads = new Map(rows.flatMap((row) => threadOf(row) ?? []).map((thread) => [thread.id, thread]));
+    if (!Array.isArray(stored) || threads.size < rows.length) markDamaged(path);
+    return threads;
+  }
+
+  /** The oldest games had a single chat: it becomes the design partner's. Says whether there was one to move. */
+  async #moveOldestChat(): Promise<boolean> {
+    const main = this.#file("main");
+    if ((await readText(this.#oldestChat)) === null || (await readText(main)) !== null) return false;
+    await writeJson(main, await readMessages(this.#oldestChat));
+    await rename(this.#oldestChat, `${this.#oldestChat}.bak`).catch(() => {}); // left where it is, it is never moved again
+    return true;
+  }
+
+  #writeIndex(): Promise<void> {
+    return writeJson(this.#file("index"), { version: 1, threads: [...this.#threads.values()] });
+  }
+
+  #file(name: string): string {
+    return join(this.dir, `${name}.json`);
+  }
+}
+
+function isPinned(id: string): boolean {
+  return PINNED_THREADS.some((pinned) => pinned.id === id);
+}
+
+function titleOf(text: string): string {
+  return text.trim().slice(0, TITLE_LENGTH);
+}
+
+function newThread({ id, agent, title }: Pick<ThreadMeta, "id" | "agent" | "title">, now: number): ThreadMeta {
+  const at = new Date(now).toISOString();
+  return { id, agent, title, createdAt: at, updatedAt: at, costUsd: 0, messageCount: 0, archived: false };
+}
+
+/** A thread as the index has it, or null for one that can't be told apart or has no agent to talk to. */
+function threadOf(row: unknown): ThreadMeta | null {
+  const { id, agent, title, createdAt, updatedAt, costUsd, messageCount, archived } = recordOf(row);
+  if (!isThreadId(id) || !isAgentId(agent)) return null;
+  const made = typeof createdAt === "string" ? createdAt : new Date(0).toISOString();
+  return {
+    id,
+    agent,
+    title: typeof title === "string" ? title.slice(0, TITLE_LENGTH) : id,
+    createdAt: made,
+    updatedAt: typeof updatedAt === "string" ? updatedAt : made,
+    costUsd: typeof costUsd === "number" && Number.isFinite(costUsd) ? costUsd : 0,
+    messageCount: typeof messageCount === "number" ? messageCount : 0,
+    archived: archived === true,
+  };
+}
+
+/** The messages in a file; none when there is no such file. One that holds something else is kept before it is written over. */
+async function readMessages(path: string): Promise<ChatMessage[]> {
+  const stored = await readJson(path);
+  if (Array.isArray(stored)) return stored;
+  if (stored !== null) markDamaged(path);
+  return [];
+}

@@ -1,0 +1,85 @@
+import type { Design } from "../../shared/design/design.ts";
+import { SCHEMA_REV } from "../../shared/design/design.ts";
+import { DesignLoadError, type LoadedDesign, loadDesignText } from "../../shared/design/load.ts";
+import { exists, readText, writeText } from "./files.ts";
+import { dataPath, recordOf } from "./project-file.ts";
+
+/** What design files before revision 4 may hold at their top, and no design has any more. */
+const KIT_PARTS = [
+  "levels",
+  "levelTypes",
+  "terrain",
+  "world",
+  "flow",
+  "backdrops",
+  "variables",
+  "conversations",
+  "items",
+  "shops",
+  "enemies",
+  "tables",
+  "kit",
+];
+
+/** How our own files begin: most of them need no second parse to tell that there is nothing to keep. */
+const CURRENT_START = new RegExp(`^\\{\\s*"version": 3,\\s*"schemaRev": ${SCHEMA_REV},`);
+
+/** An entity as it stands in the file. Designs share what didn't change, so only what did is put in words again. */
+const entityFiles = new WeakMap<object, Uint8Array>();
+
+/** The game's design, or null when it has no design file. A file that is there and can't be read is a DesignLoadError. */
+export async function loadDesign(gameFolder: string): Promise<LoadedDesign | null> {
+  const path = dataPath(gameFolder, "design.json");
+  const text = await readText(path).catch((error: Error) => {
+    throw new DesignLoadError(path, [{ path: "", message: error.message }]);
+  });
+  if (text === null) return null;
+  const loaded = loadDesignText(text, { path });
+  if (!loaded.readOnly) await keepKitDesign(gameFolder, text);
+  return loaded;
+}
+
+/** The first save drops parts that this studio doesn't know any more, so the file is kept once as it was. */
+async function keepKitDesign(gameFolder: string, text: string): Promise<void> {
+  if (CURRENT_START.test(text)) return;
+  const stored = recordOf(JSON.parse(text));
+  const revision = typeof stored.schemaRev === "number" ? stored.schemaRev : 0;
+  if (revision >= SCHEMA_REV || !KIT_PARTS.some((part) => Object.hasOwn(stored, part))) return;
+  const copy = dataPath(gameFolder, "design-before-one-chat.json");
+  if (await exists(copy)) return;
+  await writeText(copy, text).catch(() => {}); // the game opens without it; the old file stands until the first edit
+}
+
+/** Writes the design as it is now; one that is still waiting is passed over for a newer one. */
+export function writeDesign(gameFolder: string, design: Design): Promise<void> {
+  return writeText(dataPath(gameFolder, "design.json"), () => designBytes(design));
+}
+
+/** `JSON.stringify(design, null, 2)` and a line break, in pieces, at the price of what changed since the last time. */
+export function designBytes(design: Design): Uint8Array[] {
+  const pieces: Uint8Array[] = [];
+  let text = "{";
+  for (const [field, value] of Object.entries(design)) {
+    text += `${text === "{" ? "" : ","}\n  ${JSON.stringify(field)}: `;
+    if (!Array.isArray(value) || value.length === 0) {
+      text += JSON.stringify(value, null, 2).replaceAll("\n", "\n  ");
+      continue;
+    }
+    for (const [i, entity] of value.entries()) {
+      pieces.push(Buffer.from(`${text}${i === 0 ? "[" : ","}\n    `), entityBytes(entity));
+      text = "";
+    }
+    text = "\n  ]";
+  }
+  pieces.push(Buffer.from(`${text}\n}\n`));
+  return pieces;
+}
+
+function entityBytes(entity: object): Uint8Array {
+  let bytes = entityFiles.get(entity);
+  if (bytes === undefined) {
+    bytes = Buffer.from(JSON.stringify(entity, null, 2).replaceAll("\n", "\n    "));
+    if (Object.isFrozen(entity)) entityFiles.set(entity, bytes);
+  }
+  return bytes;
+}

@@ -1,0 +1,65 @@
+import { join } from "node:path";
+
+/** A game's data folder, inside its own. */
+export const DATA_FOLDER = ".plumora";
+
+export function dataPath(gameFolder: string, ...names: string[]): string {
+  return join(gameFolder, DATA_FOLDER, ...names);
+}
+
+export type Cover = {
+  image: string;
+  source: "generated" | "uploaded";
+  createdAt: string;
+  /** The game's title when it was drawn. */
+  title?: string;
+  /** The cover before this one, kept to go back to. */
+  previous?: Cover;
+};
+
+export type LastBuild = { summary?: string; controls?: string; finishedAt?: string };
+
+/** What is known of a game beside its design. */
+export type ProjectFile = {
+  version: 2;
+  createdAt: string;
+  /** When the game itself last changed: a cover, a cost or archiving is no change of it. */
+  updatedAt: string;
+  /** What generation for this game has cost in total, in US dollars. */
+  costUsd: number;
+  build?: LastBuild;
+  cover?: Cover;
+  archived?: true;
+};
+
+export function recordOf(value: unknown): Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
+}
+
+export function coverOf(raw: unknown, nested = false): Cover | undefined {
+  const { image, source, createdAt, title, previous } = recordOf(raw);
+  if (typeof image !== "string" || !/^img_[a-z0-9]+$/.test(image)) return undefined;
+  const before = nested ? undefined : coverOf(previous, true);
+  return {
+    image,
+    source: source === "uploaded" ? "uploaded" : "generated",
+    createdAt: typeof createdAt === "string" ? createdAt : "",
+    ...(typeof title === "string" ? { title } : {}),
+    ...(before ? { previous: before } : {}),
+  };
+}
+
+/** A stored project file, whatever it holds: what can't be used has its default. */
+export function projectFileOf(raw: unknown, now = new Date().toISOString()): ProjectFile {
+  const { version, createdAt, updatedAt, costUsd, build, cover, archived } = recordOf(raw);
+  const shown = coverOf(cover);
+  return {
+    version: 2,
+    createdAt: typeof createdAt === "string" ? createdAt : now,
+    updatedAt: typeof updatedAt === "string" ? updatedAt : now,
+    costUsd: typeof costUsd === "number" ? costUsd : 0,
+    ...(version === 2 && build ? { build: recordOf(build) as LastBuild } : {}),
+    ...(shown ? { cover: shown } : {}),
+    ...(archived === true ? { archived } : {}),
+  };
+}

@@ -1,0 +1,91 @@
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { smallGame } from "../../shared/edits/testing/small-game.ts";
+import { designBytes } from "./design-file.ts";
+import { writeJson } from "./files.ts";
+import { dataPath } from "./project-file.ts";
+import { ProjectStore } from "./project-store.ts";
+
+let root: string;
+let store: ProjectStore;
+beforeEach(async () => {
+  root = join(await mkdtemp(join(tmpdir(), "games-")), "not", "there", "yet");
+  store = new ProjectStore(() => root);
+});
+afterEach(() => rm(join(root, "..", "..", ".."), { recursive: true }));
+
+async function game(id: string, design: unknown, project: object = {}): Promise<string> {
+  const dir = join(root, id);
+  await writeJson(dataPath(dir, "project.json"), { version: 2, updatedAt: "2026-01-01T00:00:00.000Z", ...project });
+  await writeFile(dataPath(dir, "design.json"), typeof design === "string" ? design : JSON.stringify(design));
+  return dir;
+}
+
+test("new games made at once get a folder each, and are listed with the newest first", async () => {
+  expect(await store.list()).toEqual([]);
+  const ids = await Promise.all([store.create(), store.create(), store.create()]);
+  const today = new Date().toISOString().slice(0, 10);
+  expect([...ids].sort()).toEqual([1, 2, 3].map((n) => `game-${today}-${n}`));
+  await game("older", smallGame, { updatedAt: "2020-01-01T00:00:00.000Z", archived: true });
+  await mkdir(join(root, "Not a game"));
+  await mkdir(join(root, "no-design", ".plumora"), { recursive: true });
+
+  const games = await store.list();
+  expect(games).toHaveLength(4);
+  expect(games[0]).toMatchObject({ title: "Untitled game", hasGame: false, pitch: "", objects: 0 });
+  expect(games[3]).toMatchObject({
+    id: "older",
+    title: "Last Light",
+    pitch: "Keep the light burning.",
+    palette: ["#203040"],
+    objects: 3,
+    archived: true,
+  });
+});
+
+test("a game whose design can't be read is listed with the reason, and stays byte for byte", async () => {
+  const broken = await game("broken", "{");
+  await game("newer", { version: 4, title: "  From tomorrow " });
+  const [first, second] = (await store.list()).sort((a, b) => (a.id < b.id ? -1 : 1));
+  expect(first?.title).toBe("broken");
+  expect(first?.error).toContain(`${dataPath(broken, "design.json")} can't be read: not valid JSON (`);
+  expect(second?.title).toBe("From tomorrow");
+  expect(await readFile(dataPath(broken, "design.json"), "utf8")).toBe("{");
+});
+
+test("a cover is shown once its small picture is there, with the title it was drawn for when the game has another", async () => {
+  const cover = { image: "img_new", source: "generated", title: "Old Light", previous: { image: "img_old" } };
+  const dir = await game("lit", smallGame, { cover });
+  expect((await store.list())[0]).toMatchObject({ previousCover: true });
+  expect((await store.list())[0]).not.toHaveProperty("cover");
+
+  await mkdir(dataPath(dir, "images"));
+  await writeFile(dataPath(dir, "images", "img_new.thumb.png"), "");
+  expect((await store.list())[0]).toMatchObject({
+    cover: "game://lit/images/img_new.thumb.png",
+    coverFull: "game://lit/images/img_new.png",
+    coverTitle: "Old Light",
+  });
+});
+
+test("an old design is kept once as it was before parts of it are dropped", async () => {
+  const old = { version: 3, schemaRev: 3, title: "Old", levels: [] };
+  const dir = await game("old", old);
+  const current = await game("current", { ...old, schemaRev: 4 });
+  await store.list();
+  const copy = dataPath(dir, "design-before-one-chat.json");
+  expect(await readFile(copy, "utf8")).toBe(JSON.stringify(old));
+  await expect(readFile(dataPath(current, "design-before-one-chat.json"))).rejects.toThrow("ENOENT");
+  await writeFile(dataPath(dir, "design.json"), JSON.stringify({ ...old, title: "Older still" }));
+  await new ProjectStore(() => root).list();
+  expect(await readFile(copy, "utf8")).toBe(JSON.stringify(old));
+});
+
+test("a design's file is what JSON gives, also when most of it was written before", () => {
+  const changed = { ...smallGame, title: 'A "new" one\n', board: smallGame.board.slice(1), lore: [] };
+  for (const design of [smallGame, changed, smallGame]) {
+    expect(Buffer.concat(designBytes(design)).toString()).toBe(`${JSON.stringify(design, null, 2)}\n`);
+  }
+});

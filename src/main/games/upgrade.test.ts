@@ -1,0 +1,69 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { moveClaudeConversations, moveOldGamesFolder } from "./move-folder.ts";
+import { renameOldNames, upgradeGameFolder } from "./upgrade.ts";
+
+let root: string;
+beforeEach(async () => {
+  root = await mkdtemp(join(tmpdir(), "upgrade-"));
+});
+afterEach(() => rm(root, { recursive: true }));
+
+async function files(folder: string, contents: Record<string, string | Buffer>): Promise<void> {
+  for (const [path, content] of Object.entries(contents)) {
+    await mkdir(dirname(join(folder, path)), { recursive: true });
+    await writeFile(join(folder, path), content);
+  }
+}
+
+test.each([
+  ["class TessalyHarness: TESSALY_SEED --tessaly-seconds=", "class PlumoraHarness: PLUMORA_SEED --plumora-seconds="],
+  ["res://tessaly/harness.gd tessaly_seed tessaly_run_seed", "res://plumora/harness.gd plumora_seed plumora_run_seed"],
+  ["tessaly tessaly_score MyTessalyThing tessaly_seeds", "tessaly tessaly_score MyTessalyThing tessaly_seeds"],
+  [".tessaly/a game/.tessaly/x.png foo.tessaly/", ".plumora/a game/.plumora/x.png foo.tessaly/"],
+  ["made with Tessaly Engine", "made with Plumora Engine"],
+])("%s", (old, now) => expect(renameOldNames(old)).toBe(now));
+
+test("a game made under the old name moves over whole, and keeps what it has already", async () => {
+  const bytes = Buffer.from("é TessalyHarness \xff", "latin1");
+  await files(root, {
+    ".tessaly/design.json": "design",
+    ".tessaly/images/old.png": "old",
+    ".plumora/images/new.png": "new",
+    "tessaly/harness.gd": "extends TessalyBase",
+    "scenes/main.tres": bytes,
+    "build/web/index.html": "postMessage('tessaly:started')",
+    "notes.md": "TESSALY_SEED",
+  });
+  const moved = { from: join(root, ".tessaly"), to: join(root, ".plumora") };
+  expect(await upgradeGameFolder(root)).toEqual({ upgraded: true, movedData: moved });
+  expect(await readFile(join(root, ".plumora/design.json"), "utf8")).toBe("design");
+  expect(await readdir(join(root, ".tessaly"))).toEqual(["images"]);
+  expect(await readFile(join(root, "plumora/harness.gd"), "utf8")).toBe("extends PlumoraBase");
+  expect(await readFile(join(root, "scenes/main.tres"))).toEqual(Buffer.from("é PlumoraHarness \xff", "latin1"));
+  expect(await readFile(join(root, "build/web/index.html"), "utf8")).toBe("postMessage('plumora:started')");
+  expect(await readFile(join(root, "notes.md"), "utf8")).toBe("TESSALY_SEED");
+});
+
+test("any other folder is left alone", async () => {
+  await files(root, { "tessaly/notes.gd": "TessalyHarness" });
+  expect(await upgradeGameFolder(root)).toEqual({ upgraded: false });
+  expect(await readFile(join(root, "tessaly/notes.gd"), "utf8")).toBe("TessalyHarness");
+});
+
+test("folders of the old name are merged into the new ones; what both have stays in the old", async () => {
+  await files(root, { "Tessaly Engine Projects/a/x": "old", "Tessaly Engine Projects/b/x": "old", "new/a/x": "new" });
+  const old = join(root, "Tessaly Engine Projects");
+  expect(await moveOldGamesFolder(root, join(root, "new"))).toBe(old);
+  expect(await readdir(join(root, "new"))).toEqual(["a", "b"]);
+  expect(await readdir(old)).toEqual(["a"]);
+  expect(await moveOldGamesFolder(join(root, "none"), join(root, "new"))).toBeNull();
+});
+
+test("the agent's conversations follow its working folder, unless there are newer ones", async () => {
+  await files(root, { "projects/-games-a--tessaly-claude/1": "old" });
+  await moveClaudeConversations("/games/a/.tessaly/claude", "/games/a/.plumora/claude", root);
+  expect(await readdir(join(root, "projects"))).toEqual(["-games-a--plumora-claude"]);
+});

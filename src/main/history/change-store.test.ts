@@ -1,0 +1,173 @@
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { EditOrigin } from "../../shared/history.ts";
+import { AI, OpenGame, put, remove, USER } from "./testing/open-game.ts";
+
+let game: OpenGame;
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date", "setTimeout", "clearTimeout"] });
+  game = await OpenGame.create(put("a"), put("b"), put("c"));
+});
+afterEach(async () => {
+  vi.useRealTimers();
+  await game.delete();
+});
+
+const changed = (id: string, description: string) => put(id, { description });
+const newest = (count: number) => game.changes.list(count).map(({ title, open }) => `${title}${open ? "…" : ""}`);
+
+test("the user's edits of one thing are one step, an AI's edits are one while it works", () => {
+  const first = game.edit(USER, changed("a", "1"));
+  const ai = game.edit(AI, changed("b", "1")); // elsewhere, so the user's step goes on
+  expect(game.edit(USER, changed("a", "2"))).toBe(first);
+  expect(game.edit(USER, changed("c", "1"))).not.toBe(first);
+  vi.advanceTimersByTime(100_000);
+  expect(newest(3)).toEqual(["Changed c", "Claude: changed b…", "Changed a"]);
+
+  expect(game.edit(AI, put("d"), remove("a"))).toBe(ai);
+  vi.advanceTimersByTime(121_000);
+  expect(newest(2)).toEqual(["Changed c", "Claude: changed b, removed a, added d"]);
+  expect(game.edit(AI, changed("b", "2"))).not.toBe(ai);
+  game.changes.closeMcpWindows();
+  expect(newest(1)).toEqual(["Claude: changed b"]);
+});
+
+test("an agent's turn ends when it says so, and what it set off is a step of its own", () => {
+  const turn: EditOrigin = { author: { kind: "agent", agent: "partner", threadId: "main" }, turn: 3, title: "Doors" };
+  const named = game.edit(turn, changed("a", "1"));
+  expect(game.changes.checkpoint(turn, "  Old doors ")).toEqual({ changesetId: named });
+  expect(game.changes.checkpoint(turn, "Again")).toEqual({ changesetId: undefined });
+  const second = game.edit(turn, changed("a", "2"));
+  vi.advanceTimersByTime(3_600_000);
+  expect(game.changes.currentId(turn)).toBe(second);
+  expect(game.changes.closeFor(turn)).toEqual({ changesetId: second });
+
+  game.edit(turn, changed("a", "3"));
+  expect(newest(3)).toEqual(["Doors (continued)…", "Doors", "Old doors"]);
+  vi.advanceTimersByTime(3000);
+  expect(newest(1)).toEqual(["Doors (continued)"]);
+  expect(game.changes.turnChangesets(turn)).toEqual([named, second]);
+});
+
+test("edits that cancel out leave no step, an edit that changes nothing opens none", () => {
+  game.edit(AI, put("d"));
+  game.edit(AI, remove("d"));
+  expect(game.changes.state().history.map(({ title }) => title)).toEqual(["start"]);
+  expect(game.edit(USER, changed("a", ""))).toBe("");
+  game.changes.closeAll();
+  expect(newest(9)).toEqual(["start"]);
+});
+
+test("undo of an author's step never takes back what another did in between", async () => {
+  game.edit(AI, changed("a", "AI"));
+  game.edit(USER, changed("a", "user"));
+  const later = game.edit(AI, changed("a", "AI again"));
+  expect(game.changes.get(later)?.items[0]?.overwroteUser).toBe(true);
+  await game.changes.undo(later);
+  expect(game.design.board[0]?.description).toBe("user");
+});
+
+test("what the user kept is where a later change of it starts", async () => {
+  const id = game.edit(AI, changed("a", "kept"), changed("b", "pending"));
+  game.changes.keep(id, ["node:a"]);
+  expect(game.changes.state().pendingKeys).toEqual(["node:b"]);
+  expect(game.edit(AI, changed("a", "more"))).toBe(id);
+  expect(game.changes.state().pendingKeys).toEqual(["node:a", "node:b"]);
+  await game.changes.undo(id);
+  expect(game.design.board.map(({ description }) => description)).toEqual(["kept", "", ""]);
+});
+
+test("the oldest steps go when there are too many, but none that waits for review nor the newest 40", async () => {
+  const pending = game.edit(AI, changed("b", "pending"));
+  game.changes.closeAll();
+  const oldest = game.changes.list(400).at(-1)?.id as string;
+  for (let n = 0; n < 400; n++)
+    game.edit({ author: { kind: "system", reason: "x" }, batch: `${n}` }, changed("a", `${n}`));
+  game.changes.closeAll();
+  await game.changes.flush();
+  expect(game.changes.list(1000)).toHaveLength(400);
+  expect(game.changes.get(oldest)).toBeUndefined();
+  expect(game.changes.get(pending)).toBeDefined();
+  expect(await readdir(join(game.folder, "snap"))).toHaveLength(400);
+
+  const index = join(game.folder, "index.json");
+  const stored = JSON.parse(await readFile(index, "utf8"));
+  await writeFile(index, JSON.stringify({ ...stored, sizes: { [game.changes.list(1)[0]?.id as string]: 1e9 } }));
+  await game.reopen();
+  game.edit(USER, changed("a", "last"));
+  game.changes.closeAll();
+  expect(game.changes.list(1000)).toHaveLength(41);
+});
+
+test("after a crash every step reads, can be undone, and none is open", async () => {
+  const id = game.edit(AI, changed("a", "1"));
+  await game.changes.settled();
+  game.edit(AI, changed("a", "2"));
+  await game.changes.settled(); // the index knows of it, the values wait for a quiet moment
+  await game.reopen();
+  expect(game.changes.get(id)).toMatchObject({ open: false, title: "Claude: changed a" });
+  expect(await game.changes.undo(id)).toEqual({ ok: true, conflicts: [], warnings: [] });
+  expect(game.design.board[0]?.description).toBe("");
+  expect(await game.changes.redo(id)).toEqual({ ok: false, conflicts: [], missing: ["node:a"] });
+
+  await rm(join(game.folder, "snap", `${id}.json`));
+  await game.reopen();
+  expect(game.changes.state().history.find((info) => info.id === id)?.lost).toBe(true);
+});
+
+test("the newest values are written when it is quiet, also those that changed while others were written", async () => {
+  const id = game.edit(AI, changed("a", "1"));
+  game.edit(AI, changed("a", "2"));
+  const saved = async () => JSON.parse(await readFile(join(game.folder, "snap", `${id}.json`), "utf8")).after["node:a"];
+  await game.changes.settled();
+  game.edit(AI, changed("a", "3"));
+  await game.changes.settled();
+  expect((await saved()).description).toBe("2");
+  vi.advanceTimersByTime(3000);
+  await game.changes.settled();
+  expect((await saved()).description).toBe("3");
+
+  game.edit(AI, changed("a", "4"));
+  const flushed = game.changes.flush();
+  game.edit(AI, changed("a", "5"));
+  game.changes.closeAll();
+  await Promise.all([flushed, game.changes.flush()]);
+  expect((await saved()).description).toBe("5");
+  expect(await game.changes.detail(id, "node:a")).toMatchObject({
+    before: { description: "" },
+    after: { description: "5" },
+  });
+});
+
+test("a damaged index is kept, ids that could name other files are not used", async () => {
+  const index = join(game.folder, "index.json");
+  await writeFile(index, "{");
+  await game.reopen();
+  game.edit(USER, changed("a", "1"));
+  await game.changes.settled();
+  expect(await readFile(join(game.folder, "index.damaged.json"), "utf8")).toBe("{");
+
+  const stored = JSON.parse(await readFile(index, "utf8"));
+  stored.changesets[0].id = "../../../design";
+  await writeFile(index, JSON.stringify(stored));
+  await game.reopen();
+  expect(game.changes.list()).toEqual([]);
+  expect(await game.changes.detail("../index", "x")).toEqual({ before: null, after: null });
+});
+
+test("a failed write is told and tried again; a deleted game's folder isn't brought back", async () => {
+  const blocked = join(game.folder, "index.json.tmp");
+  await mkdir(blocked);
+  game.edit(USER, changed("a", "1"));
+  await expect(game.changes.settled()).rejects.toThrow();
+  await rm(blocked, { recursive: true });
+  await game.changes.settled();
+  await game.reopen();
+  expect(newest(1)).toEqual(["Changed a"]);
+
+  await rm(dirname(game.folder), { recursive: true });
+  game.edit(USER, changed("b", "1"));
+  await game.changes.flush();
+  expect(await readdir(dirname(dirname(game.folder)))).toEqual([]);
+});

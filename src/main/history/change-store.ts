@@ -1,0 +1,370 @@
+import { randomBytes } from "node:crypto";
+import type { Design } from "../../shared/design/design.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
+import { needsReview } from "../../shared/entities/authors.ts";
+import { type Collection, collectionOf, targetKey } from "../../shared/entities/collections.ts";
+import type { ChangeItem, Changeset, EditOrigin, HistorySlice, ItemReview, UndoResult } from "../../shared/history.ts";
+import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
+import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
+import { HistoryFiles, type HistoryIndex } from "./history-files.ts";
+import { HISTORY_IN_STATE, hasPending, historySlice } from "./slice.ts";
+import { defaultTitle, mcpTitle, userTitle } from "./titles.ts";
+import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts";
+
+/** The changeset of an AI app closes after this long without an edit. */
+const MCP_WINDOW_MS = 120_000;
+/** So does the user's, and one made of what an edit set off after its step was over. */
+const USER_COALESCE_MS = 3000;
+/** The values of an open changeset are written after this long without an edit. */
+const SNAPSHOT_IDLE_MS = 3000;
+const MAX_CHANGESETS = 400;
+const MAX_SNAPSHOT_BYTES = 64 * 1024 * 1024;
+const FINISHED_SLOTS = 500;
+
+export type ChangeStoreDeps = {
+  design: () => Design;
+  /** Applies edits as one step, all or none, and has it recorded under the same origin. */
+  apply: (edits: Edit[], origin: EditOrigin) => Promise<{ ok: boolean; error?: string; warnings?: string[] }>;
+  /** What `state` gives has changed. */
+  onChange: () => void;
+};
+
+/** The history of one open game: every edit is recorded in a changeset of its author, to be reviewed, undone and redone. */
+export class ChangeStore {
+  readonly #files: HistoryFiles;
+  readonly #index: HistoryIndex;
+  readonly #deps: ChangeStoreDeps;
+  /** The one changeset that each author collects edits in. */
+  readonly #open = new Map<string, { id: string; late: boolean }>();
+  /** Turns and steps that are over, the latest last. What they set off may still make edits. */
+  readonly #finished = new Set<string>();
+  /** The changesets of an agent's turn. */
+  readonly #turns = new Map<string, string[]>();
+  #timer: NodeJS.Timeout | undefined;
+  /** The tail of undos and redos; it never fails. */
+  #steps: Promise<unknown> = Promise.resolve();
+  /** The undo or redo that is being applied, and what to do the moment it is. */
+  #step: { batch: string; applied: (before: Design, after: Design) => void } | undefined;
+
+  private constructor(files: HistoryFiles, index: HistoryIndex, deps: ChangeStoreDeps) {
+    this.#files = files;
+    this.#index = index;
+    this.#deps = deps;
+  }
+
+  /** `folder` is the game's history folder; it needn't exist. */
+  static async load(folder: string, deps: ChangeStoreDeps): Promise<ChangeStore> {
+    const { files, index } = await HistoryFiles.load(folder);
+    return new ChangeStore(files, index, deps);
+  }
+
+  /** Records one applied edit, and gives the id of its changeset; undefined when the edit changed nothing. */
+  record(origin: EditOrigin, before: Design, after: Design): string | undefined {
+    this.#index.rev++;
+    this.#closeExpired();
+    const step = this.#step;
+    if (step && step.batch === origin.batch) {
+      this.#step = undefined; // what the step sets off comes under the same origin
+      step.applied(before, after);
+    }
+    const diffs = diffEntities(before, after);
+    if (diffs.length === 0) {
+      this.#files.save();
+      return undefined;
+    }
+    const slot = slotOf(origin);
+    if (this.#mustEndBefore(slot, diffs)) this.#close(slot);
+    const id = this.#open.get(slot)?.id ?? this.#openChangeset(slot, origin);
+    this.#fold(id, before, after, diffs);
+    for (const { ref } of diffs) this.#index.lastAuthor.set(targetKey(ref), origin.author.kind);
+    this.#schedule();
+    this.#deps.onChange();
+    return id;
+  }
+
+  /**
+   * The user's changeset is about the same entities all along. And nobody's goes on over what another has changed
+   * since: undoing it would take the other's work back too.
+   */
+  #mustEndBefore(slot: string, diffs: readonly EntityDiff[]): boolean {
+    const changeset = this.get(this.#open.get(slot)?.id ?? "");
+    if (!changeset) return false;
+    const items = new Map(changeset.items.map((item) => [item.key, item]));
+    return diffs.some(({ ref, before }) => {
+      const item = items.get(targetKey(ref));
+      const collection = collectionOf(ref.kind) as Collection;
+      return item ? item.afterHash !== entityHash(collection, before) : slot === "user";
+    });
+  }
+
+  #openChangeset(slot: string, origin: EditOrigin): string {
+    const { author, title = defaultTitle(author), undoOf, redoOf } = origin;
+    const late = this.#finished.has(slot);
+    const draft = newDraft({
+      id: newId(),
+      title: late && origin.title ? `${title} (continued)` : title,
+      author,
+      time: new Date().toISOString(),
+      rev: this.#index.rev,
+      ...(!late && { undoOf, redoOf }),
+    });
+    const { id } = draft.meta;
+    this.#index.changesets.set(id, draft.meta);
+    this.#files.hold(id, draft.snaps);
+    this.#open.set(slot, { id, late });
+    if (author.kind === "agent" && !late) this.#turns.set(slot, [...(this.#turns.get(slot) ?? []), id]);
+    return id;
+  }
+
+  #fold(id: string, before: Design, after: Design, diffs: readonly EntityDiff[]): void {
+    const meta = this.get(id) as Changeset;
+    const snaps = this.#files.held(id) as ChangesetSnapshots;
+    const next = foldEdit({ meta, snaps }, before, after, this.#index.lastAuthor, diffs);
+    const changeset = { ...next.meta, updatedAt: new Date().toISOString(), revTo: this.#index.rev };
+    if (!meta.named && meta.author.kind === "user") changeset.title = userTitle(changeset.items);
+    if (!meta.named && meta.author.kind === "mcp") changeset.title = mcpTitle(changeset);
+    this.#index.changesets.set(id, changeset);
+    this.#files.hold(id, next.snaps);
+    // What an undo needs is on the disk when the edit is answered; the newest values can wait for a quiet moment.
+    const isNew = diffs.map(({ ref }) => targetKey(ref)).some((key) => next.snaps.before[key] !== snaps.before[key]);
+    this.#files.save(...(isNew ? [id] : []));
+  }
+
+  /** The changeset that collects the author's edits now. */
+  currentId(origin: EditOrigin): string | undefined {
+    return this.#open.get(slotOf(origin))?.id;
+  }
+
+  /** What an agent has changed in its turn; nothing for other authors. */
+  turnChangesets(origin: EditOrigin): string[] {
+    return (this.#turns.get(slotOf(origin)) ?? []).filter((id) => this.get(id)?.items.length);
+  }
+
+  /** Names what the author has changed so far as one step; its next edit begins another. */
+  checkpoint(origin: EditOrigin, title: string): { changesetId: string | undefined } {
+    this.#closeExpired();
+    return { changesetId: this.#close(slotOf(origin), title) };
+  }
+
+  /** Ends an agent's turn or a step of the studio; of other authors just the changeset. */
+  closeFor(origin: EditOrigin): { changesetId: string | undefined } {
+    const slot = slotOf(origin);
+    if (origin.author.kind === "agent" || origin.author.kind === "system") this.#finish(slot);
+    const late = this.#open.get(slot)?.late;
+    const id = this.#close(slot);
+    return { changesetId: late ? undefined : id };
+  }
+
+  #finish(slot: string): void {
+    this.#finished.delete(slot);
+    this.#finished.add(slot);
+    if (this.#finished.size <= FINISHED_SLOTS) return;
+    const [oldest] = [...this.#finished] as [string];
+    this.#finished.delete(oldest);
+    this.#turns.delete(oldest);
+  }
+
+  closeMcpWindows(): void {
+    for (const [slot, { id }] of [...this.#open]) if (this.get(id)?.author.kind === "mcp") this.#close(slot);
+  }
+
+  closeAll(): void {
+    for (const slot of [...this.#open.keys()]) this.#close(slot);
+  }
+
+  /** Gives the id of the closed changeset; one whose edits cancelled out is dropped instead. */
+  #close(slot: string, title = ""): string | undefined {
+    const changeset = this.get(this.#open.get(slot)?.id ?? "");
+    if (!changeset) return undefined;
+    const { id, items } = changeset;
+    this.#open.delete(slot);
+    if (items.length === 0) this.#drop(id);
+    else {
+      const name = title.trim().slice(0, 120);
+      this.#index.changesets.set(id, { ...changeset, open: false, ...(name && { title: name, named: true }) });
+      this.#prune();
+    }
+    this.#files.save(id);
+    this.#deps.onChange();
+    return items.length > 0 ? id : undefined;
+  }
+
+  #closeExpired(): void {
+    for (const [slot, { closesAt }] of this.#openNow()) if (closesAt <= Date.now()) this.#close(slot);
+  }
+
+  /** The open changesets, with the times at which they close and their values are due on the disk. */
+  #openNow() {
+    return [...this.#open].map(([slot, { id, late }]) => {
+      const { author, updatedAt } = this.get(id) as Changeset;
+      const lastEdit = Date.parse(updatedAt);
+      const window =
+        late || author.kind === "user" ? USER_COALESCE_MS : author.kind === "mcp" ? MCP_WINDOW_MS : Infinity;
+      const saveAt = this.#files.isSaved(id) ? Infinity : lastEdit + SNAPSHOT_IDLE_MS;
+      return [slot, { id, closesAt: lastEdit + window, saveAt }] as const;
+    });
+  }
+
+  /** One timer for whatever is due next. */
+  #schedule(): void {
+    clearTimeout(this.#timer);
+    const due = Math.min(...this.#openNow().flatMap(([, { closesAt, saveAt }]) => [closesAt, saveAt]));
+    if (due === Infinity) return;
+    this.#timer = setTimeout(
+      () => {
+        this.#closeExpired();
+        for (const [, { id, saveAt }] of this.#openNow()) if (saveAt <= Date.now()) this.#files.save(id);
+        this.#schedule();
+      },
+      Math.max(0, due - Date.now()),
+    ).unref();
+  }
+
+  /** Forgets the oldest steps when there are too many. What waits for review stays, and so does the user's recent past. */
+  #prune(): void {
+    const { changesets } = this.#index;
+    const old = [...changesets.values()].slice(0, -HISTORY_IN_STATE).filter((each) => !each.open && !hasPending(each));
+    while (old.length > 0 && (changesets.size > MAX_CHANGESETS || this.#files.totalSize() > MAX_SNAPSHOT_BYTES))
+      this.#drop((old.shift() as Changeset).id);
+  }
+
+  #drop(id: string): void {
+    this.#index.changesets.delete(id);
+    this.#files.drop(id);
+  }
+
+  get(id: string): Changeset | undefined {
+    return this.#index.changesets.get(id);
+  }
+
+  /** The known ids among these, oldest first. */
+  order(ids: readonly string[]): string[] {
+    return [...this.#index.changesets.keys()].filter((id) => ids.includes(id));
+  }
+
+  /** The newest changesets, newest first. */
+  list(limit = 30): Changeset[] {
+    this.#closeExpired();
+    return [...this.#index.changesets.values()].reverse().slice(0, limit);
+  }
+
+  /** An entity before and after a changeset; null where it didn't exist. */
+  async detail(id: string, key: string): Promise<{ before: unknown; after: unknown }> {
+    const snaps = this.get(id) && (await this.#files.read(id)); // an unknown id must not name a file
+    return { before: snaps?.before[key] ?? null, after: snaps?.after[key] ?? null };
+  }
+
+  state(): HistorySlice {
+    return historySlice(this.#index.changesets.values());
+  }
+
+  /** The user accepts an AI's changes: all of a changeset's that wait for review, or those of some entities. */
+  keep(id: string, keys: readonly string[] = []): void {
+    this.#review(id, (item) =>
+      item.review === "pending" && (keys.length === 0 || keys.includes(item.key)) ? "kept" : item.review,
+    );
+    this.#files.save();
+    this.#deps.onChange();
+  }
+
+  /** Takes back a changeset, or what it did to some entities. What was changed since stays, unless forced. */
+  undo(id: string, keys: readonly string[] = [], options: { force?: boolean } = {}): Promise<UndoResult> {
+    return this.#inTurn(() => this.#restore("undo", id, keys, options.force));
+  }
+
+  /** Brings back all that was undone of a changeset. */
+  redo(id: string, options: { force?: boolean } = {}): Promise<UndoResult> {
+    return this.#inTurn(() => this.#restore("redo", id, [], options.force));
+  }
+
+  #inTurn<T>(step: () => Promise<T>): Promise<T> {
+    const run = this.#steps.then(step);
+    this.#steps = run.catch(() => {}); // its caller hears of it; the next step runs all the same
+    return run;
+  }
+
+  async #restore(
+    reason: "undo" | "redo",
+    id: string,
+    keys: readonly string[],
+    force: boolean | undefined,
+  ): Promise<UndoResult> {
+    const redo = reason === "redo";
+    const answer = (ok: boolean, warnings: string[], { changed, missing }: Partial<UndoPlan> = {}): UndoResult => ({
+      ok,
+      conflicts: changed ?? [],
+      ...((!redo || warnings.length > 0) && { warnings }),
+      ...(missing?.length && { missing }),
+    });
+    const changeset = this.get(id);
+    if (!changeset) return answer(false, redo ? [] : [`There's no change ${id}.`]);
+    for (const [slot, open] of [...this.#open]) if (open.id === id && !redo) this.#close(slot);
+    const snaps = await this.#files.read(id);
+    const live = this.#deps.design(); // read after the disk: an edit made meanwhile must count
+    const plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force });
+    const notes = redo ? [] : missingNotes(plan);
+    if (plan.edits.length === 0) {
+      const nothingLeft = !redo && plan.changed.length + plan.missing.length === 0;
+      return answer(nothingLeft, nothingLeft ? ["Nothing left to undo there."] : notes, plan);
+    }
+
+    const batch = newId();
+    this.#step = {
+      batch,
+      applied: (before, after) => {
+        this.#mark(id, plan.restored, !redo);
+        if (!redo) notes.push(...danglingNotes(before, after, snaps));
+      },
+    };
+    const title = `${redo ? "Redo" : "Undo"} “${changeset.title}”`;
+    const link = redo ? { redoOf: id } : { undoOf: id };
+    try {
+      const applied = await this.#deps.apply(plan.edits, { author: { kind: "system", reason }, batch, title, ...link });
+      if (applied.ok) return answer(true, [...notes, ...(applied.warnings ?? [])], plan);
+      return answer(false, redo ? [] : [applied.error || "The undo didn't apply.", ...notes], plan);
+    } finally {
+      this.#step = undefined;
+    }
+  }
+
+  /**
+   * Says of some entities that what the changeset did to them is undone, or counts again. If it was itself an undo,
+   * the opposite then holds for the changeset that it undid, and so on back to the first.
+   */
+  #mark(id: string, keys: readonly string[], undone: boolean): void {
+    const marked = new Set<string>(); // a damaged file could name a circle
+    for (let changeset = this.get(id); changeset && !marked.has(changeset.id); ) {
+      marked.add(changeset.id);
+      const review = undone ? "undone" : needsReview(changeset.author) ? "kept" : "n/a";
+      this.#review(changeset.id, (item) => (keys.includes(item.key) ? review : item.review));
+      if (changeset.undoOf) undone = !undone;
+      changeset = this.get(changeset.undoOf ?? changeset.redoOf ?? "");
+    }
+  }
+
+  #review(id: string, judge: (item: ChangeItem) => ItemReview): void {
+    const changeset = this.get(id);
+    if (!changeset) return;
+    const items = changeset.items.map((item) => ({ ...item, review: judge(item) }));
+    this.#index.changesets.set(id, { ...changeset, items });
+  }
+
+  /** Everything recorded so far is on the disk; fails when it can't be written, and tries again when asked again. */
+  settled(): Promise<void> {
+    return this.#files.settled();
+  }
+
+  /** As `settled`, with the newest values of open changesets too. */
+  flush(): Promise<void> {
+    return this.#files.flush();
+  }
+
+  dispose(): void {
+    clearTimeout(this.#timer);
+  }
+}
+
+/** A changeset's id: the time, and enough chance for two in one millisecond. */
+function newId(): string {
+  return `cs_${Date.now().toString(36)}${randomBytes(3).toString("hex")}`;
+}

@@ -1,0 +1,185 @@
+import { readdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { Author, Changeset } from "../../shared/history.ts";
+import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
+import { recordOf } from "../games/project-file.ts";
+import type { ChangesetSnapshots } from "./changeset.ts";
+
+/** What a game's history consists of, but for the values that undo and redo put back. */
+export type HistoryIndex = {
+  /** Raised by one with every edit. */
+  rev: number;
+  /** Oldest first. Each is replaced, never written to, when it changes. */
+  changesets: Map<string, Changeset>;
+  /** Who changed an entity last, by target key. */
+  lastAuthor: Map<string, Author["kind"]>;
+};
+
+/** Stored ids become file names. */
+const CHANGESET_ID = /^cs_[a-z0-9]+$/;
+
+/**
+ * A game's history folder: one index, and for each changeset a file with its values. The values stay in memory until
+ * the changeset is closed and they are written.
+ */
+export class HistoryFiles {
+  readonly #folder: string;
+  readonly #index: HistoryIndex;
+  /** The length of each changeset's file. */
+  readonly #sizes: Map<string, number>;
+  readonly #held = new Map<string, { snaps: ChangesetSnapshots; written: boolean }>();
+  readonly #unsaved = new Set<string>();
+  readonly #dropped = new Set<string>();
+  /** The tail of the saves; it never fails. */
+  #tail: Promise<void> = Promise.resolve();
+  /** A save that has not begun: it will take everything as it is then. */
+  #waiting: Promise<void> | undefined;
+  #latest: Promise<void> = Promise.resolve();
+  #failed = false;
+
+  private constructor(folder: string, index: HistoryIndex, sizes: Map<string, number>) {
+    this.#folder = folder;
+    this.#index = index;
+    this.#sizes = sizes;
+  }
+
+  static async load(folder: string): Promise<{ files: HistoryFiles; index: HistoryIndex }> {
+    const path = join(folder, "index.json");
+    const stored = await readJson(path);
+    const { version, rev, changesets, lastAuthor, sizes } = recordOf(stored);
+    const usable = version === 1 && Array.isArray(changesets);
+    if (stored !== null && !usable) markDamaged(path);
+    const saved = new Set(await namesIn(join(folder, "snap")));
+    const index: HistoryIndex = {
+      rev: typeof rev === "number" ? rev : 0,
+      changesets: new Map(),
+      lastAuthor: new Map(),
+    };
+    for (const changeset of usable ? (changesets as Changeset[]) : []) {
+      if (!CHANGESET_ID.test(changeset?.id) || !Array.isArray(changeset.items) || changeset.items.length === 0)
+        continue;
+      const lost = !saved.has(`${changeset.id}.json`);
+      index.changesets.set(changeset.id, { ...changeset, open: false, ...(lost && { lost }) });
+    }
+    if (usable) index.lastAuthor = new Map(Object.entries(recordOf(lastAuthor))) as HistoryIndex["lastAuthor"];
+    const known = new Map(Object.entries(recordOf(sizes))) as Map<string, number>;
+    return { files: new HistoryFiles(folder, index, known), index };
+  }
+
+  /** Takes the newest values of a changeset. They are written when `save` names it. */
+  hold(id: string, snaps: ChangesetSnapshots): void {
+    this.#held.set(id, { snaps, written: false });
+  }
+
+  held(id: string): ChangesetSnapshots | undefined {
+    return this.#held.get(id)?.snaps;
+  }
+
+  /** Whether the newest values are on the disk, or on their way there. */
+  isSaved(id: string): boolean {
+    return this.#unsaved.has(id) || this.#held.get(id)?.written !== false;
+  }
+
+  async read(id: string): Promise<ChangesetSnapshots> {
+    const held = this.held(id);
+    if (held) return held;
+    const { before, after, order } = recordOf(await readJson(this.#snapshotPath(id)));
+    const orders = recordOf(order); // histories of older studios have none
+    return {
+      before: recordOf(before),
+      after: recordOf(after),
+      order: { before: recordOf(orders.before), after: recordOf(orders.after) } as ChangesetSnapshots["order"],
+    };
+  }
+
+  drop(id: string): void {
+    this.#held.delete(id);
+    this.#unsaved.delete(id);
+    this.#sizes.delete(id);
+    this.#dropped.add(id);
+  }
+
+  totalSize(): number {
+    return [...this.#sizes.values()].reduce((total, size) => total + size, 0);
+  }
+
+  /** Soon writes the index, and the values of the changesets named or still waiting. */
+  save(...ids: string[]): void {
+    for (const id of ids) this.#unsaved.add(id);
+    if (this.#waiting) return;
+    const save = this.#tail.then(() => {
+      this.#waiting = undefined;
+      return this.#write();
+    });
+    this.#waiting = save;
+    this.#latest = save;
+    this.#tail = save.catch(() => {}); // told by `settled`; the next save must still run
+  }
+
+  /** Resolves when everything so far is on the disk. What failed is tried again, and fails this when it fails again. */
+  settled(): Promise<void> {
+    if (this.#failed) this.save();
+    return this.#latest;
+  }
+
+  flush(): Promise<void> {
+    this.save(...this.#held.keys());
+    return this.settled();
+  }
+
+  async #write(): Promise<void> {
+    if (!(await exists(dirname(this.#folder)))) return; // the game was deleted: a write would bring its folder back
+    const ids = [...this.#unsaved];
+    const dropped = [...this.#dropped];
+    this.#unsaved.clear();
+    this.#dropped.clear();
+    const snapshots = ids.map((id) => this.#writeSnapshots(id));
+    const index = writeText(join(this.#folder, "index.json"), indexText(this.#index, this.#sizes));
+    const removals = dropped.map((id) => rm(this.#snapshotPath(id), { force: true }).catch(() => {})); // only takes room
+    const outcomes = await Promise.allSettled([...snapshots, index, ...removals]);
+    const failure = outcomes.find((outcome) => outcome.status === "rejected");
+    this.#failed = failure !== undefined;
+    if (!failure) return;
+    for (const id of ids) if (this.#held.has(id)) this.#unsaved.add(id);
+    throw failure.reason;
+  }
+
+  async #writeSnapshots(id: string): Promise<void> {
+    const held = this.#held.get(id);
+    if (!held) return;
+    if (!held.written) {
+      const text = JSON.stringify(held.snaps);
+      this.#sizes.set(id, text.length);
+      await writeText(this.#snapshotPath(id), text);
+      held.written = true;
+    }
+    const isNewest = this.#held.get(id) === held; // an edit may have come while it was written
+    if (isNewest && !this.#index.changesets.get(id)?.open) this.#held.delete(id);
+  }
+
+  #snapshotPath(id: string): string {
+    return join(this.#folder, "snap", `${id}.json`);
+  }
+}
+
+async function namesIn(folder: string): Promise<string[]> {
+  try {
+    return await readdir(folder);
+  } catch (error) {
+    if (isMissing(error)) return [];
+    throw error;
+  }
+}
+
+const texts = new WeakMap<Changeset, string>();
+
+/** The index is written after every edit, so only the changesets that changed are put in words again. */
+function indexText({ rev, changesets, lastAuthor }: HistoryIndex, sizes: ReadonlyMap<string, number>): string {
+  const list = [...changesets.values()].map((changeset) => {
+    const text = texts.get(changeset) ?? JSON.stringify(changeset);
+    texts.set(changeset, text);
+    return text;
+  });
+  const authors = JSON.stringify(Object.fromEntries(lastAuthor));
+  return `{"version":1,"rev":${rev},"changesets":[${list}],"lastAuthor":${authors},"sizes":${JSON.stringify(Object.fromEntries(sizes))}}`;
+}

@@ -1,0 +1,89 @@
+import { expect, test } from "vitest";
+import type { Design } from "../../shared/design/design.ts";
+import { emptyDesign } from "../../shared/design/load.ts";
+import { applyEdit } from "../../shared/edits/apply.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
+import type { Changeset } from "../../shared/history.ts";
+import { type ChangesetDraft, foldEdit, newDraft } from "./changeset.ts";
+import { diffEntities } from "./diff.ts";
+import { put, remove } from "./testing/open-game.ts";
+import { undoEdits } from "./undo.ts";
+
+function apply(design: Design, ...edits: Edit[]): Design {
+  const result = applyEdit(design, { type: "batch", edits });
+  if (!result.ok) throw new Error(result.error);
+  return result.design;
+}
+
+function fold(draft: ChangesetDraft, before: Design, ...edits: Edit[]): [ChangesetDraft, Design] {
+  const after = apply(before, ...edits);
+  return [foldEdit(draft, before, after, new Map()), after];
+}
+
+const opened = () =>
+  newDraft({ id: "cs_1", title: "", author: { kind: "mcp", client: "AI" }, time: "2026-01-01T00:00:00.000Z", rev: 1 });
+
+function marked(meta: Changeset, review: "undone" | "kept"): Changeset {
+  return { ...meta, items: meta.items.map((item) => ({ ...item, review })) };
+}
+
+function random(seed: number): (below: number) => number {
+  let state = seed;
+  return (below) => {
+    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
+    return Math.floor((state / 2 ** 32) * below);
+  };
+}
+
+test("undo gives back the exact design, and redo what was undone, whatever a changeset did", () => {
+  for (let seed = 1; seed <= 300; seed++) {
+    const pick = random(seed);
+    const start = apply(emptyDesign(), ...["a", "b", "c", "d", "e", "f"].map((id) => put(id)));
+    let [draft, design]: [ChangesetDraft, Design] = [opened(), start];
+    for (let step = 0; step < 12; step++) {
+      const id = "abcdefgh"[pick(8)] as string;
+      const edit = pick(3) === 0 ? remove(id) : put(id, { description: `${pick(3)}` }, pick(2) ? pick(8) : undefined);
+      [draft, design] = fold(draft, design, edit);
+    }
+    const { meta, snaps } = draft;
+    const undo = undoEdits(design, meta, snaps, "all");
+    const undone = apply(design, ...undo.edits);
+    expect(undone, `undo of seed ${seed}`).toEqual(start);
+    const redo = undoEdits(undone, marked(meta, "undone"), snaps, "all", { redo: true });
+    expect(apply(undone, ...redo.edits), `redo of seed ${seed}`).toEqual(design);
+    expect([...undo.changed, ...undo.missing, ...redo.changed, ...redo.missing]).toEqual([]);
+  }
+});
+
+test("what comes back stands behind the neighbour that it had", () => {
+  const start = apply(emptyDesign(), put("a"), put("b"), put("c"), put("d"));
+  const [{ meta, snaps }, after] = fold(opened(), start, remove("a"), remove("c"));
+  const since = apply(after, put("new", {}, 0), put("b", {}, 2));
+  expect(since.board.map(({ id }) => id)).toEqual(["new", "d", "b"]);
+  const undone = apply(since, ...undoEdits(since, meta, snaps, "all").edits);
+  expect(undone.board.map(({ id }) => id)).toEqual(["new", "d", "a", "b", "c"]);
+});
+
+test("two objects that swapped their keys swap them back", () => {
+  const start = apply(emptyDesign(), put("a"), put("b"), put("c"));
+  const edits = [put("b", { key: "x" }), put("a", { key: "b" }), put("b", { key: "a" }), put("c", { key: "d" })];
+  const [{ meta, snaps }, after] = fold(opened(), start, ...edits);
+  expect(apply(after, ...undoEdits(after, meta, snaps, "all").edits)).toEqual(start);
+});
+
+test("moving one object is one change", () => {
+  const start = apply(emptyDesign(), ...["a", "b", "c", "d", "e"].map((id) => put(id)));
+  const moved = apply(start, put("a", {}, 4));
+  const change = { ref: { kind: "node", id: "a" }, op: "change", beforeIndex: 0, afterIndex: 4, moved: true };
+  expect(diffEntities(start, moved)).toEqual([{ ...change, before: start.board[0], after: start.board[0] }]);
+  const copy = structuredClone(start);
+  expect(diffEntities(start, copy)).toEqual([]);
+});
+
+test("a value that isn't the one listed is never put back", () => {
+  const start = apply(emptyDesign(), put("a"));
+  const [{ meta, snaps }, after] = fold(opened(), start, put("a", { name: "New" }));
+  const stale = { ...snaps, before: { "node:a": { ...start.board[0], name: "Older" } } };
+  for (const saved of [stale, { ...snaps, before: {} }])
+    expect(undoEdits(after, meta, saved, "all", { force: true })).toMatchObject({ edits: [], missing: ["node:a"] });
+});

@@ -1,0 +1,149 @@
+import type { Design } from "../../shared/design/design.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
+import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
+import type { ChangeItem, Changeset } from "../../shared/history.ts";
+import type { ChangesetSnapshots } from "./changeset.ts";
+import { entityHash } from "./diff.ts";
+
+export type UndoPlan = {
+  /** In the order in which they must be applied. */
+  edits: Edit[];
+  /** The target keys of the entities that the edits put back. */
+  restored: string[];
+  /** Those that are no longer what the changeset left, and are left alone. */
+  changed: string[];
+  /** Those whose value was never saved. */
+  missing: string[];
+};
+
+type Restore = { item: ChangeItem; collection: Collection; live: unknown; value: unknown; index?: number };
+
+/** Plans to take back what a changeset did, or with `redo` what was taken back of it. */
+export function undoEdits(
+  live: Design,
+  changeset: Changeset,
+  snaps: ChangesetSnapshots,
+  keys: readonly string[] | "all",
+  { redo = false, force = false }: { redo?: boolean; force?: boolean } = {},
+): UndoPlan {
+  const values = redo ? snaps.after : snaps.before;
+  const chosen = changeset.items.filter(
+    ({ key, review }) => (keys === "all" || keys.includes(key)) && (review === "undone") === redo,
+  );
+  const restores: Restore[] = [];
+  const changed: string[] = [];
+  const missing: string[] = [];
+  for (const item of redo ? chosen : chosen.reverse()) {
+    const [from, to] = redo ? [item.beforeHash, item.afterHash] : [item.afterHash, item.beforeHash];
+    const collection = collectionOf(item.kind);
+    const value = values[item.key];
+    // A crash can leave an older value than the one listed: better none than the wrong one.
+    if (!collection || value === undefined || entityHash(collection, value) !== to) {
+      missing.push(item.key);
+      continue;
+    }
+    const now = collection.get(live, item.id);
+    if (force || entityHash(collection, now) === from) restores.push({ item, collection, live: now, value });
+    else changed.push(item.key);
+  }
+  for (const collection of collections()) {
+    const ofKind = restores.filter((restore) => restore.collection === collection);
+    if (!collection.singleton && ofKind.length > 0)
+      place(ofKind, collection.ids(live), snaps.order[redo ? "after" : "before"][collection.kind], redo);
+  }
+  return { edits: restoreEdits(restores), restored: restores.map(({ item }) => item.key), changed, missing };
+}
+
+/** Gives an index to every entity of one list that can't simply take the place of what stands there now. */
+function place(restores: Restore[], ids: string[], order: string[] | undefined, redo: boolean): void {
+  const away = restores.filter(
+    ({ item, live, value }) =>
+      value !== null && (live === undefined || item.moved || item.op === (redo ? "add" : "remove")),
+  );
+  const known = order && new Set(order);
+  const placing = new Set(away.map(({ item }) => item.id).filter((id) => !known || known.has(id)));
+  const removing = new Set(restores.filter(({ value }) => value === null).map(({ item }) => item.id));
+  const staying = ids.filter((id) => !placing.has(id) && !removing.has(id));
+  const final = new Map(placeInOrder(staying, placing, order ?? []).map((id, index) => [id, index]));
+  for (const restore of restores) {
+    const { item, live, value } = restore;
+    if (placing.has(item.id) && !order) restore.index = (redo ? item.afterIndex : item.beforeIndex) ?? undefined;
+    else if (placing.has(item.id) || (live && value && keyOf(live) !== keyOf(value)))
+      restore.index = final.get(item.id);
+  }
+}
+
+function keyOf(entity: unknown): unknown {
+  return (entity as { key?: unknown }).key;
+}
+
+/**
+ * The ids that stay with the others put between them: each right behind the one that precedes it in the recorded
+ * order, and those that precede all that stay, right before the first of these.
+ */
+export function placeInOrder(staying: readonly string[], placing: ReadonlySet<string>, order: readonly string[]) {
+  const stays = new Set(staying);
+  const leading: string[] = [];
+  const followers = new Map<string, string[]>();
+  let first: string | undefined;
+  let behind = leading;
+  for (const id of order) {
+    if (placing.has(id)) behind.push(id);
+    else if (stays.has(id)) {
+      first ??= id;
+      behind = [];
+      followers.set(id, behind);
+    }
+  }
+  if (first === undefined) return [...staying, ...leading];
+  return staying.flatMap((id) => [...(id === first ? leading : []), id, ...(followers.get(id) ?? [])]);
+}
+
+/**
+ * What gets a new place is taken out first and put back from the front to the end, so that every index is the final
+ * one. It also frees the keys that two entities have swapped: each edit alone must leave a valid design.
+ */
+function restoreEdits(restores: readonly Restore[]): Edit[] {
+  const edit = ({ item: { kind, id } }: Restore, value: unknown, index?: number): Edit => ({
+    type: "entity.restore",
+    kind,
+    id,
+    value,
+    ...(index !== undefined && { index }),
+  });
+  const placed = restores.filter(({ index }) => index !== undefined);
+  const removed = restores.filter(
+    ({ value, live, index }) => value === null || (live !== undefined && index !== undefined),
+  );
+  const replaced = restores.filter(({ value, index }) => value !== null && index === undefined);
+  return [
+    ...removed.map((restore) => edit(restore, null)),
+    ...replaced.map((restore) => edit(restore, restore.value)),
+    ...placed
+      .toSorted((a, b) => Number(a.index) - Number(b.index))
+      .map((restore) => edit(restore, restore.value, restore.index)),
+  ];
+}
+
+/** Why some of it can't be taken back, in a sentence; nothing when all of it can. */
+export function missingNotes({ missing }: UndoPlan): string[] {
+  if (missing.length === 0) return [];
+  if (missing.length === 1) return ["One change can't be undone: the app stopped before its copy was saved."];
+  return [`${missing.length} changes can't be undone: the app stopped before their copies were saved.`];
+}
+
+/** Says which characters an undo left drawn as an object that is no longer there. */
+export function danglingNotes(before: Design, after: Design, snaps: ChangesetSnapshots): string[] {
+  const known = new Set(dangling(before).map(({ id, object }) => `${id} ${object}`));
+  return dangling(after)
+    .filter(({ id, object }) => !known.has(`${id} ${object}`))
+    .map(({ name, object }) => {
+      const removed = (snaps.after[`node:${object}`] ?? snaps.before[`node:${object}`]) as { name: string } | undefined;
+      return `${name} is drawn as ${removed ? `“${removed.name}”` : object}, which isn't on the board`;
+    });
+}
+
+function dangling({ board, characters }: Design) {
+  const objects = new Set(board.map(({ id }) => id));
+  return characters.filter(({ object }) => object && !objects.has(object));
+}

@@ -1,0 +1,58 @@
+import { readJson, writeJson } from "../games/files.ts";
+import { recordOf } from "../games/project-file.ts";
+
+export type JobRow = { key: string; startedAt: string };
+
+/**
+ * The art jobs of one game that run now, one per key, mirrored in a file: a game that was closed in the middle of
+ * them can say so when it is opened again.
+ */
+export class JobSet extends Set<string> {
+  readonly #file: string | null;
+  readonly #startedAt = new Map<string, string>();
+  #written: Promise<void> = Promise.resolve();
+
+  /** Without a file the jobs are kept in memory only: nothing is written to a game that is read-only. */
+  constructor(file: string | null) {
+    super();
+    this.#file = file;
+  }
+
+  override add(key: string): this {
+    if (this.has(key)) return this;
+    super.add(key);
+    this.#startedAt.set(key, new Date().toISOString());
+    this.#save();
+    return this;
+  }
+
+  override delete(key: string): boolean {
+    if (!super.delete(key)) return false;
+    this.#startedAt.delete(key);
+    this.#save();
+    return true;
+  }
+
+  rows(): JobRow[] {
+    return [...this].map((key) => ({ key, startedAt: this.#startedAt.get(key) ?? "" }));
+  }
+
+  flushed(): Promise<void> {
+    return this.#written;
+  }
+
+  #save(): void {
+    if (this.#file === null) return;
+    this.#written = writeJson(this.#file, this.rows(), { compact: true }).catch(() => {}); // never the job's failure
+  }
+
+  /** The jobs that the last session was closed during; the file is cleared. */
+  static async leftIn(file: string): Promise<JobRow[]> {
+    const stored = await readJson(file).catch(() => null);
+    const rows = Array.isArray(stored)
+      ? stored.filter((row): row is JobRow => typeof recordOf(row).key === "string")
+      : [];
+    if (rows.length > 0) await writeJson(file, [], { compact: true }).catch(() => {});
+    return rows;
+  }
+}

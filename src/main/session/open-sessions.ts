@@ -1,0 +1,89 @@
+import { isProjectId } from "../../shared/games.ts";
+import { exists } from "../games/files.ts";
+import { dataPath } from "../games/project-file.ts";
+import type { ProjectStore } from "../games/project-store.ts";
+import { ProjectSession, type SessionDeps } from "./project-session.ts";
+
+/** The games that are open: one session each, opened on first use and kept until something closes it. */
+export class OpenSessions {
+  readonly #store: ProjectStore;
+  readonly #deps: SessionDeps;
+  /** Openings under way too: whoever asks meanwhile gets the same session. */
+  readonly #sessions = new Map<string, Promise<ProjectSession>>();
+  /** A game must be wholly on the disk before it can be read from there again. */
+  readonly #closing = new Map<string, Promise<void>>();
+  readonly #deleting = new Set<string>();
+
+  constructor(store: ProjectStore, deps: SessionDeps) {
+    this.#store = store;
+    this.#deps = deps;
+  }
+
+  /** The one way to reach a game. */
+  session(id: unknown): Promise<ProjectSession> {
+    if (!isProjectId(id)) return Promise.reject(new Error("invalid project id"));
+    let session = this.#sessions.get(id);
+    if (!session) {
+      session = this.#open(id);
+      this.#sessions.set(id, session);
+      session.catch(() => {
+        if (this.#sessions.get(id) === session) this.#sessions.delete(id); // the next opening can succeed
+      });
+    }
+    return session;
+  }
+
+  async #open(id: string): Promise<ProjectSession> {
+    await this.#closing.get(id);
+    const dir = this.#store.dir(id);
+    await this.#store.upgrade(dir);
+    if (this.#deleting.has(id) || !(await exists(dataPath(dir)))) {
+      throw new Error(`No game ${id}: it was deleted, or never made.`);
+    }
+    return ProjectSession.open(id, dir, this.#deps);
+  }
+
+  /** The game's session if it is open, also when it is just being opened. */
+  async find(id: string): Promise<ProjectSession | null> {
+    return (await this.#sessions.get(id)?.catch(() => null)) ?? null;
+  }
+
+  /** All that are open, once those that are being opened are. */
+  async all(): Promise<ProjectSession[]> {
+    const sessions = await Promise.all([...this.#sessions.keys()].map((id) => this.find(id)));
+    return sessions.filter((session) => session !== null);
+  }
+
+  get size(): number {
+    return this.#sessions.size;
+  }
+
+  async close(id: string): Promise<void> {
+    const opened = this.#sessions.get(id);
+    if (!opened) return this.#closing.get(id);
+    this.#sessions.delete(id);
+    const closed = opened.then(
+      (session) => session.close(),
+      () => {}, // it never opened
+    );
+    this.#closing.set(id, closed);
+    await closed.finally(() => this.#closing.delete(id));
+  }
+
+  async closeAll(): Promise<void> {
+    await Promise.allSettled([...this.#sessions.keys(), ...this.#closing.keys()].map((id) => this.close(id)));
+  }
+
+  /** Closes the game for good and keeps it from being opened while the job takes its folder away. */
+  async whileDeleting<T>(id: string, job: () => Promise<T>): Promise<T> {
+    this.#deleting.add(id);
+    try {
+      const session = await this.find(id);
+      await this.close(id);
+      session?.markGone();
+      return await job();
+    } finally {
+      this.#deleting.delete(id);
+    }
+  }
+}

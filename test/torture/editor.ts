@@ -1,0 +1,10 @@
+import { openGame, step } from "./game.ts";
+
+/** Edits a game as fast as it can and tells each edit that was answered, until it is killed. */
+const [root = "", from = "0"] = process.argv.slice(2);
+const session = await openGame(root);
+for (let n = Number(from); ; n++) {
+  const result = await session.edit(step(n));
+  if (!result.ok || result.warnings) throw new Error(`edit ${n}: ${result.ok ? result.warnings : result.error}`);
+  process.stdout.write(`${n}\n`);
+}
