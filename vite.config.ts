@@ -1,5 +1,8 @@
+import { fileURLToPath } from "node:url";
 import react from "@vitejs/plugin-react";
 import { defineConfig } from "vite";
+
+const root = fileURLToPath(new URL(".", import.meta.url));
 
 /**
  * Two kinds of build: `vite build` makes the window's page, `vite build --ssr` a program for Node, such as the main
@@ -8,14 +11,22 @@ import { defineConfig } from "vite";
 export default defineConfig(({ isSsrBuild }) =>
   isSsrBuild
     ? {
+        root,
         publicDir: false,
-        ssr: { noExternal: true, external: ["@napi-rs/keyring"] },
+        // These have programs of their own beside them, which they look for in their package.
+        ssr: { noExternal: true, external: ["@napi-rs/keyring", "open", "trash"] },
         build: { emptyOutDir: true, target: "node20", sourcemap: true },
       }
     : {
-        root: "src/renderer",
+        root: `${root}/src/renderer`,
         publicDir: false,
         plugins: [react()],
-        build: { outDir: "../../build/page", emptyOutDir: true, target: "chrome120", sourcemap: true },
+        build: {
+          outDir: `${root}/build/page`,
+          emptyOutDir: true,
+          target: "chrome120",
+          sourcemap: true,
+          chunkSizeWarningLimit: 2000, // it is loaded from this computer
+        },
       },
 );

@@ -55,7 +55,7 @@ async function build() {
   if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return;
   console.log("Building the studio…");
   const vite = await import("vite");
-  await vite.build({ root, configFile, logLevel: "warn" });
+  await vite.build({ configFile, logLevel: "warn" });
   await buildProgram("main", ["src/main/app/main.ts", "src/main/desktop/browser.ts"]);
   writeFileSync(stampFile, stamp); // last, so that a build cut short is made again
 }
@@ -65,7 +65,7 @@ export async function buildProgram(name, files) {
   const vite = await import("vite");
   const outDir = join(root, "build", name);
   const rollupOptions = { input: files.map((file) => join(root, file)) };
-  await vite.build({ root, configFile, logLevel: "warn", build: { ssr: true, outDir, rollupOptions } });
+  await vite.build({ configFile, logLevel: "warn", build: { ssr: true, outDir, rollupOptions } });
   return outDir;
 }
 

@@ -24,6 +24,7 @@ export class ThreadStore {
   #loaded: Promise<void> | null = null;
   /** Settles when everything asked for so far is on the disk, or has failed. */
   #settled: Promise<void> = Promise.resolve();
+  #closed = false;
 
   constructor(dataFolder: string, now: () => number = Date.now) {
     this.dir = join(dataFolder, "threads");
@@ -115,6 +116,12 @@ export class ThreadStore {
     return this.#settled;
   }
 
+  /** From then on nothing is written: the game may be gone, or open anew with threads that this store doesn't know. */
+  close(): Promise<void> {
+    this.#closed = true;
+    return this.flush();
+  }
+
   #change(id: string, change: (thread: ThreadMeta) => void | Promise<void>): Promise<void> {
     return this.#track(async () => {
       await change(await this.meta(id));
@@ -123,6 +130,7 @@ export class ThreadStore {
   }
 
   #track<T>(work: () => Promise<T>): Promise<T> {
+    if (this.#closed) return Promise.reject(new Error("This game was closed: its chats can't be changed any more."));
     const running = work();
     this.#settled = Promise.allSettled([this.#settled, running]).then(() => {});
     return running;

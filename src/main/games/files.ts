@@ -170,7 +170,7 @@ async function writeAll(file: FileHandle, content: Content): Promise<void> {
     const chunks = content.slice(at, at + CHUNKS_AT_ONCE);
     const { bytesWritten } = await file.writev(chunks);
     if (bytesWritten < chunks.reduce((sum, chunk) => sum + chunk.length, 0))
-      throw new Error("the disk took only a part");
+      throw new Error("the disk took only a part of it and may be full");
   }
 }
 

@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { designBytes } from "./design-file.ts";
 import { writeJson } from "./files.ts";
+import { imagePath } from "./pictures.ts";
 import { dataPath } from "./project-file.ts";
 import { ProjectStore } from "./project-store.ts";
 
@@ -68,6 +69,12 @@ test("a cover is shown once its small picture is there, with the title it was dr
     coverFull: "game://lit/images/img_new.png",
     coverTitle: "Old Light",
   });
+});
+
+test("a picture's id that is a path leads nowhere", async () => {
+  expect(imagePath("/games/lit", "img_a1", "thumb")).toBe("/games/lit/.plumora/images/img_a1.thumb.png");
+  for (const id of ["../design", "a/b", "", "a.b", "C:"])
+    expect(() => imagePath("/games/lit", id)).toThrow("not a picture's id");
 });
 
 test("an old design is kept once as it was before parts of it are dropped", async () => {

@@ -8,6 +8,7 @@ import { projectsDirOverride } from "../app/environment.ts";
 import { loadDesign, writeDesign } from "./design-file.ts";
 import { exists, readJson, readText, writeJson } from "./files.ts";
 import { moveClaudeConversations } from "./move-folder.ts";
+import { hasImage } from "./pictures.ts";
 import { coverOf, dataPath, type ProjectFile, recordOf } from "./project-file.ts";
 import { upgradeGameFolder } from "./upgrade.ts";
 
@@ -19,7 +20,7 @@ export class ProjectStore {
   readonly #chosen: () => string;
   /** Per game folder, its upgrade from the product's former name: once a run, before anything else touches it. */
   readonly #upgrades = new Map<string, Promise<void>>();
-  /** A damaged game's files are not parsed again for every look at home, nor a sound one's. */
+  /** A game's files are not parsed again for every look at home. */
   readonly #listed = new Map<string, { stamp: string; listing: GameListing | null }>();
 
   constructor(chosen: () => string) {
@@ -67,8 +68,10 @@ export class ProjectStore {
     const stamp = await stampOf(dir);
     const known = this.#listed.get(dir);
     if (known?.stamp === stamp) return known.listing;
-    const listing = await describe(id, dir);
-    this.#listed.set(dir, { stamp, listing });
+    const project = await readJson(dataPath(dir, "project.json")).catch(() => undefined);
+    const listing = await describe(id, dir, project);
+    // What couldn't be read may only have been held by another program for a moment.
+    if (project !== undefined && !listing?.error) this.#listed.set(dir, { stamp, listing });
     return listing;
   }
 
@@ -115,8 +118,7 @@ async function stampOf(dir: string): Promise<string> {
   return stamps.join();
 }
 
-async function describe(id: string, dir: string): Promise<GameListing | null> {
-  const project = await readJson(dataPath(dir, "project.json")).catch(() => null);
+async function describe(id: string, dir: string, project: unknown): Promise<GameListing | null> {
   const common = {
     id,
     updatedAt: await updatedAt(dir, project),
@@ -131,10 +133,9 @@ async function describe(id: string, dir: string): Promise<GameListing | null> {
   if (!design) return null;
   const { title, style, board } = design.design;
   const image = (name: string) => `game://${id}/images/${name}`;
-  const hasImage = (name: string) => exists(dataPath(dir, "images", name));
 
   const cover = coverOf(recordOf(project).cover);
-  const coverShown = cover !== undefined && (await hasImage(`${cover.image}.thumb.png`));
+  const coverShown = cover !== undefined && (await hasImage(dir, cover.image, "thumb"));
   const frame = lookFrame(style);
   return {
     ...common,
@@ -144,7 +145,7 @@ async function describe(id: string, dir: string): Promise<GameListing | null> {
     ...(coverShown && cover.source === "generated" && cover.title !== undefined && cover.title !== title
       ? { coverTitle: cover.title }
       : {}),
-    ...(frame && (await hasImage(`${frame.id}.png`)) ? { art: image(`${frame.id}.png`) } : {}),
+    ...(frame && (await hasImage(dir, frame.id)) ? { art: image(`${frame.id}.png`) } : {}),
     pitch: pitchOf(design.design, PITCH_LENGTH),
     palette: style.palette.slice(0, PALETTE_SHOWN),
     objects: board.length,

@@ -22,9 +22,14 @@ const MAX_SNAPSHOT_BYTES = 64 * 1024 * 1024;
 const FINISHED_SLOTS = 500;
 
 export type ChangeStoreDeps = {
-  design: () => Design;
-  /** Applies edits as one step, all or none, and has it recorded under the same origin. */
-  apply: (edits: Edit[], origin: EditOrigin) => Promise<{ ok: boolean; error?: string; warnings?: string[] }>;
+  /**
+   * Applies edits as one step, all or none, and has it recorded under the same origin. They are made from the live
+   * design, and no other edit may come in between: undo would overwrite it.
+   */
+  apply: (
+    edits: (live: Design) => Edit[],
+    origin: EditOrigin,
+  ) => Promise<{ ok: boolean; error?: string; warnings?: string[] }>;
   /** What `state` gives has changed. */
   onChange: () => void;
 };
@@ -290,53 +295,46 @@ export class ChangeStore {
     force: boolean | undefined,
   ): Promise<UndoResult> {
     const redo = reason === "redo";
-    const answer = (ok: boolean, warnings: string[], { changed, missing }: Partial<UndoPlan> = {}): UndoResult => ({
-      ok,
-      conflicts: changed ?? [],
-      ...((!redo || warnings.length > 0) && { warnings }),
-      ...(missing?.length && { missing }),
-    });
     const changeset = this.get(id);
-    if (!changeset) return answer(false, redo ? [] : [`There's no change ${id}.`]);
+    if (!changeset) return { ok: false, conflicts: [], ...(!redo && { warnings: [`There's no change ${id}.`] }) };
     for (const [slot, open] of [...this.#open]) if (open.id === id && !redo) this.#close(slot);
     const snaps = await this.#files.read(id);
-    const live = this.#deps.design(); // read after the disk: an edit made meanwhile must count
-    const plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force });
-    const notes = redo ? [] : missingNotes(plan);
-    if (plan.edits.length === 0) {
-      const nothingLeft = !redo && plan.changed.length + plan.missing.length === 0;
-      return answer(nothingLeft, nothingLeft ? ["Nothing left to undo there."] : notes, plan);
-    }
-
     const batch = newId();
-    this.#step = {
-      batch,
-      applied: (before, after) => {
-        this.#mark(id, plan.restored, !redo);
-        if (!redo) notes.push(...danglingNotes(before, after, snaps));
-      },
+    let plan: UndoPlan = { edits: [], restored: [], changed: [], missing: [] };
+    let dangling: string[] = [];
+    const planEdits = (live: Design) => {
+      plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force });
+      const applied = (before: Design, after: Design) => {
+        this.#mark(id, new Set(plan.restored), !redo);
+        dangling = danglingNotes(before, after, snaps);
+      };
+      this.#step = { batch, applied };
+      return plan.edits;
     };
     const title = `${redo ? "Redo" : "Undo"} “${changeset.title}”`;
     const link = redo ? { redoOf: id } : { undoOf: id };
-    try {
-      const applied = await this.#deps.apply(plan.edits, { author: { kind: "system", reason }, batch, title, ...link });
-      if (applied.ok) return answer(true, [...notes, ...(applied.warnings ?? [])], plan);
-      return answer(false, redo ? [] : [applied.error || "The undo didn't apply.", ...notes], plan);
-    } finally {
-      this.#step = undefined;
-    }
+    const origin: EditOrigin = { author: { kind: "system", reason }, batch, title, ...link };
+    const { ok, error, warnings = [] } = await this.#deps.apply(planEdits, origin);
+
+    const { edits, changed, missing } = plan;
+    const result = { ok: ok && edits.length > 0, conflicts: changed, ...(missing.length > 0 && { missing }) };
+    if (redo) return { ...result, ...(warnings.length > 0 && { warnings }) };
+    if (!ok) return { ...result, warnings: [error || "The undo didn't apply.", ...missingNotes(plan)] };
+    if (edits.length + changed.length + missing.length === 0)
+      return { ok: true, conflicts: [], warnings: ["Nothing left to undo there."] };
+    return { ...result, warnings: [...missingNotes(plan), ...dangling, ...warnings] };
   }
 
   /**
    * Says of some entities that what the changeset did to them is undone, or counts again. If it was itself an undo,
    * the opposite then holds for the changeset that it undid, and so on back to the first.
    */
-  #mark(id: string, keys: readonly string[], undone: boolean): void {
+  #mark(id: string, keys: ReadonlySet<string>, undone: boolean): void {
     const marked = new Set<string>(); // a damaged file could name a circle
     for (let changeset = this.get(id); changeset && !marked.has(changeset.id); ) {
       marked.add(changeset.id);
       const review = undone ? "undone" : needsReview(changeset.author) ? "kept" : "n/a";
-      this.#review(changeset.id, (item) => (keys.includes(item.key) ? review : item.review));
+      this.#review(changeset.id, (item) => (keys.has(item.key) ? review : item.review));
       if (changeset.undoOf) undone = !undone;
       changeset = this.get(changeset.undoOf ?? changeset.redoOf ?? "");
     }

@@ -8,7 +8,7 @@ export type JobRow = { key: string; startedAt: string };
  * them can say so when it is opened again.
  */
 export class JobSet extends Set<string> {
-  readonly #file: string | null;
+  #file: string | null;
   readonly #startedAt = new Map<string, string>();
   #written: Promise<void> = Promise.resolve();
 
@@ -39,6 +39,12 @@ export class JobSet extends Set<string> {
 
   flushed(): Promise<void> {
     return this.#written;
+  }
+
+  /** From then on the file stays as it is: what runs now was cut short, and the game may be gone or open anew. */
+  close(): Promise<void> {
+    this.#file = null;
+    return this.flushed();
   }
 
   #save(): void {

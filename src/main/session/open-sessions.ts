@@ -54,10 +54,6 @@ export class OpenSessions {
     return sessions.filter((session) => session !== null);
   }
 
-  get size(): number {
-    return this.#sessions.size;
-  }
-
   async close(id: string): Promise<void> {
     const opened = this.#sessions.get(id);
     if (!opened) return this.#closing.get(id);
@@ -67,7 +63,9 @@ export class OpenSessions {
       () => {}, // it never opened
     );
     this.#closing.set(id, closed);
-    await closed.finally(() => this.#closing.delete(id));
+    await closed.finally(() => {
+      if (this.#closing.get(id) === closed) this.#closing.delete(id); // it may be open anew, and closing again
+    });
   }
 
   async closeAll(): Promise<void> {

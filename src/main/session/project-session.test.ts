@@ -59,7 +59,7 @@ test("a refused edit changes nothing; neither does a step of which one edit is r
   const before = session.design;
   expect(await session.edit({ type: "node.update", id: "n_none", patch: {} })).toMatchObject({ ok: false });
   expect(await session.applyEdits([rename("A"), { type: "?" }, rename("B")], APP)).toMatchObject({ ok: false });
-  expect(await session.applyEdits([], APP)).toEqual({ ok: true });
+  expect(await session.applyEdits([], APP)).toMatchObject({ ok: true });
   expect(session.design).toBe(before);
   expect(session.changes.list()).toEqual([]);
   await wait(10);
@@ -82,19 +82,47 @@ test("an edit without an author is by whoever started the work, also through tim
   ]);
 });
 
-test("a change that can't be saved stands, says so, and is saved as soon as it can be", async () => {
+test("an undo that waits for its turn leaves alone what is changed until then", async () => {
+  const session = await sessions.session("light");
+  const describe = (description: string) => ({ type: "node.update", id: "n_vial", patch: { description } });
+  await session.edit(describe("AI"), APP);
+  const [step] = session.changes.list();
+  let free = () => {};
+  const working = session.exclusive(() => new Promise<void>((done) => (free = done)));
+  const edited = session.edit(describe("User"));
+  const undone = session.changes.undo(step?.id ?? "");
+  await wait(20);
+  free();
+  await Promise.all([working, edited]);
+  expect(await undone).toMatchObject({ ok: false, conflicts: ["node:n_vial"] });
+  expect(session.design.board.find(({ id }) => id === "n_vial")?.description).toBe("User");
+});
+
+test("a change that can't be saved stands, says so, and is saved as soon as it can be, or at closing", async () => {
+  const unsaved = { ok: true, warnings: [expect.stringContaining("isn't saved yet")] };
+  const block = dataPath(join(root, "light"), "design.json.tmp");
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
     const session = await sessions.session("light");
-    const block = dataPath(session.dir, "design.json.tmp");
     await mkdir(block);
-    const result = await session.edit(rename("Dusk"));
-    expect(result).toMatchObject({ ok: true, warnings: [expect.stringContaining("isn't saved yet")] });
+    expect(await session.edit(rename("Dusk"))).toMatchObject(unsaved);
     expect((await stored("light")).title).toBe("Last Light");
     await rm(block, { recursive: true });
     await vi.advanceTimersByTimeAsync(5000);
     vi.useRealTimers();
     await vi.waitFor(async () => expect((await stored("light")).title).toBe("Dusk"));
+
+    await mkdir(block);
+    const [step] = session.changes.list();
+    expect(await session.changes.undo(step?.id ?? "")).toMatchObject(unsaved);
+    expect(await session.changes.redo(step?.id ?? "")).toMatchObject(unsaved);
+    await rm(block, { recursive: true });
+    await session.edit(rename("Night"));
+    await mkdir(block);
+    expect(await session.edit(rename("Dawn"))).toMatchObject(unsaved);
+    await rm(block, { recursive: true });
+    await sessions.close("light");
+    expect((await stored("light")).title).toBe("Dawn");
   } finally {
     vi.useRealTimers();
   }
@@ -114,17 +142,22 @@ test("closing writes what was asked for before it and refuses what comes later",
 });
 
 test("a game of a newer studio can be read but not changed", async () => {
-  await game("newer", { ...smallGame, schemaRev: 9 });
+  await game("newer", { ...smallGame, schemaRev: 9, weather: "rain" });
   const before = await readdir(dataPath(join(root, "newer")));
   const session = await sessions.session("newer");
   expect(await session.edit(rename("A"))).toEqual({ ok: false, error: expect.stringContaining("open read-only") });
   expect(await readdir(dataPath(session.dir))).toEqual(before);
   await session.saveFile({ touch: false, archived: true });
-  expect((await stored("newer", "project.json")).archived).toBe(true);
+  session.addCost(1);
+  await sessions.close("newer");
+  expect(await stored("newer", "project.json")).toMatchObject({ archived: true, costUsd: 1 });
+  expect((await stored("newer")).weather).toBe("rain");
 });
 
 test("a deleted game isn't brought back by late work", async () => {
   const session = await sessions.session("light");
+  session.generating.add("cover");
+  await session.threads.list();
   await sessions.whileDeleting("light", async () => {
     await expect(sessions.session("light")).rejects.toThrow("No game light: it was deleted, or never made.");
     await rm(session.dir, { recursive: true });
@@ -132,6 +165,8 @@ test("a deleted game isn't brought back by late work", async () => {
   expect(await session.edit(rename("A"))).toEqual({ ok: false, error: "This game was deleted: it's in the Trash." });
   session.addCost(1);
   await session.saveFile();
+  session.generating.delete("cover");
+  await expect(session.threads.save("main", [])).rejects.toThrow("This game was closed");
   await wait(10);
   expect(await readdir(root)).toEqual([]);
 });

@@ -53,11 +53,14 @@ export class ProjectSession {
   #design: Design;
   /** The tail of the edits; it never fails. */
   #lock: Promise<unknown> = Promise.resolve();
-  #writes: Promise<void> = Promise.resolve();
+  /** The latest save of the game, with what went wrong. */
+  #saved: Promise<string | null> = Promise.resolve(null);
+  /** The latest write of the project file; those before it are over when it is. */
+  #fileWritten: Promise<void> = Promise.resolve();
   #state: "open" | "closed" | "gone" = "open";
   #pushQueued = false;
-  #costTimer: NodeJS.Timeout | undefined;
   #saveAgainTimer: NodeJS.Timeout | undefined;
+  #costTimer: NodeJS.Timeout | undefined;
 
   private constructor(
     id: string,
@@ -102,7 +105,6 @@ export class ProjectSession {
     // The history asks for the game only once something was changed in it, and then the session is there.
     let session: ProjectSession;
     const changes = await ChangeStore.load(dataPath(dir, "history"), {
-      design: () => session.design,
       apply: (edits, origin) => session.applyEdits(edits, origin),
       onChange: () => session.changedSoon(),
     });
@@ -133,7 +135,7 @@ export class ProjectSession {
   }
 
   changed(): void {
-    this.#deps.onChange(this.state());
+    if (this.#state === "open") this.#deps.onChange(this.state()); // the game may be open anew, with a newer design
   }
 
   /** One push for all that happens in this turn of the event loop. */
@@ -163,35 +165,42 @@ export class ProjectSession {
   }
 
   async edit(edit: Edit, origin = this.currentOrigin()): Promise<EditResult> {
+    return this.#change(origin, (design) => applyEdit(design, edit));
+  }
+
+  /** All or none, as one closed step of the history. A function makes the edits for the design that their turn finds. */
+  async applyEdits(
+    edits: readonly Edit[] | ((live: Design) => readonly Edit[]),
+    origin: EditOrigin,
+  ): Promise<EditResult> {
+    const applyAll = (before: Design): EditResult => {
+      let design = before;
+      for (const edit of typeof edits === "function" ? edits(before) : edits) {
+        const applied = applyEdit(design, edit);
+        if (!applied.ok) return applied;
+        design = applied.design;
+      }
+      return { ok: true, design };
+    };
+    return this.#change(origin, applyAll, () => this.changes.closeFor(origin));
+  }
+
+  async #change(
+    origin: EditOrigin,
+    apply: (design: Design) => EditResult,
+    committed?: () => void,
+  ): Promise<EditResult> {
     const { result, saved } = await this.exclusive(() => {
       const refused = this.#refusal();
       if (refused) return { result: refused, saved: null };
-      const applied = applyEdit(this.#design, edit);
-      // In a record, since a bare promise would keep the next edit waiting for the disk.
-      return { result: applied, saved: applied.ok ? this.#commit(applied.design, origin) : null };
+      const result = apply(this.#design);
+      if (!result.ok || result.design === this.#design) return { result, saved: null };
+      const saved = this.#commit(result.design, origin);
+      committed?.();
+      return { result, saved }; // in a record, since a bare promise would keep the next edit waiting for the disk
     });
     const unsaved = await saved;
     return result.ok && unsaved ? { ...result, warnings: [...(result.warnings ?? []), unsaved] } : result;
-  }
-
-  /** All or none, as one closed step of the history. */
-  async applyEdits(edits: readonly Edit[], origin: EditOrigin): Promise<{ ok: true } | Failure> {
-    const { result, saved } = await this.exclusive(() => {
-      const refused = this.#refusal();
-      if (refused) return { result: refused, saved: null };
-      let design = this.#design;
-      for (const edit of edits) {
-        const applied = applyEdit(design, edit);
-        if (!applied.ok) return { result: applied, saved: null };
-        design = applied.design;
-      }
-      if (edits.length === 0) return { result: { ok: true } as const, saved: null };
-      const writes = this.#commit(design, origin);
-      this.changes.closeFor(origin);
-      return { result: { ok: true } as const, saved: writes };
-    });
-    await saved;
-    return result;
   }
 
   #refusal(): Failure | null {
@@ -200,72 +209,81 @@ export class ProjectSession {
     return this.readOnly ? fail(READ_ONLY) : null;
   }
 
-  /** Makes the design the game's and starts its writes. Resolves when they are done, with a warning when one failed. */
+  /** Makes the design the game's and starts its writes. */
   #commit(design: Design, origin: EditOrigin): Promise<string | null> {
-    const before = this.#design;
+    this.changes.record(origin, this.#design, design);
     this.#design = design;
-    this.changes.record(origin, before, design);
-    const saved = this.#save({ touch: true }).then(
+    this.#file.updatedAt = new Date().toISOString();
+    this.changedSoon();
+    return this.#save();
+  }
+
+  /**
+   * Writes the game as it is now. Never fails, but resolves with a warning when it couldn't: the change stands, in
+   * memory and for everyone who looks, and only the disk is behind.
+   */
+  #save(): Promise<string | null> {
+    const written = [writeDesign(this.dir, this.#design), this.#writeFile(), this.changes.settled()];
+    this.#saved = Promise.all(written).then(
       () => null,
       (error: Error) => {
         this.#saveAgainSoon();
         return `This change isn't saved yet (${error.message}). Plumora Engine keeps trying.`;
       },
     );
-    this.#writes = saved.then(() => {});
-    this.changedSoon();
-    return saved;
+    return this.#saved;
   }
 
-  async #save(options: { touch: boolean }): Promise<void> {
-    await Promise.all([writeDesign(this.dir, this.#design), this.saveFile(options), this.changes.settled()]);
-  }
-
-  /** The change stands, in memory and for everyone who looks: only the disk is behind. */
   #saveAgainSoon(): void {
-    if (this.#state !== "open") return;
     clearTimeout(this.#saveAgainTimer);
-    this.#saveAgainTimer = setTimeout(() => {
-      this.#saveAgainTimer = undefined;
-      this.#save({ touch: false }).catch(() => this.#saveAgainSoon());
-    }, SAVE_AGAIN_MS);
+    if (this.#state === "open") this.#saveAgainTimer = setTimeout(() => this.#save(), SAVE_AGAIN_MS);
+  }
+
+  #writeFile(): Promise<void> {
+    this.#fileWritten = writeJson(dataPath(this.dir, "project.json"), this.#file);
+    return this.#fileWritten;
   }
 
   /** Saves what is known beside the design. Without `touch` the game doesn't count as changed. */
   async saveFile({ touch = true, ...fields }: { touch?: boolean } & Partial<ProjectFile> = {}): Promise<void> {
     if (this.#state === "gone") return;
+    if (this.#state === "closed") throw new Error(CLOSED); // the game may be open anew, with a newer file
     Object.assign(this.#file, fields);
     if (touch) this.#file.updatedAt = new Date().toISOString();
-    await writeJson(dataPath(this.dir, "project.json"), this.#file);
+    await this.#writeFile();
   }
 
   /** What generation for this game cost, in US dollars. */
   addCost(usd: number): void {
     if (!(usd > 0)) return;
     this.#file.costUsd += usd;
+    this.#saveCostsIn(COST_SAVE_MS);
+    this.changed();
+  }
+
+  #saveCostsIn(ms: number): void {
     clearTimeout(this.#costTimer);
+    if (this.#state !== "open") return;
     this.#costTimer = setTimeout(() => {
       this.#costTimer = undefined;
-      this.saveFile({ touch: false }).catch(() => this.#saveAgainSoon());
-    }, COST_SAVE_MS);
-    this.changed();
+      this.#writeFile().catch(() => this.#saveCostsIn(SAVE_AGAIN_MS));
+    }, ms);
   }
 
   /**
    * Writes everything to the disk; from then on the game can't be changed through this session, so that a late job
-   * can't write its old design over a newer one. Edits asked for before still count.
+   * can't write what it knows over something newer. What was asked for before still counts.
    */
   async close(): Promise<void> {
     await this.exclusive(() => {
       if (this.#state === "open") this.#state = "closed";
     });
-    const unsaved = this.#saveAgainTimer !== undefined || this.#costTimer !== undefined;
     clearTimeout(this.#saveAgainTimer);
     clearTimeout(this.#costTimer);
     this.changes.closeAll();
-    // Whatever fails here has failed before and was told; the others must still be written.
-    await Promise.allSettled([this.#writes, this.changes.flush(), this.threads.flush(), this.generating.flushed()]);
-    if (unsaved) await this.#save({ touch: false }).catch(() => {});
+    if (await this.#saved) await this.#save(); // once more: what fails now was told before
+    const file = this.#costTimer ? this.#writeFile() : this.#fileWritten;
+    await Promise.allSettled([file, this.changes.flush(), this.threads.close(), this.generating.close()]);
     this.changes.dispose();
   }
 

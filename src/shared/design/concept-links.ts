@@ -25,7 +25,12 @@ export function playedBy(design: Design, character: Character): string | undefin
 /** The characters that an object plays. */
 export function playing(design: Design, node: BoardNode): Character[] {
   const plain = withoutDrafts(design);
-  return select(design.characters, (character) => (character.object || playedBy(plain, character)) === node.id);
+  return select(design.characters, (character) => playerOf(plain, character) === node.id);
+}
+
+/** As playedBy, without a walk over the board to see that the object is there: cheap enough to ask of everyone. */
+function playerOf(design: Design, character: Character): string | undefined {
+  return character.object || playedBy(design, character);
 }
 
 /** The objects made from a Story entry, and for a character the one that plays it too. */
@@ -79,7 +84,7 @@ export function linkConcepts(design: Design): void {
   const lore = new Map(design.lore.map((entry) => [entry.key, entry]));
   const cast = new Map<string, Character>(); // by the object that plays them
   for (const character of design.characters) {
-    const object = character.object || playedBy(design, character);
+    const object = playerOf(design, character);
     if (object && !cast.has(object)) cast.set(object, character);
   }
 

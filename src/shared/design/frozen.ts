@@ -8,10 +8,10 @@ import { Character, LoreEntry } from "./story.ts";
 import { Style } from "./style.ts";
 
 /**
- * Designs and entities that were validated and frozen here. They can't have changed since, so a change of one object
- * among thousands costs the validation of that one.
+ * Designs and entities that were validated and frozen here, each with its schema. They can't have changed since, so a
+ * change of one object among thousands costs the validation of that one.
  */
-const settled = new WeakSet<object>();
+const settled = new WeakMap<object, z.ZodType>();
 
 const ENTITIES = {
   concept: ConceptSection,
@@ -46,9 +46,9 @@ function settle<T extends object>(value: T): T {
 /** Makes a freshly validated design a value that nobody can change. */
 export function settleDesign(design: Design): Design {
   settle(design);
-  for (const list of LISTS) for (const entity of design[list]) settled.add(entity);
-  settled.add(design.style);
-  settled.add(design);
+  for (const list of LISTS) for (const entity of design[list]) settled.set(entity, ENTITIES[list]);
+  settled.set(design.style, Style);
+  settled.set(design, Design);
   return design;
 }
 
@@ -73,7 +73,7 @@ function changedParts(next: Design, before: Design): Design | null {
     if (!entities) return null;
     Object.assign(design, { [list]: entities });
   }
-  settled.add(design);
+  settled.set(design, Design);
   return Object.freeze(design);
 }
 
@@ -99,9 +99,9 @@ function changedList(
 }
 
 function settledOr<T extends object>(schema: z.ZodType<T>, value: T): T | null {
-  if (typeof value === "object" && value !== null && settled.has(value)) return value;
+  if (typeof value === "object" && value !== null && settled.get(value) === schema) return value;
   const result = schema.safeParse(value);
   if (!result.success) return null;
-  settled.add(settle(result.data));
+  settled.set(settle(result.data), schema);
   return result.data;
 }

@@ -112,3 +112,9 @@ test("a sound that was synthesised has no source any more", () => {
   expect(design.sounds[0]?.source).toBe("none");
   expect(design.sounds[0]).not.toHaveProperty("preset");
 });
+
+test("a sound's file is found where the game's data lies now", () => {
+  const file = ".tessaly/sounds/snd_jump-0123456789.wav";
+  const { design } = load({ sounds: [sound("jump", { source: "uploaded", file })] });
+  expect(design.sounds[0]?.file).toBe(".plumora/sounds/snd_jump-0123456789.wav");
+});

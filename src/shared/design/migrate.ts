@@ -38,7 +38,7 @@ export function migrateDesignInput(input: unknown): unknown {
   }
   if (Array.isArray(design.lore)) design.lore = eachRecord(design.lore, formAsKind);
   if (Array.isArray(board)) design.board = eachRecord(board, (node) => fromPlace(node, newKeys));
-  if (Array.isArray(sounds)) design.sounds = eachRecord(sounds, withoutSynthesis);
+  if (Array.isArray(sounds)) design.sounds = eachRecord(sounds, soundAsNow);
   return design;
 }
 
@@ -73,9 +73,12 @@ function fromPlace(node: Fields, newKeys: ReadonlyMap<unknown, string>): Fields 
   return { ...node, from: { ...node.from, kind: "lore", key: newKeys.get(node.from.key) ?? node.from.key } };
 }
 
-/** Sounds could once be synthesised from a preset. */
-function withoutSynthesis(sound: Fields): Fields {
-  return sound.source === "zzfx" ? { ...sound, source: "none" } : sound;
+/** Sounds could once be synthesised from a preset, and lay in the data folder of the product's former name. */
+function soundAsNow(sound: Fields): Fields {
+  const now = { ...sound };
+  if (now.source === "zzfx") now.source = "none";
+  if (typeof now.file === "string") now.file = now.file.replace(/^\.tessaly\//, ".plumora/");
+  return now;
 }
 
 function keysOf(list: unknown[]): string[] {

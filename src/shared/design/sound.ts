@@ -69,5 +69,5 @@ export const STANDARD_SOUND_KEYS = Object.keys(STANDARD_SOUND_PROMPTS) as Standa
 /** What a new sound is called before anyone names it: "ui_click" is "Ui click". */
 export function nameFromKey(key: string): string {
   const words = key.replace(/_+/g, " ").trim();
-  return (words.charAt(0).toUpperCase() + words.slice(1)).slice(0, 60) || key;
+  return (words.charAt(0).toUpperCase() + words.slice(1)).slice(0, 60);
 }

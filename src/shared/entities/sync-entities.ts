@@ -82,7 +82,8 @@ const KEY_KIND: Record<(typeof KEYED)[number], KeyKind> = {
 
 /**
  * Two computers can each add a "Door" and give it the same key. The smallest id keeps it, so that both computers come
- * to the same; refused, the game could never be exchanged again.
+ * to the same; refused, the game could never be exchanged again. What names the key then means the one that kept it:
+ * nothing is left pointing nowhere, and no third computer could tell which of the two was meant.
  */
 function separateKeys(design: Design, field: (typeof KEYED)[number]): void {
   const list = design[field] as { id: string; key: string }[];

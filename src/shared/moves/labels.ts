@@ -1,3 +1,4 @@
+import { snakeCase, trimCut } from "../design/keys.ts";
 import { motionMove, type OwnMoveInfo, ownMoveInfo } from "./library.ts";
 import { isOwnMove } from "./names.ts";
 
@@ -34,16 +35,7 @@ export function ownMoveRole(info: OwnMoveInfo): string | undefined {
   }
 }
 
-const SLUG_MAX = 32;
-
 /** An own move's label as an animation name: "Spin Kick (fast)" gives spin_kick_fast. */
 export function ownMoveSlug(info: OwnMoveInfo): string {
-  const slug = info.label
-    .toLowerCase()
-    .normalize("NFKD")
-    .replace(/[^a-z0-9]+/g, "_")
-    .replace(/^_|_$/g, "")
-    .slice(0, SLUG_MAX)
-    .replace(/_$/, "");
-  return slug || "move";
+  return trimCut(snakeCase(info.label), 32) || "move";
 }

@@ -42,8 +42,7 @@ export class OpenGame {
   async reopen(): Promise<void> {
     this.changes?.dispose();
     this.changes = await ChangeStore.load(this.folder, {
-      design: () => this.design,
-      apply: (edits, origin) => this.apply(edits, origin),
+      apply: (edits, origin) => this.apply(edits(this.design), origin),
       onChange: () => this.pushes++,
     });
   }

@@ -1,0 +1,50 @@
+import { existsSync } from "node:fs";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { projectsDirOverride } from "./environment.ts";
+
+export const APP_NAME = "Plumora Engine";
+
+export type AppPaths = {
+  /** The source tree, or null when the studio was installed. */
+  repoRoot: string | null;
+  /** The files that are copied into every game's Godot project. */
+  runtimeDir: string;
+  godotBase: string;
+  defaultProjectsDir: string;
+  userData: string;
+  background: string | null;
+};
+
+/** The folder that holds the built page, the resources and the package: two above this program's own file. */
+export const appFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
+export const isPackaged = !existsSync(join(appFolder, "src"));
+
+/** Where this system keeps its programs' data. */
+export function applicationData(home = homedir()): string {
+  if (process.platform === "win32") return process.env.APPDATA || join(home, "AppData", "Roaming");
+  if (process.platform === "darwin") return join(home, "Library", "Application Support");
+  return process.env.XDG_CONFIG_HOME || join(home, ".config");
+}
+
+export function homeGamesFolder(home: string): string {
+  return join(home, `${APP_NAME} Projects`);
+}
+
+export function appPaths(userData: string): AppPaths {
+  const paths = defaultAppPaths(userData);
+  return { ...paths, defaultProjectsDir: projectsDirOverride() ?? paths.defaultProjectsDir };
+}
+
+function defaultAppPaths(userData: string): AppPaths {
+  const resources = join(appFolder, "resources");
+  return {
+    repoRoot: isPackaged ? null : appFolder,
+    runtimeDir: isPackaged ? join(resources, "runtime") : join(appFolder, "runtime"),
+    godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
+    defaultProjectsDir: isPackaged ? homeGamesFolder(homedir()) : join(appFolder, "projects"),
+    userData,
+    background: process.platform === "darwin" ? join(resources, "godot", "background.dylib") : null,
+  };
+}

@@ -1,0 +1,102 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
+import type { Done } from "../../shared/bridge.ts";
+import { isProjectId } from "../../shared/games.ts";
+import type { Deps } from "../app/deps.ts";
+import { moveToTrash, showInFolder } from "../desktop/system.ts";
+import { exists } from "../games/files.ts";
+import { claimedTitle } from "../games/project-store.ts";
+import { flag } from "./arguments.ts";
+
+/** The games as a whole: what home shows and does. */
+export function registerProjects(deps: Deps): void {
+  const { bridge, store, sessions, games, gameAddress } = deps;
+
+  bridge.handle("projects:list", async ([options]) => {
+    const all = await store.list();
+    const shown = flag(options, "includeDamaged") ? all : all.filter((game) => game.error === undefined);
+    const address = (picture?: string) => picture && gameAddress(picture);
+    return shown.map((game) => ({
+      ...game,
+      cover: address(game.cover),
+      coverFull: address(game.coverFull),
+      art: address(game.art),
+    }));
+  });
+
+  const show = async (id: unknown) => {
+    const session = await sessions.session(id);
+    games.window = session.id;
+    return session.state();
+  };
+  bridge.handle("projects:create", async () => show(await store.create()));
+  bridge.handle("projects:open", ([id]) => show(id));
+
+  bridge.handle("projects:close", () => {
+    games.window = null;
+  });
+
+  bridge.handle("projects:reveal", ([id]) => showInFolder(store.dir(projectId(id))));
+
+  bridge.handle("projects:archive", async ([id, archived]) => {
+    if (typeof archived !== "boolean") throw new Error("expected archived to be true or false");
+    try {
+      const session = await sessions.session(id);
+      await session.saveFile({ touch: false, archived: archived || undefined });
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: (error as Error).message };
+    }
+  });
+
+  bridge.handle("projects:delete", ([id]) => deleteGame(deps, projectId(id)));
+}
+
+function projectId(id: unknown): string {
+  if (!isProjectId(id)) throw new Error("invalid project id");
+  return id;
+}
+
+async function deleteGame({ store, sessions, games }: Deps, id: string): Promise<Done> {
+  const dir = store.dir(id);
+  if (!(await exists(dir))) return { ok: true };
+  if (games.window === id) return { ok: false, error: "Close the game first." };
+
+  const session = await sessions.find(id);
+  const title = session?.design.title ?? (await claimedTitle(dir)) ?? "The game";
+  if (session?.build.state === "building") {
+    return { ok: false, error: `${title} is being built in the chat. Stop the chat's reply first.` };
+  }
+  if (session && session.generating.size > 0) {
+    return { ok: false, error: `${title} is having art made. Delete it once that's done.` };
+  }
+  if (await isRunning(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
+
+  return sessions.whileDeleting(id, async () => {
+    if (games.mcp === id) games.mcp = null;
+    try {
+      await moveToTrash(dir);
+      return { ok: true };
+    } catch (error) {
+      const trash = process.platform === "win32" ? "Recycle Bin" : "Trash";
+      return { ok: false, error: `Couldn't move ${title} to the ${trash}: ${(error as Error).message}` };
+    }
+  });
+}
+
+/** Whether an engine plays the game now: not one that only waits for work, nor one that tests it unseen. */
+async function isRunning(dir: string): Promise<boolean> {
+  if (process.platform === "win32") return false;
+  const processes = await promisify(execFile)("ps", ["-axww", "-o", "args="], { maxBuffer: 64 * 1024 * 1024 }).then(
+    ({ stdout }) => stdout.split("\n"),
+    () => [],
+  );
+  return processes.some((line) => playsGame(line, dir));
+}
+
+export function playsGame(commandLine: string, dir: string): boolean {
+  if (/--wait-for-args|--headless/.test(commandLine)) return false;
+  const option = `--path ${dir}`;
+  const at = commandLine.indexOf(option);
+  return at >= 0 && ["", " ", "/"].includes(commandLine.charAt(at + option.length));
+}

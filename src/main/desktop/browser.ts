@@ -1,0 +1,65 @@
+import { accessSync, constants, statSync } from "node:fs";
+import { basename, delimiter, join } from "node:path";
+
+const MAC_APPS = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"];
+
+const WINDOWS_PROGRAMS = [
+  ["Google", "Chrome", "Application", "chrome.exe"],
+  ["Chromium", "Application", "chrome.exe"],
+  ["Microsoft", "Edge", "Application", "msedge.exe"],
+  ["BraveSoftware", "Brave-Browser", "Application", "brave.exe"],
+];
+
+const NAMES_ON_PATH = [
+  "google-chrome",
+  "google-chrome-stable",
+  "chromium",
+  "chromium-browser",
+  "microsoft-edge",
+  "microsoft-edge-stable",
+  "brave-browser",
+  "brave",
+];
+
+/**
+ * The Chromium-family browser of this machine, or null. When one is named, by its path or its name on the PATH, no
+ * other takes its place: that would hide the mistake.
+ */
+export function findBrowser(named = process.env.PLUMORA_BROWSER): string | null {
+  if (!named) return usualPlaces().find(isProgram) ?? onPath(NAMES_ON_PATH);
+  if (basename(named) === named) return onPath([named]);
+  return isProgram(named) ? named : null;
+}
+
+function usualPlaces(): string[] {
+  const { env, platform } = process;
+  if (platform === "darwin") {
+    return ["/Applications", join(env.HOME ?? "", "Applications")].flatMap((folder) =>
+      MAC_APPS.map((app) => join(folder, `${app}.app`, "Contents", "MacOS", app)),
+    );
+  }
+  if (platform === "win32") {
+    const folders = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter((folder) => !!folder);
+    return WINDOWS_PROGRAMS.flatMap((parts) => folders.map((folder) => join(folder ?? "", ...parts)));
+  }
+  return [];
+}
+
+function onPath(names: string[]): string | null {
+  const folders = (process.env.PATH ?? "").split(delimiter).filter((folder) => folder !== "");
+  for (const name of names) {
+    const program = process.platform === "win32" && !name.endsWith(".exe") ? `${name}.exe` : name;
+    const found = folders.map((folder) => join(folder, program)).find(isProgram);
+    if (found) return found;
+  }
+  return null;
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+    return statSync(path).isFile();
+  } catch {
+    return false;
+  }
+}

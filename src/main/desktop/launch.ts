@@ -1,0 +1,54 @@
+import type { Browser } from "puppeteer-core";
+
+/** What turns a browser into a quiet window: no first-run pages, prompts, sync or calls home, and no keychain of its own. */
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-search-engine-choice-screen",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-domain-reliability",
+  "--disable-breakpad",
+  "--disable-sync",
+  "--disable-extensions",
+  "--disable-default-apps",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  "--hide-crash-restore-bubble",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--metrics-recording-only",
+  "--no-pings",
+];
+
+/**
+ * Starts a browser that this process alone steers, over a pipe: no port is open that another program could use. It ends
+ * when this process does.
+ */
+export async function launchBrowser(browser: string, args: string[], headless: boolean): Promise<Browser> {
+  const { default: puppeteer } = await import("puppeteer-core"); // a tenth of a second, which start-up can use better
+  return puppeteer.launch({
+    executablePath: browser,
+    pipe: true,
+    defaultViewport: null,
+    // Its own defaults are for tests: they say "controlled by automated test software" and keep hidden pages busy.
+    ignoreDefaultArgs: true,
+    args: [
+      "--remote-debugging-pipe",
+      ...QUIET,
+      ...(headless ? ["--headless=new"] : []),
+      // The sandbox refuses to run as root. Without the second flag the window would say so at each start.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+      ...args,
+    ],
+    // On Linux an empty window has the colour of the desktop's theme: white, for a moment, before the dark page.
+    env: { ...process.env, GTK_THEME: "Adwaita:dark" },
+    handleSIGINT: false, // the studio saves first
+    handleSIGTERM: false,
+    handleSIGHUP: false,
+  });
+}
+
+/** Linux alone can have no display: a server, a container, a session over SSH. */
+export function hasDisplay(): boolean {
+  return process.platform !== "linux" || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}

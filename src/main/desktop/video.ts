@@ -1,0 +1,77 @@
+import { launchBrowser } from "./launch.ts";
+
+const DECODE_LIMIT_MS = 120_000;
+
+/**
+ * To seek, the browser decodes everything since the last key frame, and generated clips have few. So several players
+ * work side by side.
+ */
+const PLAYERS = 4;
+
+/** Runs in a page of its own. Frames leave it one by one, since a long clip's together are too large for one message. */
+const PAGE_SCRIPT = `
+  async function load(address) {
+    const clip = URL.createObjectURL(await (await fetch(address)).blob());
+    window.players = await Promise.all(Array.from({ length: ${PLAYERS} }, async () => {
+      const video = document.createElement("video");
+      await new Promise((loaded, failed) => {
+        video.muted = true;
+        video.preload = "auto";
+        video.onloadeddata = loaded;
+        video.onerror = failed;
+        video.src = clip;
+      });
+      const canvas = document.createElement("canvas");
+      canvas.width = video.videoWidth;
+      canvas.height = video.videoHeight;
+      return { video, canvas };
+    }));
+    return players[0].video.duration;
+  }
+
+  async function frameAt(player, seconds) {
+    const { video, canvas } = players[player];
+    await new Promise((sought) => {
+      video.onseeked = sought;
+      video.currentTime = seconds;
+    });
+    canvas.getContext("2d").drawImage(video, 0, 0);
+    return canvas.toDataURL("image/png").split(",")[1];
+  }
+`;
+
+/**
+ * An MP4 clip's frames as PNG files, each from the middle of its time slot. The clip came from outside, so a browser of
+ * its own decodes it: one that breaks on it doesn't take the studio's window along.
+ */
+export async function decodeVideo(
+  browserPath: string,
+  mp4: Uint8Array,
+  framesPerSecond: number,
+  limitMs = DECODE_LIMIT_MS,
+): Promise<Uint8Array[]> {
+  const browser = await launchBrowser(browserPath, ["about:blank"], true);
+  const limit = setTimeout(() => browser.close(), limitMs);
+  try {
+    const [page] = await browser.pages();
+    if (!page) throw new Error("the browser has no page");
+    await page.evaluate(PAGE_SCRIPT);
+    const address = `data:video/mp4;base64,${Buffer.from(mp4).toString("base64")}`;
+    const seconds = (await page.evaluate(`load("${address}")`)) as number;
+    const count = Math.max(1, Math.floor(seconds * framesPerSecond));
+    const frames: Uint8Array[] = new Array(count);
+    const play = async (player: number) => {
+      for (let i = player; i < count; i += PLAYERS) {
+        const png = await page.evaluate(`frameAt(${player}, ${(i + 0.5) / framesPerSecond})`);
+        frames[i] = Buffer.from(png as string, "base64");
+      }
+    };
+    await Promise.all(Array.from({ length: PLAYERS }, (_, player) => play(player)));
+    return frames;
+  } catch (error) {
+    throw new Error("this video can't be decoded", { cause: error });
+  } finally {
+    clearTimeout(limit);
+    await browser.close();
+  }
+}

@@ -1,0 +1,147 @@
+import type { Browser, CDPSession } from "puppeteer-core";
+import { openLink } from "./system.ts";
+
+/** The isolated world in which the guard script runs, and the one function that it gets there. */
+const GUARD_WORLD = "guard";
+const OPEN_OUTSIDE = "openOutside";
+
+/**
+ * Runs beside the studio's page, in a world of its own that shares the document but no variables. It takes away what a
+ * browser does and a studio doesn't. Its listeners come last, so the page can use the same clicks, keys and drops.
+ */
+const GUARD_SCRIPT = `(() => {
+  if (window !== top) return;
+
+  const mark = () => document.documentElement.classList.toggle("mac", ${process.platform === "darwin"});
+  if (document.readyState === "loading") addEventListener("DOMContentLoaded", mark);
+  else mark();
+
+  // Without this the browser closes the window at once, and what is being typed is lost.
+  addEventListener("beforeunload", (event) => event.preventDefault());
+
+  // A link would replace the studio's page, or open a browser window.
+  const followLink = (event) => {
+    const link = event.composedPath().find((node) => node.localName === "a" && node.href);
+    if (!link || event.defaultPrevented || link.hasAttribute("download")) return;
+    if (link.href.startsWith(location.origin + "/") && link.target !== "_blank") return;
+    event.preventDefault();
+    ${OPEN_OUTSIDE}(link.href);
+  };
+  addEventListener("click", followLink);
+  addEventListener("auxclick", followLink);
+
+  // Ctrl+N, Ctrl+T, Ctrl+S … are the browser's. What stays is editing, reloading, closing and the developer tools.
+  addEventListener("keydown", (event) => {
+    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
+    if (isCommand && /^[a-z]$/i.test(event.key) && !/[acvxyzrwqi]/i.test(event.key)) event.preventDefault();
+  });
+
+  // The browser's menu is of use for text only.
+  addEventListener("contextmenu", (event) => {
+    const [target] = event.composedPath();
+    const isText = target.isContentEditable || /^(input|textarea)$/.test(target.localName) || String(getSelection());
+    if (!isText) event.preventDefault();
+  });
+
+  // A file that is dropped beside its place would open in the browser.
+  for (const kind of ["dragover", "drop"]) {
+    addEventListener(kind, (event) => {
+      if (event.defaultPrevented || !event.dataTransfer.types.includes("Files")) return;
+      event.preventDefault();
+      event.dataTransfer.dropEffect = "none";
+    });
+  }
+})()`;
+
+/** A dialog that follows a navigation sooner than this asks about that one, and else about closing the window. */
+const NAVIGATION_MS = 300;
+
+export type GuardOptions = {
+  /** The origin of the studio's page. */
+  studio: string;
+  /** Lets the page save what is being typed, before it closes or loads anew. Must end by itself, whatever the page does. */
+  save(): Promise<void>;
+};
+
+/** Keeps the window on the studio's page, and lets that page save before it goes. */
+export async function guardPage(session: CDPSession, options: GuardOptions, closeWindow: () => void): Promise<void> {
+  const { frameTree } = await session.send("Page.getFrameTree");
+  const isTop = (frame: string) => frame === frameTree.frame.id;
+  const isStudio = (address: string) => address.startsWith(`${options.studio}/`);
+  let navigation: { address: string; at: number } | null = null;
+  let saving = false;
+  let saved = false;
+
+  session.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
+    if (isTop(frameId)) navigation = { address: url, at: Date.now() };
+  });
+  session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
+    if (isTop(frameId) && navigationType !== "sameDocument") navigation = { address: url, at: Date.now() };
+  });
+
+  session.on("Page.javascriptDialogOpening", async ({ type }) => {
+    if (type !== "beforeunload") return; // the browser shows it, and the user answers
+    await answerDialog(session, saved);
+    if (saved || saving) return;
+    const target = navigation && Date.now() - navigation.at < NAVIGATION_MS ? navigation.address : null;
+    if (target !== null && !isStudio(target)) return openOutside(target);
+    saving = true;
+    await options.save().catch((error: Error) => console.error(`couldn't save before leaving: ${error.message}`));
+    saving = false;
+    if (target === null) return closeWindow();
+    saved = true;
+    await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
+  });
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (!isTop(frame.id)) return;
+    navigation = null;
+    saved = false;
+  });
+
+  // Navigations that the page asks about nobody: those before the user's first click or key.
+  session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+    const leaves = isTop(frameId) && !isStudio(request.url);
+    if (leaves) openOutside(request.url);
+    const answer = leaves
+      ? session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
+      : session.send("Fetch.continueRequest", { requestId });
+    answer.catch(() => {}); // the frame is gone
+  });
+  session.on("Runtime.bindingCalled", ({ name, payload }) => {
+    if (name === OPEN_OUTSIDE) openOutside(payload);
+  });
+
+  await Promise.all([
+    session.send("Page.enable"),
+    session.send("Runtime.enable"),
+    session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
+    session.send("Runtime.addBinding", { name: OPEN_OUTSIDE, executionContextName: GUARD_WORLD }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: GUARD_SCRIPT,
+      worldName: GUARD_WORLD,
+      runImmediately: true, // the page may have loaded by now
+    }),
+  ]);
+}
+
+/** Whatever asks for a window of its own gets none: secure links open in the system's browser, all else is dropped. */
+export function guardWindows(browser: Browser): void {
+  browser.on("targetcreated", async (target) => {
+    if (target.type() !== "page" || target.url().startsWith("devtools:")) return;
+    // A program that steers the browser through the debugging port opens pages like this.
+    if (target.url() === "about:blank" && !target.opener()) return;
+    openOutside(target.url());
+    const page = await target.page().catch(() => null);
+    await page?.close().catch(() => {}); // it has closed by itself
+  });
+}
+
+async function answerDialog(session: CDPSession, accept: boolean): Promise<void> {
+  await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {
+    // Another program answered first, or the page is gone.
+  });
+}
+
+function openOutside(address: string): void {
+  openLink(address).catch((error: Error) => console.warn(`couldn't open ${address}: ${error.message}`));
+}

@@ -1,0 +1,107 @@
+import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { CDPSession } from "puppeteer-core";
+import { hasDisplay, launchBrowser } from "./launch.ts";
+import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";
+
+export type StudioWindow = {
+  /** Brings the window to the front, also when it is minimised. */
+  show(): Promise<void>;
+  /** Runs a script in the studio's page and waits for what it promises. */
+  evaluate(script: string): Promise<unknown>;
+  /** Closes the window without asking its page to save. */
+  close(): Promise<void>;
+  /** Resolves once the window and its browser are gone, whoever ended them. */
+  closed: Promise<void>;
+};
+
+export type WindowOptions = GuardOptions & {
+  /** The browser's program, from `findBrowser`. */
+  browser: string;
+  /** The folder in which this window's browser keeps its data. */
+  profile: string;
+};
+
+const SIZE = "1480,920";
+const LEFTOVER_LIMIT_MS = 3000;
+const CRASH_PAUSE_MS = 3000;
+
+/** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
+export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
+  const headless = !!process.env.PLUMORA_HEADLESS || !hasDisplay();
+  if (headless) console.log("The studio runs without a visible window (headless).");
+  const debugPort = process.env.PLUMORA_DEBUG_PORT;
+
+  await prepareProfile(options.profile);
+  const args = [
+    `--app=${options.studio}/`,
+    `--user-data-dir=${options.profile}`,
+    `--window-size=${SIZE}`,
+    "--force-dark-mode",
+    "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
+    "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
+    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+  ];
+  const browser = await launchBrowser(options.browser, args, headless);
+  const closed = new Promise<void>((resolve) => browser.process()?.once("exit", () => resolve()));
+  const [page] = await browser.pages();
+  if (!page) throw new Error("The browser opened no window.");
+  const close = () => browser.close().catch(() => {}); // it has ended by itself
+  // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
+  page.once("close", close);
+  const session = await page.createCDPSession();
+  guardWindows(browser);
+  await guardPage(session, options, close);
+  await reloadAfterCrash(session);
+
+  return {
+    async show() {
+      const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
+      if (bounds.windowState === "minimized") {
+        await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
+      }
+      await page.bringToFront();
+    },
+    evaluate: (script) => page.evaluate(script),
+    close,
+    closed,
+  };
+}
+
+/** A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. */
+async function prepareProfile(profile: string): Promise<void> {
+  const owner = await readlink(join(profile, "SingletonLock")).catch(() => null); // Windows has none
+  if (owner !== null) {
+    const pid = Number(owner.split("-").at(-1));
+    for (const since = Date.now(); isRunning(pid) && Date.now() - since < LEFTOVER_LIMIT_MS; ) await wait(20);
+    for (const name of ["Lock", "Socket", "Cookie"]) await rm(join(profile, `Singleton${name}`), { force: true });
+  }
+  // Read at the browser's first start only; after that it writes its own.
+  const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
+  await mkdir(join(profile, "Default"), { recursive: true });
+  await writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).catch(
+    (error: NodeJS.ErrnoException) => {
+      if (error.code !== "EEXIST") throw error;
+    },
+  );
+}
+
+function isRunning(pid: number): boolean {
+  try {
+    return process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
+
+async function reloadAfterCrash(session: CDPSession): Promise<void> {
+  let last = 0;
+  session.on("Inspector.targetCrashed", async () => {
+    // A page that breaks as soon as it has loaded mustn't keep the machine busy.
+    if (Date.now() - last < CRASH_PAUSE_MS) await wait(CRASH_PAUSE_MS);
+    last = Date.now();
+    await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
+  });
+  await session.send("Inspector.enable");
+}

@@ -1,0 +1,69 @@
+import { PlugZap } from "lucide-react";
+import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import type { WindowSettings } from "../../shared/window-settings.ts";
+import { Home } from "../home/home.tsx";
+import { Button } from "../kit/button.tsx";
+import { Empty } from "../kit/empty.tsx";
+import { ConfirmDialog } from "../kit/overlays/confirm-dialog.tsx";
+import { Notice } from "../kit/overlays/notice.tsx";
+import { Tooltips } from "../kit/overlays/tooltips.tsx";
+import { dismissNotice, notices } from "../state/notices.ts";
+import { questions } from "../state/questions.ts";
+import styles from "./app.module.css";
+import { createOpenGame } from "./open-game.ts";
+import { plainError } from "./plain-error.ts";
+import { Studio } from "./studio.tsx";
+
+export function App() {
+  return (
+    <div className={styles.window}>
+      <Screen />
+      <Said />
+      <Asked />
+      <Tooltips />
+    </div>
+  );
+}
+
+/** Home, or the studio around the open game. */
+function Screen() {
+  const [openGame] = useState(() => createOpenGame(plumora));
+  const game = useStore(openGame);
+  const [settings, setSettings] = useState<WindowSettings>();
+  const [problem, setProblem] = useState<string>();
+
+  function load(): void {
+    setProblem(undefined);
+    plumora.settings.get().then(setSettings, (error) => setProblem(plainError(error)));
+  }
+  // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the window opens
+  useEffect(() => {
+    load();
+    return plumora.onSettingsChanged(setSettings);
+  }, []);
+
+  if (problem !== undefined) {
+    return (
+      <Empty icon={PlugZap} title="The studio's settings can't be read">
+        <p>{problem}</p>
+        <Button className={styles.again} onClick={load}>
+          Try again
+        </Button>
+      </Empty>
+    );
+  }
+  if (!settings) return null; // for a few milliseconds
+  if (game) return <Studio key={game.id} game={game} onHome={openGame.goHome} />;
+  return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
+}
+
+function Said() {
+  const notice = useStore(notices);
+  return notice && <Notice key={notice.at} text={notice.text} tone={notice.tone} onClose={dismissNotice} />;
+}
+
+function Asked() {
+  const question = useStore(questions);
+  return question && <ConfirmDialog request={question.ask} onClose={question.answer} />;
+}

@@ -1,0 +1,50 @@
+import { createStore } from "zustand/vanilla";
+import type { Bridge } from "../../shared/bridge.ts";
+import type { ProjectState } from "../../shared/games.ts";
+import { type Blueprint, createBlueprint } from "../state/blueprint.ts";
+import { saveAll } from "./before-close.ts";
+
+const LONGEST_WAIT_MS = 1000;
+
+/** The game on screen, none while home is, and the ways between the two. */
+export function createOpenGame({
+  project,
+  projects,
+  onProjectChanged,
+}: Pick<Bridge, "project" | "projects" | "onProjectChanged">) {
+  const store = createStore<Blueprint | null>(() => null);
+  let steps = 0;
+
+  onProjectChanged((state) => {
+    const game = store.getState();
+    if (game?.id === state.id) game.follow(state);
+  });
+
+  /** Only the user's last step leads anywhere: a game that arrives after it doesn't take over the screen. */
+  async function enter(asked: Promise<ProjectState>): Promise<void> {
+    const step = ++steps;
+    const state = await asked;
+    if (step === steps) {
+      store.setState(createBlueprint(state, project), true);
+      return;
+    }
+    // The main process takes the game that opened last for the one on screen.
+    const shown = store.getState();
+    await (shown ? projects.open(shown.id) : projects.close());
+  }
+
+  return {
+    ...store,
+    open: (id: string) => enter(projects.open(id)),
+    create: () => enter(projects.create()),
+
+    async goHome(): Promise<void> {
+      const step = ++steps;
+      // Home lists the games as they are on disk: the title that was typed just now belongs there first.
+      await Promise.race([saveAll(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
+      if (step !== steps) return;
+      store.setState(null, true);
+      await projects.close();
+    },
+  };
+}

@@ -1,0 +1,194 @@
+import { createStore } from "zustand/vanilla";
+import type { Bridge, Done } from "../../shared/bridge.ts";
+import type { GameListing } from "../../shared/games.ts";
+import { plainError } from "../app/plain-error.ts";
+import { readStored, writeStored } from "../state/stored.ts";
+import { afterRemoving, keepSelection, type Library, libraryOf, type Sort } from "./library.ts";
+
+const SORT = "plumora.home.sort";
+const SELECTED = "plumora.home.selected";
+const ARCHIVED = "plumora.home.archived";
+
+export const NEW_GAME = Symbol("a new game");
+
+export interface HomeState extends Library {
+  /** Nothing until the first list has come. */
+  games: GameListing[] | null;
+  listError?: string;
+  query: string;
+  sort: Sort;
+  archivedOpen: boolean;
+  selected: string | null;
+  /** The game that was asked for last and isn't on screen yet. */
+  going?: string | typeof NEW_GAME;
+  newGameError?: string;
+  /** The games on their way to the trash. */
+  deleting: ReadonlySet<string>;
+  /** What went wrong last with a game, by its id. */
+  errors: Readonly<Record<string, string | undefined>>;
+}
+
+export interface Doors {
+  projects: Pick<Bridge["projects"], "list" | "archive" | "delete" | "reveal">;
+  /** Both are over when the studio can show the game, and fail with the reason why it can't. */
+  open(id: string): Promise<unknown>;
+  create(): Promise<unknown>;
+}
+
+export type HomeStore = ReturnType<typeof createHomeStore>;
+
+/** What home shows and does, for as long as it is on screen. */
+export function createHomeStore({ projects, open, create }: Doors) {
+  const store = createStore<HomeState>(() => ({
+    games: null,
+    shown: [],
+    archived: [],
+    query: "",
+    sort: readStored(SORT) === "name" ? "name" : "recent",
+    archivedOpen: readStored(ARCHIVED) === "open",
+    selected: readStored(SELECTED),
+    deleting: new Set(),
+    errors: {},
+  }));
+  const { getState: get, setState: set } = store;
+  let listsAsked = 0;
+
+  /** Every change to the games or to what is listed goes through here, so that a selected game is always there. */
+  function change(changes: Partial<HomeState>): void {
+    const next = { ...get(), ...changes };
+    if (next.games) {
+      Object.assign(next, libraryOf(next.games, next.query, next.sort));
+      next.selected = keepSelection(next.selected, next.games, listed(next), next.query);
+    }
+    if (next.selected && next.selected !== get().selected) writeStored(SELECTED, next.selected);
+    set(next);
+  }
+
+  function select(id: string): void {
+    if (id !== get().selected) change({ selected: id });
+  }
+
+  function say(id: string, error: string | undefined): void {
+    set({ errors: { ...get().errors, [id]: error } });
+  }
+
+  /** The errors of a game are read beside its buttons, so it is selected again if the user has gone on. */
+  function sayFailed(id: string, error: string): void {
+    say(id, error);
+    select(id);
+  }
+
+  async function list(): Promise<void> {
+    const number = ++listsAsked;
+    try {
+      const games = await projects.list({ includeDamaged: true });
+      if (number === listsAsked) change({ games, listError: undefined });
+    } catch (error) {
+      if (number === listsAsked) set({ listError: because("Couldn't read your games", plainError(error)) });
+    }
+  }
+
+  return {
+    ...store,
+    list,
+    select,
+
+    search(query: string): void {
+      change({ query });
+    },
+
+    sortBy(sort: Sort): void {
+      writeStored(SORT, sort);
+      change({ sort });
+    },
+
+    showArchived(archivedOpen: boolean): void {
+      writeStored(ARCHIVED, archivedOpen ? "open" : "closed");
+      change({ archivedOpen });
+    },
+
+    async open(id: string): Promise<void> {
+      if (get().going === id || get().deleting.has(id)) return;
+      select(id);
+      if (find(get(), id)?.error) return; // its banner says why it can't be opened
+      say(id, undefined);
+      set({ going: id });
+      try {
+        await open(id);
+      } catch (error) {
+        if (get().going === id) set({ going: undefined });
+        say(id, because("Couldn't open it", plainError(error)));
+      }
+    },
+
+    async create(): Promise<void> {
+      if (get().going === NEW_GAME) return;
+      set({ going: NEW_GAME, newGameError: undefined });
+      try {
+        await create();
+        if (get().going === NEW_GAME) writeStored(SELECTED, ""); // so that coming back selects what changed last: the new game
+      } catch (error) {
+        if (get().going === NEW_GAME) set({ going: undefined });
+        set({ newGameError: because("Couldn't make a new game", plainError(error)) });
+      }
+    },
+
+    async archive(id: string, archived: boolean): Promise<void> {
+      say(id, undefined);
+      const failed = await failureOf(() => projects.archive(id, archived));
+      if (failed) return sayFailed(id, because(`Couldn't ${archived ? "archive" : "unarchive"} it`, failed.reason));
+      const { games, shown, selected } = get();
+      const next = archived && selected === id ? afterRemoving(shown, id)?.id : undefined;
+      change({
+        games: games?.map((game) => (game.id === id ? { ...game, archived: archived || undefined } : game)) ?? null,
+        selected: next ?? selected,
+      });
+      await list();
+    },
+
+    async delete(id: string): Promise<void> {
+      if (get().deleting.has(id)) return;
+      say(id, undefined);
+      set({ deleting: new Set([...get().deleting, id]) });
+      const failed = await failureOf(() => projects.delete(id));
+      set({ deleting: new Set([...get().deleting].filter((other) => other !== id)) });
+      if (failed) return sayFailed(id, failed.reason || "Couldn't delete it.");
+      const { games, selected } = get();
+      const next = selected === id ? (afterRemoving(listed(get()), id)?.id ?? null) : selected;
+      change({ games: games?.filter((game) => game.id !== id) ?? null, selected: next });
+      await list();
+    },
+
+    async reveal(id: string): Promise<void> {
+      say(id, undefined);
+      try {
+        await projects.reveal(id);
+      } catch (error) {
+        sayFailed(id, because("Couldn't show its folder", plainError(error)));
+      }
+    },
+  };
+}
+
+/** The games that the sidebar lists, from top to bottom. */
+export function listed({ shown, archived, archivedOpen }: HomeState): GameListing[] {
+  return archivedOpen ? [...shown, ...archived] : shown;
+}
+
+export function find({ games }: HomeState, id: string | null): GameListing | undefined {
+  return games?.find((game) => game.id === id);
+}
+
+/** Why a request came to nothing, or nothing when it was carried out. */
+async function failureOf(request: () => Promise<Done>): Promise<{ reason: string } | undefined> {
+  try {
+    const answer = await request();
+    return answer.ok ? undefined : { reason: answer.error };
+  } catch (error) {
+    return { reason: plainError(error) };
+  }
+}
+
+function because(what: string, reason: string): string {
+  return `${what}: ${(reason || "something went wrong").replace(/\.$/, "")}.`;
+}

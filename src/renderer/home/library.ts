@@ -1,0 +1,62 @@
+import type { GameListing } from "../../shared/games.ts";
+import { titleOf } from "./words.ts";
+
+export type Sort = "recent" | "name";
+
+const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+
+function latestFirst(a: GameListing, b: GameListing): number {
+  if (a.updatedAt === b.updatedAt) return 0;
+  return a.updatedAt < b.updatedAt ? 1 : -1;
+}
+
+function byName(a: GameListing, b: GameListing): number {
+  return collator.compare(titleOf(a), titleOf(b)) || latestFirst(a, b);
+}
+
+/** The games whose title holds the searched text, in the chosen order. */
+export function shownGames(games: readonly GameListing[], query: string, sort: Sort): GameListing[] {
+  const wanted = query.trim().toLowerCase();
+  return games
+    .filter((game) => titleOf(game).toLowerCase().includes(wanted))
+    .sort(sort === "name" ? byName : latestFirst);
+}
+
+export type Library = { shown: GameListing[]; archived: GameListing[] };
+
+export function libraryOf(games: readonly GameListing[], query: string, sort: Sort): Library {
+  const found = shownGames(games, query, sort);
+  return { shown: found.filter((game) => !game.archived), archived: found.filter((game) => game.archived) };
+}
+
+/** The game `step` places from the current one, held to the ends of the list. */
+export function stepSelection(
+  list: readonly GameListing[],
+  current: string | null,
+  step: number,
+): GameListing | undefined {
+  const at = list.findIndex(({ id }) => id === current);
+  if (at < 0) return list[0];
+  return list[Math.min(Math.max(at + step, 0), list.length - 1)];
+}
+
+/** The game to go on with when one leaves the list: the next one, or else the one before it. */
+export function afterRemoving(list: readonly GameListing[], removed: string): GameListing | undefined {
+  const at = list.findIndex(({ id }) => id === removed);
+  if (at < 0) return list[0];
+  return list[at + 1] ?? list[at - 1];
+}
+
+/** The selected game's id after the games, the search or the lists on screen have changed. */
+export function keepSelection(
+  current: string | null,
+  games: readonly GameListing[],
+  listed: readonly GameListing[],
+  query: string,
+): string | null {
+  if (listed.some(({ id }) => id === current)) return current;
+  if (query.trim()) return listed[0]?.id ?? current;
+  const latest = [...games].sort(latestFirst);
+  const kept = latest.find(({ archived }) => !archived) ?? latest.find(({ id }) => id === current) ?? latest[0];
+  return kept?.id ?? null;
+}

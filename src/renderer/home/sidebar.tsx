@@ -1,0 +1,107 @@
+import { ChevronRight, Plus, Search, X } from "lucide-react";
+import type { KeyboardEvent, RefObject } from "react";
+import { Button } from "../kit/button.tsx";
+import { fieldCls } from "../kit/fields/look.ts";
+import { IconButton } from "../kit/icon-button.tsx";
+import { Kbd, SectionLabel } from "../kit/labels.tsx";
+import { Logo } from "../kit/logo.tsx";
+import { GameList, type GameListActions } from "./game-list.tsx";
+import { type HomeState, type HomeStore, listed, NEW_GAME } from "./home-store.ts";
+import { MOD } from "./platform.ts";
+import styles from "./sidebar.module.css";
+
+interface SidebarProps {
+  home: HomeStore;
+  state: HomeState;
+  actions: GameListActions;
+  search: RefObject<HTMLInputElement | null>;
+  /** Gives a game's row the keyboard focus. */
+  focusRow(id: string): void;
+}
+
+export function Sidebar({ home, state, actions, search, focusRow }: SidebarProps) {
+  const { games, shown, archived, archivedOpen, query, going, newGameError } = state;
+  const searching = query.trim() !== "";
+
+  function onSearchKey(event: KeyboardEvent): void {
+    if (event.nativeEvent.isComposing) return; // Enter and Escape belong to the input method
+    const first = listed(state)[0];
+    if (event.key === "Escape" && query) home.search("");
+    else if ((event.key === "Enter" || event.key === "ArrowDown") && first) {
+      home.select(first.id);
+      focusRow(first.id);
+    } else return;
+    event.preventDefault();
+  }
+
+  return (
+    <nav aria-label="Your games" className={styles.sidebar}>
+      <div className={styles.brand}>
+        <Logo className={styles.logo} />
+        Plumora Engine
+      </div>
+      <div className={styles.search}>
+        <Search className={styles.searchIcon} />
+        <input
+          ref={search}
+          className={fieldCls}
+          placeholder="Search games"
+          aria-label="Search games"
+          spellCheck={false}
+          value={query}
+          onChange={(event) => home.search(event.target.value)}
+          onKeyDown={onSearchKey}
+        />
+        {query && (
+          <IconButton
+            icon={X}
+            size="xs"
+            label="Clear the search"
+            onClick={() => {
+              home.search("");
+              search.current?.focus();
+            }}
+          />
+        )}
+      </div>
+      <div className={styles.lists}>
+        <div className={styles.heading}>
+          <SectionLabel>Games</SectionLabel>
+          {games && <span className={styles.count}>{games.filter((game) => !game.archived).length}</span>}
+        </div>
+        <GameList label="Games" look="rows" games={shown} state={state} actions={actions} />
+        {games && games.length > 0 && searching && shown.length + archived.length === 0 && (
+          <p className={styles.nothing}>No game is called that.</p>
+        )}
+        {archived.length > 0 && (
+          <>
+            <button
+              type="button"
+              className={styles.toggle}
+              aria-expanded={archivedOpen}
+              onClick={() => home.showArchived(!archivedOpen)}
+            >
+              <ChevronRight className={styles.chevron} />
+              <SectionLabel>Archived</SectionLabel>
+              <span className={styles.count}>{archived.length}</span>
+            </button>
+            {archivedOpen && (
+              <GameList label="Archived games" look="rows" games={archived} state={state} actions={actions} />
+            )}
+          </>
+        )}
+      </div>
+      <div className={styles.foot}>
+        {newGameError && games?.length !== 0 && (
+          <p role="alert" className={styles.error}>
+            {newGameError}
+          </p>
+        )}
+        <Button icon={Plus} busy={going === NEW_GAME} className={styles.newGame} onClick={home.create}>
+          New game
+          <Kbd>{MOD}N</Kbd>
+        </Button>
+      </div>
+    </nav>
+  );
+}

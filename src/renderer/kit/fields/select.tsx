@@ -1,0 +1,55 @@
+import { ChevronDown } from "lucide-react";
+import type { ComponentProps } from "react";
+import { classes } from "../classes.ts";
+import { fieldCls } from "./look.ts";
+import styles from "./select.module.css";
+
+/** A native drop-down that fills its place. Its children are its options. */
+export function NativeSelect({ className, ...select }: ComponentProps<"select">) {
+  return (
+    <span className={styles.frame}>
+      <select {...select} className={classes(fieldCls, styles.select, className)} />
+      <ChevronDown className={styles.chevron} />
+    </span>
+  );
+}
+
+export interface SelectOption {
+  value: string;
+  label: string;
+  group?: string;
+}
+
+export interface SelectProps {
+  value: string;
+  options: readonly SelectOption[];
+  onChange(value: string): void;
+  title?: string;
+}
+
+/** A drop-down over a list of options, which can stand in named groups. */
+export function Select({ options, onChange, ...select }: SelectProps) {
+  const groups = new Map<string, SelectOption[]>();
+  for (const option of options) {
+    const group = option.group ?? "";
+    groups.set(group, [...(groups.get(group) ?? []), option]);
+  }
+  return (
+    <NativeSelect {...select} onChange={(event) => onChange(event.target.value)}>
+      {[...groups].map(([group, members]) => {
+        const items = members.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ));
+        return group ? (
+          <optgroup key={group} label={group}>
+            {items}
+          </optgroup>
+        ) : (
+          items
+        );
+      })}
+    </NativeSelect>
+  );
+}

@@ -1,0 +1,281 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, launch, type Page } from "puppeteer-core";
+import { createServer, type ViteDevServer } from "vite";
+import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { findBrowser } from "../../main/desktop/browser.ts";
+
+// Focus, Escape and input methods are the browser's: only the real one shows whether the kit gets along with them.
+let cacheDir: string;
+let server: ViteDevServer;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  cacheDir = await mkdtemp(join(tmpdir(), "plumora-kit-")); // two servers that prepare packages in one folder disturb each other
+  server = await createServer({
+    cacheDir,
+    logLevel: "error",
+    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
+  });
+  await server.listen();
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
+  browser = await launch({ executablePath, args: ["--no-sandbox"] });
+  page = await browser.newPage();
+  await page.setViewport({ width: 1100, height: 680 });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+  await rm(cacheDir, { recursive: true, force: true });
+});
+
+/** Opens an empty page with one of the modules beside it, which sets up `stage`. */
+async function setStage(name: string): Promise<void> {
+  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
+  await page.evaluate(`import("./${name}.tsx")`);
+}
+
+const stage = <Answer>(expression: string) => page.evaluate(`stage.${expression}`) as Promise<Answer>;
+
+describe("text fields", () => {
+  beforeAll(() => setStage("field-stage"));
+
+  const saved = () => stage<string[]>("saved");
+  const text = () =>
+    page.$eval("body", (body) => body.querySelector<HTMLInputElement>("input, textarea")?.value ?? body.textContent);
+  const leave = () => page.mouse.click(1000, 600);
+
+  /** Ends with the caret after the text "old". */
+  async function goInto(name: string): Promise<void> {
+    await stage(`show("${name}")`);
+    if (name === "MarkdownField") await page.click("div[title]");
+    await page.click("input, textarea");
+    await page.keyboard.press("End");
+  }
+
+  describe.each(["TextInput", "TextBox", "TextArea", "InlineText", "MarkdownField"])("%s", (name) => {
+    beforeEach(() => goInto(name));
+
+    test("typing wins over what comes from outside, and is saved when the field is left", async () => {
+      await stage('setValue("first")');
+      expect(await text()).toBe("first"); // nothing was typed yet
+      await page.keyboard.press("End");
+      await page.keyboard.type(" mine");
+      await stage('setValue("theirs")');
+      expect(await text()).toBe("first mine");
+      await leave();
+      expect(await saved()).toEqual(["first mine"]);
+      expect(await text()).toContain("first mine");
+    });
+
+    test("what doesn't differ from the start isn't saved", async () => {
+      await page.keyboard.type("x");
+      await stage('setValue("theirs")');
+      await page.keyboard.press("Backspace");
+      await leave();
+      expect(await saved()).toEqual([]);
+      expect(await text()).toContain("theirs");
+    });
+
+    test("Escape saves nothing, unless it belongs to the input method", async () => {
+      const devtools = await page.createCDPSession();
+      await devtools.send("Input.imeSetComposition", { text: "は", selectionStart: 1, selectionEnd: 1 });
+      await page.keyboard.press("Escape");
+      await page.keyboard.press("Enter");
+      expect(await text()).toContain("oldは");
+      expect(await saved()).toEqual([]);
+      await devtools.send("Input.insertText", { text: "は" });
+      await page.keyboard.press("Escape");
+      expect(await text()).toContain("old");
+      expect(await text()).not.toContain("は");
+      await leave();
+      await stage("takeAway()");
+      expect(await saved()).toEqual([]);
+    });
+
+    test("a field taken away while it is typed into saves", async () => {
+      await page.keyboard.type("er");
+      await stage("takeAway()");
+      expect(await saved()).toEqual(["older"]);
+    });
+
+    test("a refused text stays with the reason, until it is saved or given up", async () => {
+      await stage('problem = "the name is taken"');
+      await page.keyboard.type("er");
+      await leave();
+      const alert = await page.waitForSelector("[role=alert]");
+      expect(await alert?.evaluate((element) => element.textContent)).toBe("Not saved: the name is taken");
+      await stage('setValue("theirs")');
+      expect(await text()).toContain("older");
+      await stage("problem = undefined");
+      if (name === "MarkdownField") await page.click("div[title]");
+      await page.click("input, textarea");
+      await leave();
+      await page.waitForFunction(() => !document.querySelector("[role=alert]"));
+      expect(await saved()).toEqual(["older", "older"]);
+    });
+  });
+
+  test.each([
+    { name: "TextInput", line: "", leaveKey: "Enter", seen: [] },
+    { name: "InlineText", line: "", leaveKey: "Enter", seen: ["e", "r", " ", "Enter"] },
+    { name: "TextBox", line: "\n", leaveKey: "Control+Enter", seen: [] },
+    {
+      name: "MarkdownField",
+      line: "\n",
+      leaveKey: "Control+Enter",
+      seen: ["e", "r", " ", "Enter", "Control", "Enter"],
+    },
+  ])("$name: $leaveKey leaves the field", async ({ name, line, leaveKey, seen }) => {
+    await goInto(name);
+    await stage("keys.splice(0)");
+    await page.keyboard.type("er ");
+    if (line) await page.keyboard.press("Enter");
+    expect(await saved()).toEqual([]);
+    if (leaveKey.startsWith("Control")) await page.keyboard.down("Control");
+    await page.keyboard.press("Enter");
+    await page.keyboard.up("Control");
+    expect(await saved()).toEqual([line ? `older ${line}` : "older"]); // only one-line fields trim
+    expect(await stage("keys")).toEqual(seen);
+  });
+
+  test("a text that arrived although its call failed counts as saved", async () => {
+    await goInto("TextInput");
+    await stage('problem = "the studio stopped answering"');
+    await page.keyboard.type("er");
+    await leave();
+    await page.waitForSelector("[role=alert]");
+    await stage('setValue("older")');
+    expect(await page.$("[role=alert]")).toBeNull();
+    await stage('setValue("theirs")');
+    expect(await text()).toContain("theirs");
+  });
+
+  test("a title can't be emptied, a field that isn't required can", async () => {
+    for (const name of ["InlineText", "TextInput"]) {
+      await goInto(name);
+      for (let i = 0; i < 3; i++) await page.keyboard.press("Backspace");
+      await leave();
+      expect([await text(), await saved()]).toEqual(name === "InlineText" ? ["old", []] : ["", [""]]);
+    }
+  });
+});
+
+describe("overlays", () => {
+  beforeAll(() => setStage("overlay-stage"));
+
+  const show = (scene: string, props = {}) => stage(`show("${scene}", ${JSON.stringify(props)})`);
+  const focus = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
+  const open = () => page.$$eval("[role=dialog], [role=menu]", (panels) => panels.map((panel) => panel.ariaLabel));
+  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+
+  /** The panel's left, top and width, and its height, once it has come to rest. */
+  async function box(panel: string): Promise<number[]> {
+    await page.waitForFunction(`!document.getAnimations().length && document.querySelector("${panel}")`);
+    const { x, y, width, height } = await page.$eval(panel, (element) => element.getBoundingClientRect().toJSON());
+    return [x, y, width, height];
+  }
+
+  // The panel's own frame adds 10 px to the height of its content.
+  test.each([
+    { say: "below, at the start", at: [300, 100], height: 190, box: [300, 126, 260, 200] },
+    { say: "at the end", at: [300, 100], align: "end", width: 200, height: 90, box: [180, 126, 200, 100] },
+    { say: "held 8 px inside the left edge", at: [20, 100], align: "end", height: 90, box: [8, 126, 260, 100] },
+    { say: "held 8 px inside the right edge", at: [1000, 100], height: 90, box: [832, 126, 260, 100] },
+    { say: "above, where there is more room", at: [300, 560], height: 290, box: [300, 254, 260, 300] },
+    {
+      say: "below, where neither side has room but below has more",
+      at: [300, 200],
+      height: 900,
+      box: [300, 226, 260, 446],
+    },
+    { say: "no higher than 70% of the window", at: [300, 30], height: 900, box: [300, 56, 260, 476] },
+  ])("a popover opens $say", async ({ at: [left, top], height, box: expected, align, width }) => {
+    await show("Placed", { left, top, height, align, width });
+    await press("Open");
+    expect(await box("[role=dialog]")).toEqual(expected);
+  });
+
+  test("a popover keeps its presses to itself, and goes as soon as the pointer is pressed elsewhere", async () => {
+    await show("Placed", { left: 300, top: 100, height: 100 });
+    await press("Open");
+    expect(await stage("heard")).toEqual(["card"]); // the control itself is part of the card
+    await page.click("[data-content]");
+    expect(await stage("heard")).toEqual(["card"]);
+    await page.mouse.move(900, 600);
+    await page.mouse.down();
+    await page.waitForFunction(() => !document.querySelector("[role=dialog]"));
+    await page.mouse.up();
+  });
+
+  test("Escape closes one thing at a time, and the focus goes back", async () => {
+    const state = () => Promise.all([open(), focus()]);
+    await show("Stacked");
+    await press("First");
+    await page.keyboard.type("er");
+    await page.keyboard.press("Escape");
+    expect([await open(), await stage("heard")]).toEqual([["First"], []]); // the key was the field's
+
+    await press("More");
+    await expect.poll(state).toEqual([["First", null], "Ask"]);
+    await page.keyboard.press("Escape");
+    await expect.poll(state).toEqual([["First"], "More"]);
+
+    await press("More");
+    await press("Ask");
+    await expect.poll(state).toEqual([["First", "Second"], "INPUT"]);
+    await page.keyboard.press("Escape"); // leaves the field, and with it the dialog's own keys
+    await page.keyboard.press("Escape");
+    await expect.poll(state).toEqual([["First"], "More"]);
+    await page.keyboard.press("Escape");
+    await expect.poll(state).toEqual([[], "First"]);
+  });
+
+  test("a yes never reaches a question that took the place of another", async () => {
+    await show("Questions");
+    const ask = (title: string) => stage(`ask({ title: "${title}", confirm: "Yes" })`);
+    await ask("one");
+    await page.locator("::-p-aria(Yes)").hover();
+    await page.mouse.down();
+    await ask("two");
+    await page.mouse.up();
+    expect(await stage("heard")).toEqual(["one false"]);
+
+    await page.keyboard.down("Enter");
+    await ask("three");
+    await page.keyboard.down("Enter"); // held down
+    await page.keyboard.up("Enter");
+    expect(await stage("heard")).toEqual(["one false", "two true"]);
+    await page.keyboard.press("Enter");
+    expect(await stage("heard")).toEqual(["one false", "two true", "three true"]);
+  });
+
+  test("a menu opens in the corner, goes round by keyboard and says why a row can't be chosen", async () => {
+    await show("Menu", { x: 1090, y: 670 });
+    const [left = 0, top = 0, width = 0, height = 0] = await box("[role=menu]");
+    expect([left + width, top + height]).toEqual([1092, 672]);
+    const rows = [await focus()];
+    for (const key of ["ArrowUp", "ArrowDown", "ArrowDown"] as const) {
+      await page.keyboard.press(key);
+      rows.push(await focus());
+    }
+    expect(rows).toEqual(["Open", "Delete", "Open", "Delete"]);
+
+    const tip = () =>
+      page.waitForSelector("[role=tooltip]").then((element) => element?.evaluate((box) => box.textContent));
+    await page.hover("[role=menuitem]:disabled");
+    expect(await tip()).toBe("It isn't built yet");
+    await page.hover("[role=menuitem]:enabled");
+    await page.waitForFunction(() => document.querySelector("[role=tooltip]")?.textContent === "Design it");
+    expect(await page.$$eval("[title]", (rows) => rows.map((row) => row.getAttribute("title")))).toEqual([
+      "It isn't built yet",
+      "",
+    ]);
+    await page.setViewport({ width: 1000, height: 680 });
+    await page.waitForFunction(() => !document.querySelector("[role=menu]"));
+  });
+});

@@ -1,0 +1,94 @@
+import { type MarkedToken, marked, type Token, type Tokens } from "marked";
+import { createElement, Fragment, memo, type ReactNode } from "react";
+import styles from "./markdown.module.css";
+
+/**
+ * Markdown as formatted text. It is built as elements, never as HTML, so nothing in a text can become part of the page:
+ * HTML shows as it was typed, a picture as a link to it, and only what the studio would open becomes a link.
+ */
+export const Markdown = memo(function Markdown({ text }: { text: string }) {
+  return <div className={`${styles.markdown} selectable`}>{all(marked.lexer(text, { gfm: true, breaks: true }))}</div>;
+});
+
+function all(tokens: Token[] = []): ReactNode {
+  return createElement(Fragment, null, ...tokens.map((token) => one(token as MarkedToken)));
+}
+
+function one(token: MarkedToken): ReactNode {
+  switch (token.type) {
+    case "heading":
+      return createElement(`h${token.depth}`, null, all(token.tokens));
+    case "paragraph":
+      return <p>{all(token.tokens)}</p>;
+    case "blockquote":
+      return <blockquote>{all(token.tokens)}</blockquote>;
+    case "list":
+      return token.ordered ? <ol start={Number(token.start)}>{all(token.items)}</ol> : <ul>{all(token.items)}</ul>;
+    case "list_item":
+      return <li data-task={token.task || undefined}>{all(token.tokens)}</li>;
+    case "checkbox":
+      return <input type="checkbox" checked={token.checked} disabled />;
+    case "code":
+      return (
+        <pre>
+          <code>{token.text}</code>
+        </pre>
+      );
+    case "table":
+      return (
+        <table>
+          <thead>{row(token.header)}</thead>
+          {createElement("tbody", null, ...token.rows.map(row))}
+        </table>
+      );
+    case "hr":
+      return <hr />;
+    case "br":
+      return <br />;
+    case "strong":
+      return <strong>{all(token.tokens)}</strong>;
+    case "em":
+      return <em>{all(token.tokens)}</em>;
+    case "del":
+      return <del>{all(token.tokens)}</del>;
+    case "codespan":
+      return <code>{token.text}</code>;
+    case "link":
+      return link(token.href, all(token.tokens));
+    case "image":
+      return link(token.href, token.text || token.href);
+    case "text":
+      return token.tokens ? all(token.tokens) : named(token.text);
+    case "escape":
+    case "html":
+      return token.text;
+    case "space":
+    case "def":
+      return null;
+  }
+}
+
+function row(cells: Tokens.TableCell[]): ReactNode {
+  const drawn = cells.map((cell) =>
+    createElement(cell.header ? "th" : "td", { align: cell.align ?? undefined }, all(cell.tokens)),
+  );
+  return createElement("tr", null, ...drawn);
+}
+
+function link(address: string, content: ReactNode): ReactNode {
+  if (!address.startsWith("https://")) return content;
+  return (
+    <a href={named(address)} target="_blank" rel="noreferrer" onClick={(event) => event.stopPropagation()}>
+      {content}
+    </a>
+  );
+}
+
+/** Puts the characters in place of their names: "&copy;" and "&#169;" are "©". */
+function named(text: string): string {
+  return text.replace(/&#?\w+;/g, (name) => {
+    const reader = document.createElement("textarea"); // reads names, but no tags
+    reader.innerHTML = name;
+    return reader.value;
+  });
+}

@@ -1,0 +1,45 @@
+import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { InlineText } from "../fields/inline-text.tsx";
+import { MarkdownField } from "../fields/markdown-field.tsx";
+import { TextArea, TextBox } from "../fields/text-area.tsx";
+import { TextInput } from "../fields/text-input.tsx";
+
+const FIELDS = { TextInput, TextBox, TextArea, InlineText, MarkdownField };
+
+const root = createRoot(document.body);
+
+/** A field on an otherwise empty page, and what the world around it sees and does. */
+const stage = {
+  saved: [] as string[],
+  keys: [] as string[],
+  /** The reason with which saves are refused. */
+  problem: undefined as string | undefined,
+  setValue(_value: string): void {},
+  takeAway: () => flushSync(() => root.render(null)),
+  show(name: keyof typeof FIELDS): void {
+    stage.saved = [];
+    stage.keys = [];
+    stage.problem = undefined;
+    flushSync(() => root.render(<World key={Math.random()} name={name} />));
+  },
+};
+Object.assign(window, { stage });
+document.addEventListener("keydown", ({ key }) => stage.keys.push(key));
+
+function World({ name }: { name: keyof typeof FIELDS }): ReactNode {
+  const [value, setValue] = useState("old");
+  stage.setValue = (next) => flushSync(() => setValue(next));
+  const Field = FIELDS[name];
+  return (
+    <Field
+      value={value}
+      onSave={async (text) => {
+        stage.saved.push(text);
+        if (stage.problem === undefined) setValue(text);
+        return stage.problem;
+      }}
+    />
+  );
+}

@@ -1,0 +1,109 @@
+import { type ReactNode, useState } from "react";
+import { flushSync } from "react-dom";
+import { createRoot } from "react-dom/client";
+import { useStore } from "zustand";
+import "../base.css";
+import { confirm, questions } from "../../state/questions.ts";
+import { Button } from "../button.tsx";
+import { TextInput } from "../fields/text-input.tsx";
+import { ConfirmDialog, type PlanAsk } from "../overlays/confirm-dialog.tsx";
+import { MenuItem } from "../overlays/menu.tsx";
+import { Modal } from "../overlays/modal.tsx";
+import { PointMenu } from "../overlays/point-menu.tsx";
+import { Popover, type PopoverProps } from "../overlays/popover.tsx";
+import { Tooltips } from "../overlays/tooltips.tsx";
+
+const root = createRoot(document.body);
+
+/** Overlays on an otherwise empty page, and what their owners heard. */
+const stage = {
+  heard: [] as string[],
+  ask(request: PlanAsk): void {
+    flushSync(() => void confirm(request).then((yes) => stage.heard.push(`${request.title} ${yes}`)));
+  },
+  show(name: keyof typeof SCENES, props: object = {}): void {
+    stage.heard = [];
+    const Scene = SCENES[name] as (props: object) => ReactNode;
+    flushSync(() => root.render(<Scene key={Math.random()} {...props} />));
+  },
+};
+Object.assign(window, { stage });
+
+interface PlacedProps extends Pick<PopoverProps, "align" | "width"> {
+  left: number;
+  top: number;
+  height: number;
+}
+
+const SCENES = {
+  /** A control 80 px wide and 20 px high, in a card that can be clicked itself. */
+  Placed({ left, top, height, ...popover }: PlacedProps) {
+    return (
+      // biome-ignore lint/a11y: stands for any owner that hears clicks
+      <div onClick={() => stage.heard.push("card")}>
+        <Popover
+          {...popover}
+          trigger={(props) => (
+            <button {...props} type="button" style={{ position: "fixed", left, top, width: 80, height: 20 }}>
+              Open
+            </button>
+          )}
+        >
+          <div data-content style={{ height }} />
+        </Popover>
+      </div>
+    );
+  },
+
+  Stacked() {
+    const [first, setFirst] = useState(false);
+    const [second, setSecond] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setFirst(true)}>First</Button>
+        {second && (
+          <Modal label="Second" width={200} onClose={() => setSecond(false)}>
+            <TextInput value="inside" onSave={() => {}} />
+          </Modal>
+        )}
+        {first && (
+          <Modal label="First" onClose={() => setFirst(false)}>
+            <TextInput value="old" autoFocus onSave={(text) => void stage.heard.push(text)} />
+            <Popover trigger={(props) => <Button {...props}>More</Button>}>
+              {(close) => (
+                <MenuItem
+                  label="Ask"
+                  onClick={() => {
+                    close();
+                    setSecond(true);
+                  }}
+                />
+              )}
+            </Popover>
+          </Modal>
+        )}
+      </>
+    );
+  },
+
+  Questions() {
+    const question = useStore(questions);
+    return question && <ConfirmDialog request={question.ask} onClose={question.answer} />;
+  },
+
+  Menu({ x, y }: { x: number; y: number }) {
+    const [open, setOpen] = useState(true);
+    return (
+      <>
+        {open && (
+          <PointMenu point={{ x, y }} onClose={() => setOpen(false)}>
+            <MenuItem label="Play" disabled="It isn't built yet" />
+            <MenuItem label="Open" title="Design it" />
+            <MenuItem label="Delete" />
+          </PointMenu>
+        )}
+        <Tooltips />
+      </>
+    );
+  },
+};

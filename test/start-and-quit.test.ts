@@ -1,0 +1,69 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { expect, test } from "vitest";
+import { newUser, runStudio, startStudio } from "./studio.ts";
+
+const design = (folder: string, id: string) => join(folder, id, ".plumora", "design.json");
+
+test("a game made, edited, closed, reopened and undone through the bridge alone", async () => {
+  await using user = await newUser();
+  const first = await startStudio(user);
+  const id = await first.page.evaluate(async () => {
+    const game = await plumora.projects.create();
+    await plumora.project.edit(game.id, { type: "rename", title: "Last Light" });
+    const added = await plumora.project.edit(game.id, { type: "node.add", node: { name: "Keeper" } });
+    if (!added.ok || !added.id) throw new Error("not added");
+    return game.id;
+  });
+  expect(await first.quit()).toBe(0);
+
+  const second = await startStudio(user);
+  const after = await second.page.evaluate(async (id) => {
+    const pushed = new Promise((resolve) => plumora.onProjectChanged(resolve));
+    const { design } = await plumora.projects.open(id);
+    const [, renamed] = await plumora.changes.list(id); // newest first
+    const undone = await plumora.changes.undo(id, renamed?.id ?? "");
+    await pushed;
+    const { design: now } = await plumora.projects.open(id);
+    const failure = await plumora.projects.open("No game").catch((error) => error.message);
+    return { stored: design.title, undone: undone.ok, title: now.title, objects: now.board.length, failure };
+  }, id);
+  expect(after).toEqual({
+    stored: "Last Light",
+    undone: true,
+    title: "Untitled game",
+    objects: 1,
+    failure: "Error invoking remote method 'projects:open': Error: invalid project id",
+  });
+  await second.quit();
+  expect(JSON.parse(await readFile(design(user.projects, id), "utf8")).title).toBe("Untitled game");
+});
+
+test("two starts at once give one window, and a killed studio leaves nothing in the way", async () => {
+  await using user = await newUser();
+  const killed = await startStudio(user);
+  killed.process.kill("SIGKILL");
+  await killed.ended;
+
+  const starts = [runStudio(user), runStudio(user), runStudio(user)];
+  const [firstToEnd, secondToEnd] = await Promise.all([
+    Promise.race(starts.map(({ ended }) => ended)),
+    wait(3000).then(() => starts.filter(({ process }) => process.exitCode !== null).length),
+  ]);
+  expect([firstToEnd, secondToEnd]).toEqual([0, 2]);
+  await Promise.all(starts.map(({ quit }) => quit()));
+});
+
+test("killing the studio while it starts never keeps it from starting again", async () => {
+  await using user = await newUser();
+  for (const ms of [40, 120, 200, 300, 450]) {
+    const start = runStudio(user);
+    await wait(ms);
+    start.process.kill("SIGKILL");
+    await start.ended;
+  }
+  const studio = await startStudio(user);
+  expect(await studio.page.title()).toBe("Plumora Engine");
+  expect(await studio.quit()).toBe(0);
+});

@@ -1,0 +1,92 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtemp, rm } from "node:fs/promises";
+import type { AddressInfo } from "node:net";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import puppeteer, { type Browser, type Page } from "puppeteer-core";
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)));
+const START_LIMIT_MS = 20_000;
+
+export type Folders = { userData: string; projects: string };
+
+/** Folders of a user who has never started the studio. */
+export async function newUser(): Promise<Folders & AsyncDisposable> {
+  const folder = await mkdtemp(join(tmpdir(), "studio-"));
+  return {
+    userData: join(folder, "data"),
+    projects: join(folder, "games"),
+    [Symbol.asyncDispose]: () => rm(folder, { recursive: true, force: true, maxRetries: 5 }),
+  };
+}
+
+export type Studio = {
+  page: Page;
+  process: ChildProcess;
+  /** What the studio has printed so far. */
+  output(): string;
+  /** Resolves with the exit code once the studio has ended. */
+  ended: Promise<number | null>;
+  /** Ends the studio as a user's system does, and waits for it. */
+  quit(): Promise<number | null>;
+};
+
+/** The built studio, as a user starts it, with a hand in its window. */
+export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {}): Promise<Studio> {
+  const port = await freePort();
+  const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env });
+  const browser = await connect(port, studio.process);
+  const page = (await browser.pages())[0] as Page;
+  await page.waitForSelector("#root > *");
+  return { ...studio, page };
+}
+
+/** Only the program, for starts that may not come to a window. */
+export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEnv = {}): Omit<Studio, "page"> {
+  const child = spawn(process.execPath, [join(root, "build", "main", "main.js")], {
+    env: {
+      ...process.env,
+      PLUMORA_HEADLESS: "1",
+      PLUMORA_MOCK_KEYCHAIN: "1",
+      PLUMORA_USER_DATA: userData,
+      PLUMORA_PROJECTS_DIR: projects,
+      ...env,
+    },
+    stdio: ["ignore", "pipe", "pipe"],
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
+  const ended = once(child, "close").then(() => child.exitCode);
+  return {
+    process: child,
+    output: () => output,
+    ended,
+    quit() {
+      child.kill("SIGTERM");
+      return ended;
+    },
+  };
+}
+
+async function connect(port: number, child: ChildProcess): Promise<Browser> {
+  for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && child.exitCode === null; await wait(20)) {
+    const browser = await puppeteer
+      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+      .catch(() => null); // not up yet
+    if (browser && (await browser.pages()).length > 0) return browser;
+    await browser?.disconnect();
+  }
+  throw new Error("the studio's window did not open");
+}
+
+async function freePort(): Promise<number> {
+  const server = createServer().listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const { port } = server.address() as AddressInfo;
+  await new Promise((closed) => server.close(closed));
+  return port;
+}
