@@ -6,6 +6,7 @@ await prepare();
 const checks = [
   ["typescript", "bin/tsc", ["-p", "src/shared"]],
   ["typescript", "bin/tsc", ["-p", "src/renderer"]],
+  ["typescript", "bin/tsc", ["-p", "src/renderer/tsconfig.tests.json"]],
   ["typescript", "bin/tsc", ["-p", "."]],
   ["@biomejs/biome", "bin/biome", ["ci", "--error-on-warnings", "."]],
   ["vitest", "vitest.mjs", ["run", ...process.argv.slice(2)]],

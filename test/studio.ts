@@ -4,12 +4,12 @@ import { mkdtemp, rm } from "node:fs/promises";
 import type { AddressInfo } from "node:net";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
 
-const root = dirname(dirname(fileURLToPath(import.meta.url)));
+/** Tests and benches run in the project's folder, where the studio is built before them. */
+const program = join(process.cwd(), "build", "main", "main.js");
 const START_LIMIT_MS = 20_000;
 
 export type Folders = { userData: string; projects: string };
@@ -47,13 +47,14 @@ export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {})
 
 /** Only the program, for starts that may not come to a window. */
 export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEnv = {}): Omit<Studio, "page"> {
-  const child = spawn(process.execPath, [join(root, "build", "main", "main.js")], {
+  const child = spawn(process.execPath, [program], {
     env: {
       ...process.env,
       PLUMORA_HEADLESS: "1",
       PLUMORA_MOCK_KEYCHAIN: "1",
       PLUMORA_USER_DATA: userData,
       PLUMORA_PROJECTS_DIR: projects,
+      XDG_DATA_HOME: join(userData, "share"), // the trash, on Linux
       ...env,
     },
     stdio: ["ignore", "pipe", "pipe"],

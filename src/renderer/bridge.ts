@@ -26,7 +26,8 @@ export function connectBridge(address: string, platform: string): Bridge {
       for (const message of unsent.splice(0)) send(message);
     };
     socket.onmessage = ({ data }) => {
-      receive(decode(typeof data === "string" ? data : new Uint8Array(data), memory.received));
+      const message = decode(typeof data === "string" ? data : new Uint8Array(data), memory.received);
+      if (message) receive(message);
     };
     socket.onclose = () => {
       // What was sent may have been carried out: to send it again could do it twice.
@@ -42,9 +43,11 @@ export function connectBridge(address: string, platform: string): Bridge {
   }
 
   function send(message: Message): void {
-    if (socket.readyState === WebSocket.OPEN)
-      socket.send(encode(message, memory.sent) as string | Uint8Array<ArrayBuffer>);
-    else unsent.push(message);
+    if (socket.readyState !== WebSocket.OPEN) {
+      unsent.push(message);
+      return;
+    }
+    for (const frame of encode(message, memory.sent)) socket.send(frame as string | Uint8Array<ArrayBuffer>);
   }
 
   function receive(message: Message): void {

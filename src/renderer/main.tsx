@@ -1,3 +1,5 @@
+import "./no-eval.ts";
+
 import { createRoot } from "react-dom/client";
 import type { Bridge } from "../shared/bridge.ts";
 import { App } from "./app/app.tsx";

@@ -54,7 +54,7 @@ async function start(): Promise<void> {
   if (oldGames !== null) await followGames(settings, oldGames, paths.defaultProjectsDir);
 
   const bridge = new WindowBridge();
-  const store = new ProjectStore(() => settings.projectsDir);
+  const store = new ProjectStore(() => settings.projectsDir, join(userData, "listings.json"));
   const sessions = new OpenSessions(store, { onChange: (state) => bridge.push("project:changed", state) });
   const server = await startLocalServer({
     addressFile: join(userData, "window.json"),
@@ -82,6 +82,7 @@ async function start(): Promise<void> {
   });
 
   if (settings.lastVersion !== version) void settings.setLastVersion(version).catch(() => {}); // said again next time
+  void store.list().catch(() => {}); // home asks for it as soon as it is there, and hears of a failure then
   window = await openWindow({
     browser,
     profile: join(userData, "window"),

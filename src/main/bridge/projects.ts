@@ -5,7 +5,7 @@ import { isProjectId } from "../../shared/games.ts";
 import type { Deps } from "../app/deps.ts";
 import { moveToTrash, showInFolder } from "../desktop/system.ts";
 import { exists } from "../games/files.ts";
-import { claimedTitle } from "../games/project-store.ts";
+import { claimedTitle } from "../games/game-listings.ts";
 import { flag } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */

@@ -17,10 +17,11 @@ export class Page {
   }
 
   send(message: Message): void {
-    if (this.#socket.readyState === this.#socket.OPEN) this.#socket.send(encode(message, this.#memory.sent));
+    if (this.#socket.readyState !== this.#socket.OPEN) return;
+    for (const frame of encode(message, this.#memory.sent)) this.#socket.send(frame);
   }
 
-  read(data: Buffer, isBinary: boolean): Message {
+  read(data: Buffer, isBinary: boolean): Message | null {
     return decode(isBinary ? data : data.toString("utf8"), this.#memory.received);
   }
 }
@@ -63,7 +64,7 @@ export class WindowBridge {
       connection.on("message", (data, isBinary) => {
         try {
           const message = page.read(data as Buffer, isBinary);
-          if (message.kind === "call") void this.#answer(message, page);
+          if (message?.kind === "call") void this.#answer(message, page);
         } catch {
           connection.terminate(); // not a message of our page's: it connects anew, from a clean start
         }

@@ -38,7 +38,6 @@ export async function becomeOnlyStudio(userData: string, onSecondStart: () => vo
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject).listen(0, "127.0.0.1", resolve);
   });
-  server.unref();
 
   const mine = `${secret}-${(server.address() as AddressInfo).port}`;
   await mkdir(folder, { recursive: true, mode: 0o700 });
@@ -57,6 +56,7 @@ export async function becomeOnlyStudio(userData: string, onSecondStart: () => vo
     if (other !== mine) await rm(join(folder, other), { force: true });
   }
   state = "running";
+  server.unref(); // not before: a fetch alone doesn't keep Node running
   return {
     ending() {
       state = "ending";

@@ -7,7 +7,7 @@ import { type Edit, type EditResult, type Failure, fail } from "../../shared/edi
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
 import type { BuildState, InterruptedJob, ProjectState } from "../../shared/games.ts";
 import { type EditOrigin, USER_ORIGIN } from "../../shared/history.ts";
-import { live } from "../../shared/wire/message.ts";
+import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { loadDesign, writeDesign } from "../games/design-file.ts";
 import { exists, readJson, writeJson } from "../games/files.ts";
@@ -131,7 +131,7 @@ export class ProjectSession {
       interrupted: this.interrupted,
       build: this.build,
     };
-    return live(`project ${this.id}`, composeState(this, core));
+    return asLive(`project ${this.id}`, composeState(this, core));
   }
 
   changed(): void {

@@ -1,5 +1,5 @@
 import { PlugZap } from "lucide-react";
-import { useEffect, useState } from "react";
+import { lazy, Suspense, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import { Home } from "../home/home.tsx";
@@ -13,7 +13,10 @@ import { questions } from "../state/questions.ts";
 import styles from "./app.module.css";
 import { createOpenGame } from "./open-game.ts";
 import { plainError } from "./plain-error.ts";
-import { Studio } from "./studio.tsx";
+
+/** Home is there sooner without the studio's code, which is fetched as soon as home is at rest. */
+const loadStudio = () => import("./studio.tsx");
+const Studio = lazy(async () => ({ default: (await loadStudio()).Studio }));
 
 export function App() {
   return (
@@ -40,6 +43,7 @@ function Screen() {
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the window opens
   useEffect(() => {
     load();
+    requestIdleCallback(loadStudio);
     return plumora.onSettingsChanged(setSettings);
   }, []);
 
@@ -54,7 +58,13 @@ function Screen() {
     );
   }
   if (!settings) return null; // for a few milliseconds
-  if (game) return <Studio key={game.id} game={game} onHome={openGame.goHome} />;
+  if (game) {
+    return (
+      <Suspense>
+        <Studio key={game.id} game={game} onHome={openGame.goHome} />
+      </Suspense>
+    );
+  }
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
 }
 

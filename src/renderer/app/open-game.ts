@@ -1,7 +1,7 @@
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ProjectState } from "../../shared/games.ts";
-import { type Blueprint, createBlueprint } from "../state/blueprint.ts";
+import type { Blueprint } from "../state/blueprint.ts";
 import { saveAll } from "./before-close.ts";
 
 const LONGEST_WAIT_MS = 1000;
@@ -23,7 +23,7 @@ export function createOpenGame({
   /** Only the user's last step leads anywhere: a game that arrives after it doesn't take over the screen. */
   async function enter(asked: Promise<ProjectState>): Promise<void> {
     const step = ++steps;
-    const state = await asked;
+    const [state, { createBlueprint }] = await Promise.all([asked, import("../state/blueprint.ts")]);
     if (step === steps) {
       store.setState(createBlueprint(state, project), true);
       return;

@@ -11,8 +11,6 @@ export type ApplyInput = Edits | ((design: Design) => Edits);
 
 export type ApplyResult = { ok: boolean; id?: string; error?: string; warnings?: string[] };
 
-export type EditQueue = ReturnType<typeof createEditQueue>;
-
 /** The one road of the window's edits into a game: one at a time, in the order they were made. */
 export function createEditQueue(
   first: Design,

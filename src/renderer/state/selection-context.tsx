@@ -11,7 +11,7 @@ export function SelectionProvider({ projectId, children }: { projectId: string; 
   useEffect(
     () =>
       mirrorSelection(store, (context) => {
-        // Without it the AI partner only doesn't know what "this" is; the next selection is sent anew.
+        // Without it the AI partner only doesn't know what "this" is, until something else is selected.
         plumora.project.setContext(projectId, context).catch(() => {});
       }),
     [store, projectId],

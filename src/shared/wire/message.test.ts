@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
-import { decode, encode, LiveMemory, live, type Message } from "./message.ts";
+import { asLive, decode, encode, LiveMemory, type Message } from "./message.ts";
 
-function cross(message: Message, from = new LiveMemory(), to = new LiveMemory()): Message {
-  return decode(encode(message, from), to);
+function cross(message: Message, from = new LiveMemory(), to = new LiveMemory()): Message | null | undefined {
+  return encode(message, from)
+    .map((frame) => decode(frame, to))
+    .at(-1);
 }
 
 test("arguments keep their places, and absent ones stay absent", () => {
@@ -30,17 +32,18 @@ test.each([
 test("a live value is sent whole once, then as what changed, and still arrives whole", () => {
   const [from, to] = [new LiveMemory(), new LiveMemory()];
   const board = Array.from({ length: 500 }, (_, i) => ({ id: `n_${i}`, name: "A" }));
-  const push = (state: object): Message => ({ kind: "push", channel: "project:changed", value: live("game", state) });
+  const push = (state: object): Message => ({ kind: "push", channel: "project:changed", value: asLive("game", state) });
   const first = cross(push({ board, cost: 1 }), from, to) as { value: { board: object[] } };
 
-  const answer: Message = { kind: "answer", id: 4, value: { ok: true, state: live("game", { board, cost: 2 }) } };
-  const data = encode(answer, from);
+  const answer: Message = { kind: "answer", id: 4, value: { ok: true, state: asLive("game", { board, cost: 2 }) } };
+  const [data = "", ...more] = encode(answer, from);
   expect(data.length).toBeLessThan(300);
+  expect(more).toEqual([]);
   const second = decode(data, to) as unknown as { value: { ok: boolean; state: { board: object[] } } };
   expect(second.value).toEqual({ ok: true, state: { board, cost: 2 } });
   expect(second.value.state.board).toBe(first.value.board);
 
   // A message that can't be sent must not count as sent.
-  expect(() => encode({ kind: "push", channel: "x", value: [live("game", { cost: 3 }), () => {}] }, from)).toThrow();
+  expect(() => encode({ kind: "push", channel: "x", value: [asLive("game", { cost: 3 }), () => {}] }, from)).toThrow();
   expect(cross(push({ board, cost: 4 }), from, to)).toMatchObject({ value: { cost: 4, board } });
 });

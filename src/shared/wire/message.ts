@@ -11,10 +11,13 @@ type Path = (string | number)[];
 
 /** Byte arrays travel behind the JSON text, live values as what changed in them; both leave null in their place. */
 type Envelope = {
-  message: unknown;
+  message?: unknown;
   bytes?: { path: Path; length: number }[];
   live?: { path: Path; name: string; delta: Delta }[];
 };
+
+/** Entries of a long list that cross in one frame: a few milliseconds of the reader's time. */
+const LIST_STEP = 200;
 
 const liveNames = new WeakMap<object, string>();
 
@@ -22,7 +25,7 @@ const liveNames = new WeakMap<object, string>();
  * Marks a large frozen-by-agreement value as the newest state of something that is sent again and again. Each page
  * then gets only what changed since the last one it was sent under that name.
  */
-export function live<T extends object>(name: string, value: T): T {
+export function asLive<T extends object>(name: string, value: T): T {
   liveNames.set(value, name);
   return value;
 }
@@ -43,8 +46,11 @@ export class LiveMemory {
   }
 }
 
-/** Text, or bytes when the message carries byte arrays. Fields without a value are left out. */
-export function encode(message: Message, memory: LiveMemory): string | Uint8Array {
+/**
+ * The frames to send one behind the other: text, or bytes when the message carries byte arrays. Fields without a value
+ * are left out. A large live value grows over several frames, since a single one would hold up the page that reads it.
+ */
+export function encode(message: Message, memory: LiveMemory): (string | Uint8Array)[] {
   const chunks: Uint8Array[] = [];
   const bytes: NonNullable<Envelope["bytes"]> = [];
   const states: { path: Path; name: string; value: object }[] = [];
@@ -76,15 +82,48 @@ export function encode(message: Message, memory: LiveMemory): string | Uint8Arra
 
   const envelope: Envelope = { message: take(withArguments(message), []) };
   if (bytes.length > 0) envelope.bytes = bytes;
-  if (states.length > 0) {
-    envelope.live = states.map(({ path, name, value }) => ({ path, name, delta: difference(memory.get(name), value) }));
-  }
+  const frames: (string | Uint8Array)[] = [];
+  const live = states.map(({ path, name, value }) => {
+    let before = memory.get(name);
+    for (const part of before === undefined ? growing(value) : []) {
+      frames.push(JSON.stringify({ live: [{ path: [], name, delta: difference(before, part) }] }));
+      before = part;
+    }
+    return { path, name, delta: difference(before, value) };
+  });
+  if (live.length > 0) envelope.live = live;
   const text = JSON.stringify(envelope);
   for (const { name, value } of states) memory.set(name, value); // only once nothing can fail any more
-  return chunks.length === 0 ? text : pack(text, chunks);
+  frames.push(chunks.length === 0 ? text : pack(text, chunks));
+  return frames;
 }
 
-export function decode(data: string | Uint8Array, memory: LiveMemory): Message {
+/** A value in the making: its long lists fill up bit by bit. */
+function* growing(value: object): Generator<object> {
+  const lengths = new Map<unknown[], number>();
+  const grown = (part: unknown): unknown => {
+    if (Array.isArray(part)) return lengths.has(part) ? part.slice(0, lengths.get(part)) : part;
+    if (typeof part !== "object" || part === null) return part;
+    return Object.fromEntries(Object.entries(part).map(([field, inner]) => [field, grown(inner)]));
+  };
+  const long = longLists(value);
+  for (const list of long) lengths.set(list, 0);
+  for (const list of long) {
+    for (let length = LIST_STEP; length < list.length; length += LIST_STEP) {
+      lengths.set(list, length);
+      yield grown(value) as object;
+    }
+    lengths.delete(list);
+  }
+}
+
+function longLists(value: unknown): unknown[][] {
+  if (Array.isArray(value)) return value.length > LIST_STEP ? [value] : [];
+  return typeof value === "object" && value !== null ? Object.values(value).flatMap(longLists) : [];
+}
+
+/** The message, or null while a value that it carries is still growing. */
+export function decode(data: string | Uint8Array, memory: LiveMemory): Message | null {
   const { text, rest } = typeof data === "string" ? { text: data, rest: new Uint8Array() } : unpack(data);
   const envelope = JSON.parse(text) as Envelope;
   let start = 0;
@@ -95,8 +134,9 @@ export function decode(data: string | Uint8Array, memory: LiveMemory): Message {
   for (const { path, name, delta } of envelope.live ?? []) {
     const value = applyDelta(memory.get(name), delta);
     memory.set(name, value);
-    put(envelope.message, path, value);
+    if (envelope.message) put(envelope.message, path, value);
   }
+  if (!envelope.message) return null;
   const message = envelope.message as Message;
   if (message.kind !== "call") return message;
   const args: unknown[] = [];

@@ -1,0 +1,142 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
+import { z } from "zod";
+import { pitchOf } from "../../shared/brief/pitch.ts";
+import type { GameListing } from "../../shared/games.ts";
+import { lookFrame } from "../../shared/scale/sizes.ts";
+import { loadDesign } from "./design-file.ts";
+import { exists, readJson, readText, writeText } from "./files.ts";
+import { hasImage } from "./pictures.ts";
+import { coverOf, dataPath, type ProjectFile, recordOf } from "./project-file.ts";
+
+const PITCH_LENGTH = 240;
+const PALETTE_SHOWN = 6;
+
+/** Raised whenever a listing made from the same files would come out differently. */
+const NOTES_VERSION = 1;
+const Notes = z.object({
+  version: z.literal(NOTES_VERSION),
+  games: z.record(z.string(), z.object({ stamp: z.string(), listing: z.custom<GameListing>().nullable() })),
+});
+type Note = z.infer<typeof Notes>["games"][string];
+
+/**
+ * What home shows of each game folder. It is noted down from one start to the next, so that hundreds of designs aren't
+ * read and checked before the user sees their games.
+ */
+export class GameListings {
+  readonly #file: string | null;
+  #notes: Promise<Map<string, Note>> | undefined;
+  /** Listings being made, so that two looks at once read a game once. */
+  readonly #making = new Map<string, Promise<GameListing | null>>();
+
+  constructor(file: string | null) {
+    this.#file = file;
+  }
+
+  async of(id: string, dir: string): Promise<GameListing | null> {
+    const stamp = await stampOf(dir);
+    this.#notes ??= this.#read();
+    const notes = await this.#notes;
+    const known = notes.get(dir);
+    if (known?.stamp === stamp) return known.listing;
+    const key = `${dir} ${stamp}`;
+    let making = this.#making.get(key);
+    if (!making) {
+      making = this.#make(id, dir, stamp, notes).finally(() => this.#making.delete(key));
+      this.#making.set(key, making);
+    }
+    return making;
+  }
+
+  async #make(id: string, dir: string, stamp: string, notes: Map<string, Note>): Promise<GameListing | null> {
+    const project = await readJson(dataPath(dir, "project.json")).catch(() => undefined);
+    const listing = await describe(id, dir, project);
+    // What couldn't be read may only have been held by another program for a moment.
+    if (project === undefined || listing?.error) return listing;
+    notes.set(dir, { stamp, listing });
+    if (this.#file !== null) {
+      const text = () => JSON.stringify({ version: NOTES_VERSION, games: Object.fromEntries(notes) });
+      writeText(this.#file, text).catch(() => {}); // without them the next start takes longer, and nothing else
+    }
+    return listing;
+  }
+
+  async #read(): Promise<Map<string, Note>> {
+    const stored = this.#file === null ? null : await readJson(this.#file).catch(() => null);
+    return new Map(Object.entries(Notes.safeParse(stored).data?.games ?? {}));
+  }
+}
+
+/** What the listing is made from, as times and sizes: the same stamp, the same listing. */
+async function stampOf(dir: string): Promise<string> {
+  const paths = [
+    dataPath(dir, "design.json"),
+    dataPath(dir, "project.json"),
+    dataPath(dir, "sync.json"),
+    dataPath(dir, "images"),
+    join(dir, "build", "web", "index.html"),
+  ];
+  const stamps = await Promise.all(
+    paths.map((path) =>
+      stat(path).then(
+        ({ mtimeMs, size }) => `${mtimeMs}:${size}`,
+        () => "",
+      ),
+    ),
+  );
+  return stamps.join();
+}
+
+async function describe(id: string, dir: string, project: unknown): Promise<GameListing | null> {
+  const common = {
+    id,
+    updatedAt: await updatedAt(dir, project),
+    hasGame: await exists(join(dir, "build", "web", "index.html")),
+  };
+  let design: Awaited<ReturnType<typeof loadDesign>>;
+  try {
+    design = await loadDesign(dir);
+  } catch (error) {
+    return { ...common, title: (await claimedTitle(dir)) ?? id, error: (error as Error).message };
+  }
+  if (!design) return null;
+  const { title, style, board } = design.design;
+  const image = (name: string) => `game://${id}/images/${name}`;
+
+  const cover = coverOf(recordOf(project).cover);
+  const coverShown = cover !== undefined && (await hasImage(dir, cover.image, "thumb"));
+  const frame = lookFrame(style);
+  return {
+    ...common,
+    title,
+    ...(coverShown ? { cover: image(`${cover.image}.thumb.png`), coverFull: image(`${cover.image}.png`) } : {}),
+    ...(cover?.previous ? { previousCover: true } : {}),
+    ...(coverShown && cover.source === "generated" && cover.title !== undefined && cover.title !== title
+      ? { coverTitle: cover.title }
+      : {}),
+    ...(frame && (await hasImage(dir, frame.id)) ? { art: image(`${frame.id}.png`) } : {}),
+    pitch: pitchOf(design.design, PITCH_LENGTH),
+    palette: style.palette.slice(0, PALETTE_SHOWN),
+    objects: board.length,
+    ...((await exists(dataPath(dir, "sync.json"))) ? { kept: true } : {}),
+    ...(recordOf(project).archived === true ? { archived: true } : {}),
+  };
+}
+
+async function updatedAt(dir: string, project: unknown): Promise<string> {
+  const { updatedAt: stored } = recordOf(project) as Partial<ProjectFile>;
+  if (typeof stored === "string" && stored !== "") return stored;
+  const folder = await stat(dataPath(dir)).catch(() => null);
+  return (folder?.mtime ?? new Date(0)).toISOString();
+}
+
+/** The title that a design file claims, though it can't be loaded. */
+export async function claimedTitle(dir: string): Promise<string | null> {
+  try {
+    const { title } = recordOf(JSON.parse((await readText(dataPath(dir, "design.json"))) ?? "null"));
+    return typeof title === "string" && title.trim() !== "" ? title.trim().slice(0, 80) : null;
+  } catch {
+    return null;
+  }
+}

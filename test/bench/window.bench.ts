@@ -1,0 +1,105 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { Page } from "puppeteer-core";
+import { designBytes } from "../../src/main/games/design-file.ts";
+import { dataPath } from "../../src/main/games/project-file.ts";
+import type { Design } from "../../src/shared/design/design.ts";
+import { type Folders, newUser, runStudio, startStudio } from "../studio.ts";
+import { generatedGame, type Report } from "./generated-game.ts";
+
+const GAMES = 300;
+
+/** The studio as its user feels it: how soon the window is there, and how long its page is held up. */
+export async function bench(report: Report): Promise<void> {
+  await using user = await newUser();
+  await addGame(user, "large", generatedGame(2000));
+  await addGame(user, "usual", generatedGame(1000));
+
+  for (const start of ["cold", "warm", "warm2"]) {
+    const since = performance.now();
+    const studio = await startStudio(user);
+    if (start !== "warm2") report(`start.window.${start}`, performance.now() - since, "ms");
+    await studio.quit();
+  }
+  report("start.answering", await firstAnswer(user), "ms");
+
+  const studio = await startStudio(user);
+  const { page } = studio;
+  report("bridge.call", await page.evaluate(callTime), "ms");
+  report("state.5mb.page-held", await page.evaluate(longestHold), "ms");
+  await page.evaluate(async () => void (await plumora.projects.open("usual")));
+  const pushes = await busy(page, () => page.evaluate(editOften));
+  report("state.changed.page-busy", pushes / 50, "ms");
+  await studio.quit();
+
+  const small = generatedGame(20);
+  for (let n = 0; n < GAMES; n++) await addGame(user, `game-${n}`, { ...small, title: `Game ${n}` });
+  for (const games of [`${GAMES}-unseen`, GAMES]) {
+    const home = await startStudio(user);
+    report(`home.${games}`, await untilShown(home.page, `Game ${GAMES - 1}`), "ms");
+    await home.quit();
+  }
+}
+
+async function addGame({ projects }: Folders, id: string, design: Design): Promise<void> {
+  await mkdir(dataPath(join(projects, id)), { recursive: true });
+  await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
+}
+
+/** From the program's start, Node's own included, to the first request that it answers. */
+async function firstAnswer(user: Folders): Promise<number> {
+  const { port } = JSON.parse(await readFile(join(user.userData, "window.json"), "utf8"));
+  const since = performance.now();
+  const studio = runStudio(user);
+  while (!(await fetch(`http://127.0.0.1:${port}/`).catch(() => null))) await new Promise(setImmediate);
+  const time = performance.now() - since;
+  await studio.quit();
+  return time;
+}
+
+/** Runs in the page: the whole way of a call with a small answer, there and back. */
+async function callTime(): Promise<number> {
+  const calls = 500;
+  const since = performance.now();
+  for (let n = 0; n < calls; n++) await plumora.projects.close();
+  return (performance.now() - since) / calls;
+}
+
+/** Runs in the page: how long at most it can do nothing else while a game of 5 MB arrives. */
+async function longestHold(): Promise<number> {
+  let longest = 0;
+  let last = performance.now();
+  const { port1, port2 } = new MessageChannel();
+  port1.addEventListener("message", () => {
+    longest = Math.max(longest, performance.now() - last);
+    last = performance.now();
+    port2.postMessage(null);
+  });
+  port1.start();
+  port2.postMessage(null);
+  await plumora.projects.open("large");
+  await new Promise((wake) => setTimeout(wake));
+  port1.close();
+  return longest;
+}
+
+async function editOften(): Promise<void> {
+  for (let n = 0; n < 50; n++) {
+    await plumora.project.edit("usual", { type: "node.update", id: `n_${n}`, patch: { description: `${n}` } });
+  }
+}
+
+/** How long the page's own thread works while a job runs. */
+async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
+  const before = await page.metrics();
+  await job();
+  const after = await page.metrics();
+  return ((after.TaskDuration ?? 0) - (before.TaskDuration ?? 0)) * 1000;
+}
+
+/** From the page's own start to the moment when a game's name is on the screen. */
+async function untilShown(page: Page, name: string): Promise<number> {
+  const isThere = `document.body.textContent.includes(${JSON.stringify(name)}) && performance.now()`;
+  const shown = await page.waitForFunction(isThere, { polling: "mutation" });
+  return (await shown.jsonValue()) as number;
+}
