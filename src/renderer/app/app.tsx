@@ -8,11 +8,11 @@ import { Empty } from "../kit/empty.tsx";
 import { ConfirmDialog } from "../kit/overlays/confirm-dialog.tsx";
 import { Notice } from "../kit/overlays/notice.tsx";
 import { Tooltips } from "../kit/overlays/tooltips.tsx";
+import { plainError } from "../kit/plain-error.ts";
 import { dismissNotice, notices } from "../state/notices.ts";
 import { questions } from "../state/questions.ts";
 import styles from "./app.module.css";
 import { createOpenGame } from "./open-game.ts";
-import { plainError } from "./plain-error.ts";
 
 /** Home is there sooner without the studio's code, which is fetched as soon as home is at rest. */
 const loadStudio = () => import("./studio.tsx");

@@ -1,8 +1,8 @@
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ProjectState } from "../../shared/games.ts";
+import { saveAll } from "../state/before-close.ts";
 import type { Blueprint } from "../state/blueprint.ts";
-import { saveAll } from "./before-close.ts";
 
 const LONGEST_WAIT_MS = 1000;
 

@@ -1,8 +1,8 @@
 import { Check, FileText } from "lucide-react";
 import { memo } from "react";
 import type { Design } from "../../shared/design/design.ts";
-import { MOD } from "../home/platform.ts";
 import type { Icon } from "../kit/icon.ts";
+import { MOD } from "../kit/platform.ts";
 import type { RailTab } from "../state/places.ts";
 import { designStatus, designStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
 import styles from "./rail.module.css";

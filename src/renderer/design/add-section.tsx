@@ -26,11 +26,13 @@ export function AddSection() {
       event.preventDefault();
       return close(true);
     }
-    const title = event.currentTarget.value.trim();
+    const field = event.currentTarget;
+    const title = field.value.trim();
     if (event.key !== "Enter" || !title) return;
     event.preventDefault();
     if (hasSection(latest(), title)) return setProblem(`there is a section “${title}” already.`);
     const { error } = await apply(addSection(title));
+    if (!field.isConnected) return; // the user has gone on
     if (error) setProblem(error);
     else close(true);
   }

@@ -13,6 +13,11 @@ type SectionBlockProps = { section: ConceptSection; isFirst: boolean; isLast: bo
 export const SectionBlock = memo(function SectionBlock({ section, isFirst, isLast, isSelected }: SectionBlockProps) {
   const { apply, applyPlan } = useBlueprint();
 
+  async function move(button: Element, step: 1 | -1): Promise<void> {
+    await apply(moveSection(section.id, step));
+    button.scrollIntoView({ block: "nearest" }); // it went along, and may be wanted again
+  }
+
   return (
     <section data-section={section.id} data-selected={isSelected || undefined} className={styles.block}>
       <div className={styles.head}>
@@ -30,13 +35,13 @@ export const SectionBlock = memo(function SectionBlock({ section, isFirst, isLas
             icon={ArrowUp}
             label="Move up"
             aria-disabled={isFirst}
-            onClick={() => apply(moveSection(section.id, -1))}
+            onClick={({ currentTarget }) => move(currentTarget, -1)}
           />
           <IconButton
             icon={ArrowDown}
             label="Move down"
             aria-disabled={isLast}
-            onClick={() => apply(moveSection(section.id, 1))}
+            onClick={({ currentTarget }) => move(currentTarget, 1)}
           />
           <IconButton icon={Trash2} label="Delete section" onClick={() => applyPlan(removeSection(section.id))} />
         </div>

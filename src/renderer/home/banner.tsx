@@ -2,9 +2,9 @@ import { ArchiveRestore, Ellipsis, FolderOpen } from "lucide-react";
 import type { GameListing } from "../../shared/games.ts";
 import { Badge } from "../kit/badge.tsx";
 import { Button } from "../kit/button.tsx";
+import { FOLDER } from "../kit/platform.ts";
 import styles from "./banner.module.css";
 import { BannerArt, CoverArt } from "./cover.tsx";
-import { FOLDER } from "./platform.ts";
 import { contentsOf, editedAgo, titleOf } from "./words.ts";
 
 interface BannerProps {

@@ -2,10 +2,10 @@ import type { GameListing } from "../../shared/games.ts";
 import styles from "./cover.module.css";
 import { titleOf } from "./words.ts";
 
-export type CoverSize = "row" | "tile" | "banner";
+type CoverSize = "row" | "tile" | "banner";
 
 /** A picture that fades in when it has come; one that never comes leaves what is under it. */
-export function Art({ src, className }: { src: string; className?: string }) {
+function Art({ src, className }: { src: string; className?: string }) {
   return (
     <img
       key={src}

@@ -1,10 +1,10 @@
 import { CircleAlert } from "lucide-react";
 import { memo, type ReactNode } from "react";
 import type { GameListing } from "../../shared/games.ts";
+import { TRASH } from "../kit/platform.ts";
 import { CoverArt } from "./cover.tsx";
 import styles from "./game-list.module.css";
 import type { HomeState } from "./home-store.ts";
-import { TRASH } from "./platform.ts";
 import { editedAgo, titleOf } from "./words.ts";
 
 export interface GameListActions {
@@ -80,6 +80,7 @@ function Card({
       title={titleOf(game)}
       data-game={game.id}
       data-archived={game.archived}
+      data-playable={game.hasGame || undefined}
       className={className}
       onClick={() => actions.select(game.id)}
       onDoubleClick={() => actions.open(game.id)}

@@ -1,7 +1,7 @@
 import { createStore } from "zustand/vanilla";
 import type { Bridge, Done } from "../../shared/bridge.ts";
 import type { GameListing } from "../../shared/games.ts";
-import { plainError } from "../app/plain-error.ts";
+import { plainError } from "../kit/plain-error.ts";
 import { readStored, writeStored } from "../state/stored.ts";
 import { afterRemoving, keepSelection, type Library, libraryOf, type Sort } from "./library.ts";
 

@@ -4,19 +4,19 @@ import type { GameListing } from "../../shared/games.ts";
 import { Button } from "../kit/button.tsx";
 import { Logo } from "../kit/logo.tsx";
 import { PointMenu } from "../kit/overlays/point-menu.tsx";
+import { TRASH } from "../kit/platform.ts";
 import { confirm } from "../state/questions.ts";
 import { Banner } from "./banner.tsx";
 import { doingOf } from "./game-list.tsx";
 import { GameMenuItems } from "./game-menu.tsx";
 import styles from "./home.module.css";
 import { createHomeStore, find, type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
-import { TRASH } from "./platform.ts";
 import { Shelf } from "./shelf.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { focusGame, useHomeKeys } from "./use-home-keys.ts";
 import { titleOf } from "./words.ts";
 
-export interface HomeProps {
+interface HomeProps {
   /** The folder that the games are in. */
   projectsDir: string;
   /** Both are over when the studio can show the game, and fail with the reason why it can't. */

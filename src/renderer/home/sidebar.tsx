@@ -5,9 +5,9 @@ import { fieldCls } from "../kit/fields/look.ts";
 import { IconButton } from "../kit/icon-button.tsx";
 import { Kbd, SectionLabel } from "../kit/labels.tsx";
 import { Logo } from "../kit/logo.tsx";
+import { MOD } from "../kit/platform.ts";
 import { GameList, type GameListActions } from "./game-list.tsx";
 import { type HomeState, type HomeStore, listed, NEW_GAME } from "./home-store.ts";
-import { MOD } from "./platform.ts";
 import styles from "./sidebar.module.css";
 
 interface SidebarProps {

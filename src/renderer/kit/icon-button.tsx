@@ -3,7 +3,7 @@ import { classes } from "./classes.ts";
 import type { Icon } from "./icon.ts";
 import styles from "./icon-button.module.css";
 
-export interface IconButtonProps extends ComponentProps<"button"> {
+interface IconButtonProps extends ComponentProps<"button"> {
   icon: Icon;
   /** What the button is called, and its tooltip unless a `title` is given. */
   label: string;

@@ -143,6 +143,47 @@ describe("text fields", () => {
     expect(await stage("keys")).toEqual(seen);
   });
 
+  test("writing begins at the place that was clicked, and a link is followed instead", async () => {
+    const text = "# Sea\n\n- a **grey** sea\n- [ships](https://a.b/c) *never* come";
+    /** Clicks just before the word, or just after it. */
+    async function click(word: string, after: boolean): Promise<void> {
+      const [x = 0, y = 0] = await page.evaluate(
+        (word, after) => {
+          const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT);
+          while (nodes.nextNode()?.nodeValue !== word);
+          const place = document.createRange();
+          place.selectNode(nodes.currentNode);
+          const { left, right, top, bottom } = place.getBoundingClientRect();
+          return [after ? right - 1 : left + 1, (top + bottom) / 2];
+        },
+        word,
+        after,
+      );
+      await page.mouse.click(x, y);
+    }
+
+    await stage('show("MarkdownField")');
+    await stage(`setValue(${JSON.stringify(text)})`);
+    // As the studio's window does, which opens links outside.
+    await page.evaluate(
+      'addEventListener("click", (event) => { event.preventDefault(); clicked = event.target.localName })',
+    );
+    await click("ships", true);
+    expect([await page.evaluate("clicked"), await page.$("textarea")]).toEqual(["a", null]);
+
+    for (const [word, after, before] of [
+      ["Sea", false, "# "],
+      ["grey", true, "a **grey"],
+      ["a ", false, "\n- "],
+      ["never", true, "*never"],
+    ] as const) {
+      await click(word, after);
+      const start = await page.$eval("textarea", (area) => area.value.slice(0, area.selectionStart));
+      expect(start.endsWith(before), `${word}: ${start}`).toBe(true);
+      await page.keyboard.press("Escape");
+    }
+  });
+
   test("a text that arrived although its call failed counts as saved", async () => {
     await goInto("TextInput");
     await stage('problem = "the studio stopped answering"');

@@ -7,7 +7,11 @@ import styles from "./markdown.module.css";
  * HTML shows as it was typed, a picture as a link to it, and only what the studio would open becomes a link.
  */
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
-  return <div className={`${styles.markdown} selectable`}>{all(marked.lexer(text, { gfm: true, breaks: true }))}</div>;
+  return (
+    <div dir="auto" className={`${styles.markdown} selectable`}>
+      {all(marked.lexer(text, { gfm: true, breaks: true }))}
+    </div>
+  );
 });
 
 function all(tokens: Token[] = []): ReactNode {
@@ -78,7 +82,7 @@ function row(cells: Tokens.TableCell[]): ReactNode {
 function link(address: string, content: ReactNode): ReactNode {
   if (!address.startsWith("https://")) return content;
   return (
-    <a href={named(address)} target="_blank" rel="noreferrer" onClick={(event) => event.stopPropagation()}>
+    <a href={named(address)} target="_blank" rel="noreferrer">
       {content}
     </a>
   );

@@ -1,7 +1,7 @@
 import { Button, type ButtonProps } from "./button.tsx";
 import styles from "./priced-button.module.css";
 
-export interface PricedButtonProps extends Omit<ButtonProps, "children"> {
+interface PricedButtonProps extends Omit<ButtonProps, "children"> {
   label: string;
   /** What pressing it costs, as the studio writes prices: "free" or, say, "~4¢". */
   price: string;

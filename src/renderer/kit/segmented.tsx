@@ -1,6 +1,6 @@
 import styles from "./segmented.module.css";
 
-export interface SegmentedProps<Value extends string> {
+interface SegmentedProps<Value extends string> {
   value: Value;
   options: readonly { value: NoInfer<Value>; label: string; title?: string }[];
   /** Hears every click, also one on the chosen option. */

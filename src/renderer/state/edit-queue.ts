@@ -1,8 +1,8 @@
 import type { EditAnswer } from "../../shared/bridge.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
-import { saveBeforeClose } from "../app/before-close.ts";
-import { plainError } from "../app/plain-error.ts";
+import { plainError } from "../kit/plain-error.ts";
+import { saveBeforeClose } from "./before-close.ts";
 
 type Edits = Edit | readonly Edit[] | null | undefined;
 

@@ -7,7 +7,7 @@ import type { ApplyInput, ApplyResult } from "./edit-queue.ts";
 /** What a step would do to a design, and what the user must agree to first. */
 export type EditPlan = (design: Design) => { error: string } | { edits: Edit[]; ask?: PlanAsk };
 
-export type PlanHost = {
+type PlanHost = {
   latest(): Design;
   confirm(ask: PlanAsk): Promise<boolean>;
   apply(input: ApplyInput): Promise<ApplyResult>;

@@ -1,7 +1,7 @@
 import { createStore } from "zustand/vanilla";
 import type { PlanAsk } from "../kit/overlays/confirm-dialog.tsx";
 
-export type Question = { ask: PlanAsk; answer(yes: boolean): void };
+type Question = { ask: PlanAsk; answer(yes: boolean): void };
 
 /** The one question on screen. */
 export const questions = createStore<Question | null>(() => null);

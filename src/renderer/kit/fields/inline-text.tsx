@@ -4,7 +4,7 @@ import styles from "./inline-text.module.css";
 import { NotSaved } from "./not-saved.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";
 
-export interface InlineTextProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+interface InlineTextProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
   onSave(text: string): SaveAnswer;
 }

@@ -14,13 +14,13 @@ export function NativeSelect({ className, ...select }: ComponentProps<"select">)
   );
 }
 
-export interface SelectOption {
+interface SelectOption {
   value: string;
   label: string;
   group?: string;
 }
 
-export interface SelectProps {
+interface SelectProps {
   value: string;
   options: readonly SelectOption[];
   onChange(value: string): void;

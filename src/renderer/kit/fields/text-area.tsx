@@ -5,7 +5,7 @@ import { NotSaved } from "./not-saved.tsx";
 import styles from "./text-area.module.css";
 import { type DraftOptions, type SaveAnswer, useDraft } from "./use-draft.ts";
 
-export interface TextAreaProps extends Omit<ComponentProps<"textarea">, "value" | "onChange"> {
+interface TextAreaProps extends Omit<ComponentProps<"textarea">, "value" | "onChange"> {
   value: string;
   onSave(text: string): SaveAnswer;
 }

@@ -4,7 +4,7 @@ import { fieldCls } from "./look.ts";
 import { NotSaved } from "./not-saved.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";
 
-export interface TextInputProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+interface TextInputProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
   value: string;
   onSave(text: string): SaveAnswer;
 }

@@ -1,5 +1,5 @@
 import { type ChangeEvent, type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
-import { plainError } from "../../app/plain-error.ts";
+import { plainError } from "../plain-error.ts";
 
 type Area = HTMLInputElement | HTMLTextAreaElement;
 
@@ -101,6 +101,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   useLayoutEffect(() => () => takenAway(), []);
 
   const bind = {
+    dir: "auto", // Arabic runs from right to left, whatever the window's own language
     value: text,
     "aria-invalid": draft?.problem !== undefined && unsaved,
     onChange: (event: ChangeEvent<Area>) => type(event.target.value),

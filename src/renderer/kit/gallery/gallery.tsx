@@ -5,7 +5,7 @@ import styles from "./gallery.module.css";
 import { OverlayShow } from "./overlay-show.tsx";
 import { TokenShow } from "./token-show.tsx";
 
-/** Every piece of the kit in all its states, for whoever builds with it. */
+/** Every piece of the kit in all its states, for whoever builds with it: `npx vite` serves it as /gallery.html. */
 export function Gallery() {
   return (
     <div className={styles.window}>

@@ -36,7 +36,7 @@ export function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(
                 ))}
               </ul>
             )}
-            <p className={styles.note}>{note}</p>
+            {note && <p className={styles.note}>{note}</p>}
           </div>
         </div>
         <div className={styles.answers}>

@@ -8,7 +8,7 @@ import styles from "./menu.module.css";
 /** Whether the rows stand in a menu proper, where assistive technology wants other roles than for buttons in a panel. */
 export const InMenu = createContext(false);
 
-export interface MenuItemProps extends Omit<ComponentProps<"button">, "disabled"> {
+interface MenuItemProps extends Omit<ComponentProps<"button">, "disabled"> {
   icon?: Icon;
   label: string;
   hint?: string;

@@ -3,7 +3,7 @@ import { type ReactNode, useState } from "react";
 import styles from "./modal.module.css";
 import { useTopmost } from "./topmost.ts";
 
-export interface ModalProps {
+interface ModalProps {
   /** What the dialog is called. */
   label: string;
   onClose(): void;

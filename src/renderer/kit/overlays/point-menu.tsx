@@ -4,7 +4,7 @@ import { InMenu, moveInMenu } from "./menu.tsx";
 import styles from "./popover.module.css";
 import { useTopmost } from "./topmost.ts";
 
-export interface PointMenuProps {
+interface PointMenuProps {
   /** Where it opens, in window pixels. */
   point: { x: number; y: number };
   onClose(): void;

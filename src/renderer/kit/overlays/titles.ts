@@ -60,7 +60,7 @@ export function watchTitles(show: (tip: Tip | undefined) => void): () => void {
     pointermove: ({ clientX, clientY }) => {
       pointer = new DOMRect(clientX, clientY, 0, 16);
     },
-    pointerover: ({ target, buttons }) => {
+    pointerover: ({ target, buttons, clientX, clientY }) => {
       const element = target instanceof Element ? target.closest("[title]") : null;
       if (element === held?.element) return;
       release();
@@ -70,21 +70,23 @@ export function watchTitles(show: (tip: Tip | undefined) => void): () => void {
       held = holding;
       element.setAttribute("title", "");
       changes.observe(element, { attributeFilter: ["title"] });
-      reveals(element, () => holding.title);
+      // When the page moves under a resting pointer, the user is busy elsewhere.
+      if (clientX !== pointer.x || clientY !== pointer.y) reveals(element, () => holding.title);
     },
     pointerout: ({ relatedTarget }) => {
       if (!relatedTarget) release(); // the pointer left the window
     },
     focusin: ({ target }) => {
-      const element = target as Element;
+      const element = target as HTMLElement;
       if (!element.matches("[title]:focus-visible:not(input, textarea)") || element === held?.element) return;
+      if (element.textContent.includes(element.title)) return; // it can be read already
       hide();
       reveals(element, () => element.getAttribute("title") ?? "");
     },
     focusout: hide,
     pointerdown: hide,
     keydown: hide,
-    wheel: hide,
+    scroll: hide,
   };
   const entries = Object.entries(on) as [string, (event: Event) => void][];
   for (const [name, listener] of entries) document.addEventListener(name, listener, { capture: true, passive: true });
