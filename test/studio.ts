@@ -14,13 +14,19 @@ const START_LIMIT_MS = 20_000;
 
 export type Folders = { userData: string; projects: string };
 
+/** What a test that failed half-way leaves behind. */
+const running = new Set<ChildProcess>();
+
 /** Folders of a user who has never started the studio. */
 export async function newUser(): Promise<Folders & AsyncDisposable> {
   const folder = await mkdtemp(join(tmpdir(), "studio-"));
   return {
     userData: join(folder, "data"),
     projects: join(folder, "games"),
-    [Symbol.asyncDispose]: () => rm(folder, { recursive: true, force: true, maxRetries: 5 }),
+    async [Symbol.asyncDispose]() {
+      for (const child of running) child.kill("SIGKILL");
+      await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+    },
   };
 }
 
@@ -59,9 +65,13 @@ export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEn
     },
     stdio: ["ignore", "pipe", "pipe"],
   });
+  running.add(child);
   let output = "";
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
-  const ended = once(child, "close").then(() => child.exitCode);
+  const ended = once(child, "close").then(() => {
+    running.delete(child);
+    return child.exitCode;
+  });
   return {
     process: child,
     output: () => output,

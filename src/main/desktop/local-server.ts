@@ -7,7 +7,7 @@ import {
   type Server,
   type ServerResponse,
 } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import { extname, join, posix } from "node:path";
 import type { Duplex } from "node:stream";
 import { z } from "zod";
@@ -72,7 +72,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   const kept = Address.safeParse(await readJson(options.addressFile)).data;
   const key = kept?.key ?? randomBytes(32).toString("hex");
   const token = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
-  const { port, servers } = await listen(kept?.port ?? 0);
+  const { port, server } = await listen(kept?.port ?? 0);
   const studioHost = `studio.${token("studio")}.localhost:${port}`;
   const studio = `http://${studioHost}`;
   const pageHeaders = {
@@ -95,21 +95,19 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     if (!sent) response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
   }
 
-  for (const server of servers) {
-    server.on("request", (request, response) => {
-      answer(request, response).catch((error: Error) => {
-        console.error(`couldn't serve ${request.url}: ${error.message}`);
-        response.destroy();
-      });
+  server.on("request", (request, response) => {
+    answer(request, response).catch((error: Error) => {
+      console.error(`couldn't serve ${request.url}: ${error.message}`);
+      response.destroy();
     });
-    server.on("upgrade", (request, socket, head) => {
-      if (request.headers.host === studioHost && request.headers.origin === studio) {
-        options.onUpgrade(request, socket, head);
-      } else {
-        socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
-      }
-    });
-  }
+  });
+  server.on("upgrade", (request, socket, head) => {
+    if (request.headers.host === studioHost && request.headers.origin === studio) {
+      options.onUpgrade(request, socket, head);
+    } else {
+      socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
+    }
+  });
 
   if (port !== kept?.port) {
     await writeText(options.addressFile, JSON.stringify({ port, key }), { mode: 0o600 }).catch((error: Error) =>
@@ -131,7 +129,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
       return id === undefined ? address : gameBase(id) + rest;
     },
     async close() {
-      await Promise.all(servers.map(stop));
+      await stop(server);
     },
   };
 }
@@ -189,9 +187,11 @@ function decodedPath(url = ""): string | null {
   }
 }
 
+/** The sandbox holds for the games' frames too: without popups and top navigation, none can open or replace a window. */
 function pagePolicy(studioHost: string, port: number): string {
   const games = `http://*.localhost:${port}`;
   return [
+    "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock",
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
     `img-src 'self' data: blob: ${games}`,
@@ -208,36 +208,40 @@ function pagePolicy(studioHost: string, port: number): string {
 }
 
 /**
- * Listens on both loopback addresses. Browsers try ::1 first for a localhost name: were it left free, another program
- * could answer there in the studio's place.
+ * Browsers try ::1 first for a localhost name, so a port on which another program listens there is of no use: that
+ * program would answer the window.
  */
-async function listen(wanted: number): Promise<{ port: number; servers: Server[] }> {
+async function listen(wanted: number): Promise<{ port: number; server: Server }> {
   for (let attempt = 1; ; attempt++) {
-    const v4 = createServer();
-    const v6 = createServer();
+    const server = createServer();
     try {
-      await start(v4, wanted, "127.0.0.1");
-      const { port } = v4.address() as AddressInfo;
-      const hasV6 = await start(v6, port, "::1").then(
-        () => true,
-        (error: NodeJS.ErrnoException) => {
-          if (error.code === "EADDRINUSE") throw error;
-          return false; // this machine has no IPv6
-        },
-      );
-      return { port, servers: hasV6 ? [v4, v6] : [v4] };
+      await start(server, wanted);
+      const { port } = server.address() as AddressInfo;
+      if (await answers(port, "::1")) throw new Error(`another program uses port ${port}`);
+      return { port, server };
     } catch (error) {
-      await stop(v4);
+      await stop(server);
       if (attempt === 10) throw error;
       wanted = 0;
     }
   }
 }
 
-function start(server: Server, port: number, host: string): Promise<void> {
+function answers(port: number, host: string): Promise<boolean> {
+  return new Promise((resolve) => {
+    const socket = connect(port, host);
+    socket.once("error", () => resolve(false));
+    socket.once("connect", () => {
+      socket.destroy();
+      resolve(true);
+    });
+  });
+}
+
+function start(server: Server, port: number): Promise<void> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    server.listen(port, host, () => {
+    server.listen(port, "127.0.0.1", () => {
       server.off("error", reject);
       resolve();
     });

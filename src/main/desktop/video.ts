@@ -51,7 +51,7 @@ export async function decodeVideo(
   limitMs = DECODE_LIMIT_MS,
 ): Promise<Uint8Array[]> {
   const browser = await launchBrowser(browserPath, ["about:blank"], true);
-  const limit = setTimeout(() => browser.close(), limitMs);
+  const limit = setTimeout(() => browser.process()?.kill("SIGKILL"), limitMs);
   try {
     const [page] = await browser.pages();
     if (!page) throw new Error("the browser has no page");

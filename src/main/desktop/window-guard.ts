@@ -1,9 +1,5 @@
-import type { Browser, CDPSession } from "puppeteer-core";
+import type { Browser, CDPSession, Target } from "puppeteer-core";
 import { openLink } from "./system.ts";
-
-/** The isolated world in which the guard script runs, and the one function that it gets there. */
-const GUARD_WORLD = "guard";
-const OPEN_OUTSIDE = "openOutside";
 
 /**
  * Runs beside the studio's page, in a world of its own that shares the document but no variables. It takes away what a
@@ -19,13 +15,13 @@ const GUARD_SCRIPT = `(() => {
   // Without this the browser closes the window at once, and what is being typed is lost.
   addEventListener("beforeunload", (event) => event.preventDefault());
 
-  // A link would replace the studio's page, or open a browser window.
+  // A link would replace the studio's page. Asked for as a window, it opens in the system's browser: see below.
   const followLink = (event) => {
     const link = event.composedPath().find((node) => node.localName === "a" && node.href);
     if (!link || event.defaultPrevented || link.hasAttribute("download")) return;
     if (link.href.startsWith(location.origin + "/") && link.target !== "_blank") return;
     event.preventDefault();
-    ${OPEN_OUTSIDE}(link.href);
+    open(link.href);
   };
   addEventListener("click", followLink);
   addEventListener("auxclick", followLink);
@@ -53,7 +49,7 @@ const GUARD_SCRIPT = `(() => {
   }
 })()`;
 
-/** A dialog that follows a navigation sooner than this asks about that one, and else about closing the window. */
+/** The page's "leave?" doesn't say why it asks: sooner than this after a navigation began it is that, else the closing. */
 const NAVIGATION_MS = 300;
 
 export type GuardOptions = {
@@ -107,33 +103,47 @@ export async function guardPage(session: CDPSession, options: GuardOptions, clos
       : session.send("Fetch.continueRequest", { requestId });
     answer.catch(() => {}); // the frame is gone
   });
-  session.on("Runtime.bindingCalled", ({ name, payload }) => {
-    if (name === OPEN_OUTSIDE) openOutside(payload);
-  });
 
   await Promise.all([
     session.send("Page.enable"),
-    session.send("Runtime.enable"),
     session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
-    session.send("Runtime.addBinding", { name: OPEN_OUTSIDE, executionContextName: GUARD_WORLD }),
     session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: GUARD_SCRIPT,
-      worldName: GUARD_WORLD,
+      worldName: "guard",
       runImmediately: true, // the page may have loaded by now
     }),
   ]);
 }
 
-/** Whatever asks for a window of its own gets none: secure links open in the system's browser, all else is dropped. */
-export function guardWindows(browser: Browser): void {
-  browser.on("targetcreated", async (target) => {
-    if (target.type() !== "page" || target.url().startsWith("devtools:")) return;
-    // A program that steers the browser through the debugging port opens pages like this.
-    if (target.url() === "about:blank" && !target.opener()) return;
-    openOutside(target.url());
-    const page = await target.page().catch(() => null);
-    await page?.close().catch(() => {}); // it has closed by itself
+/**
+ * Secure links open in the system's browser, all others are dropped. The page's policy lets neither it nor a game open a
+ * window, but the browser still tells which address was wanted.
+ */
+export async function guardWindows(browser: Browser): Promise<void> {
+  const isFrame = (target: Target) => ["page", "other"].includes(target.type()); // a game's frame is an "other"
+  browser.on("targetcreated", (target) => {
+    if (isFrame(target)) void followWindows(target);
+    // Ctrl+N and the like, pressed in a game: the guard script doesn't see those.
+    if (target.url().startsWith("chrome://new")) void closePage(target);
   });
+  await Promise.all(browser.targets().filter(isFrame).map(followWindows));
+}
+
+async function followWindows(target: Target): Promise<void> {
+  try {
+    const session = await target.createCDPSession();
+    session.on("Page.windowOpen", ({ url, userGesture }) => {
+      if (userGesture) openOutside(url);
+    });
+    await session.send("Page.enable");
+  } catch {
+    // The frame is gone again, and wants no window any more.
+  }
+}
+
+async function closePage(target: Target): Promise<void> {
+  const page = await target.page().catch(() => null);
+  await page?.close().catch(() => {}); // it has closed by itself
 }
 
 async function answerDialog(session: CDPSession, accept: boolean): Promise<void> {

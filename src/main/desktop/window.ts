@@ -25,6 +25,7 @@ export type WindowOptions = GuardOptions & {
 
 const SIZE = "1480,920";
 const LEFTOVER_LIMIT_MS = 3000;
+const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
 
 /** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
@@ -43,7 +44,9 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
   ];
-  const browser = await launchBrowser(options.browser, args, headless);
+  const launch = () => launchBrowser(options.browser, args, headless);
+  // On Windows a browser that a killed studio left takes the new window along into its end.
+  const browser = await launch().catch(() => wait(LAUNCH_AGAIN_MS).then(launch));
   const closed = new Promise<void>((resolve) => browser.process()?.once("exit", () => resolve()));
   const [page] = await browser.pages();
   if (!page) throw new Error("The browser opened no window.");
@@ -51,9 +54,10 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
   page.once("close", close);
   const session = await page.createCDPSession();
-  guardWindows(browser);
-  await guardPage(session, options, close);
-  await reloadAfterCrash(session);
+  await Promise.all([guardWindows(browser), guardPage(session, options, close), reloadAfterCrash(session)]);
+  await page.waitForFunction(`location.origin === "${options.studio}" && document.readyState !== "loading"`, {
+    polling: 10,
+  });
 
   return {
     async show() {
@@ -79,7 +83,7 @@ async function prepareProfile(profile: string): Promise<void> {
   }
   // Read at the browser's first start only; after that it writes its own.
   const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
-  await mkdir(join(profile, "Default"), { recursive: true });
+  await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
   await writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).catch(
     (error: NodeJS.ErrnoException) => {
       if (error.code !== "EEXIST") throw error;

@@ -1,0 +1,84 @@
+import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { findBrowser } from "./browser.ts";
+import { type LocalServer, startLocalServer } from "./local-server.ts";
+import { openLink } from "./system.ts";
+import { openWindow, type StudioWindow } from "./window.ts";
+
+vi.mock("./system.ts", () => ({ openLink: vi.fn(async () => {}) }));
+
+/** A game that tries what only the studio's page may do, and tells the page around it how that went. */
+const GAME = `<script>
+  const tell = (result) => parent.postMessage(result, "*");
+  const socket = new WebSocket(location.ancestorOrigins[0].replace("http", "ws") + "/bridge");
+  socket.onopen = () => tell("reached the bridge");
+  socket.onerror = () => tell("refused");
+</script>`;
+
+const save = vi.fn(async () => {});
+let folder: string;
+let server: LocalServer;
+let window: StudioWindow;
+
+beforeAll(async () => {
+  vi.stubEnv("PLUMORA_HEADLESS", "1");
+  folder = await mkdtemp(join(tmpdir(), "window-"));
+  await mkdir(join(folder, "build", "web"), { recursive: true });
+  await writeFile(join(folder, "build", "web", "index.html"), GAME);
+  await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
+  server = await startLocalServer({
+    addressFile: join(folder, "address.json"),
+    pageFolder: folder,
+    gameFolder: () => folder,
+    onUpgrade: (_, socket) => socket.destroy(),
+  });
+  const profile = join(folder, "profile");
+  await mkdir(profile);
+  await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
+  window = await openWindow({ browser: findBrowser() as string, profile, studio: server.studio, save });
+});
+afterAll(async () => {
+  await window.close();
+  await server.close();
+  await rm(folder, { recursive: true, maxRetries: 5 });
+  vi.unstubAllEnvs();
+});
+beforeEach(() => vi.clearAllMocks());
+
+test("a game in the page's frame can't reach the bridge", async () => {
+  const told = await window.evaluate(`new Promise((resolve) => {
+    addEventListener("message", ({ data }) => resolve(data));
+    const frame = document.createElement("iframe");
+    frame.src = ${JSON.stringify(server.gameAddress("game://g1/play/"))};
+    document.body.append(frame);
+  })`);
+  expect(told).toBe("refused");
+});
+
+test.each([
+  ["a link", `Object.assign(document.querySelector("a"), { href: "https://example.com/a" }).click()`],
+  ["a link to a new window", `Object.assign(document.querySelector("a"), { target: "_blank" }).click()`],
+  ["a script that leaves", `location.href = "https://example.com/a"`],
+  ["a script that opens a window", `open("https://example.com/a")`],
+])("%s leads to the system's browser, and the page stays", async (_, script) => {
+  await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => { ${script} })`);
+  await vi.waitFor(() => expect(openLink).toHaveBeenCalledExactlyOnceWith("https://example.com/a"));
+  expect(await window.evaluate(`document.title + " " + document.querySelector("input").value`)).toBe("Studio typed");
+  expect(save).not.toHaveBeenCalled();
+});
+
+test("the page is asked to save before it loads anew, and before the window closes", async () => {
+  await window.evaluate(`setTimeout(() => location.reload())`);
+  await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
+  expect(save).toHaveBeenCalledOnce();
+
+  let saved = () => {};
+  save.mockReturnValueOnce(new Promise((resolve) => (saved = resolve)));
+  await window.evaluate(`setTimeout(() => close())`);
+  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2));
+  expect(await window.evaluate("document.title")).toBe("Studio"); // still there, for as long as it saves
+  saved();
+  await window.closed;
+});
