@@ -2,20 +2,55 @@
 // Plain JavaScript on Node alone, since it runs before anything is installed. Quiet when nothing is missing.
 import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-const BUILT_FROM = ["src", "package-lock.json", "vite.config.ts"];
-const stampFile = join(root, "build", "stamp");
+const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts"];
+const buildFolder = join(root, "build");
+const stampFile = join(buildFolder, "stamp");
+const lockFile = join(buildFolder, "lock");
 const configFile = join(root, "vite.config.ts");
 
 export async function prepare() {
-  installPackages();
-  await build();
+  if (!packagesAreThere() || !isBuilt()) {
+    await lock();
+    installPackages();
+    await build();
+    rmSync(lockFile);
+  }
   await installBrowser();
+}
+
+/** Two starts at once would install and build into each other's files: the second waits until the first is done. */
+async function lock() {
+  mkdirSync(buildFolder, { recursive: true });
+  for (let told = false; ; ) {
+    try {
+      return writeFileSync(lockFile, `${process.pid}`, { flag: "wx" });
+    } catch (error) {
+      if (error.code !== "EEXIST") throw error;
+    }
+    if (isLocked()) {
+      if (!told) console.log("Waiting for another start, which is preparing the studio…");
+      told = true;
+      await wait(200);
+    } else {
+      rmSync(lockFile, { force: true });
+    }
+  }
+}
+
+/** False when whoever locked is done, or was killed before it was. */
+function isLocked() {
+  try {
+    return process.kill(Number(readFileSync(lockFile, "utf8")), 0);
+  } catch {
+    return false;
+  }
 }
 
 /** Runs a command in the project's folder, its output shown, and gives its exit code. */
@@ -49,11 +84,15 @@ function packagesAreThere() {
   );
 }
 
+function isBuilt() {
+  if (!existsSync(join(root, "src"))) return true; // an installed studio comes built
+  return existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourceStamp();
+}
+
 async function build() {
-  if (!existsSync(join(root, "src"))) return; // an installed studio comes built
-  const stamp = sourceStamp();
-  if (existsSync(stampFile) && readFileSync(stampFile, "utf8") === stamp) return;
+  if (isBuilt()) return;
   console.log("Building the studio…");
+  const stamp = sourceStamp();
   const vite = await import("vite");
   await vite.build({ configFile, logLevel: "warn" });
   await buildProgram("main", ["src/main/app/main.ts", "src/main/desktop/browser.ts"]);
@@ -63,7 +102,7 @@ async function build() {
 /** Builds TypeScript files into programs for Node and gives the folder they are in. */
 export async function buildProgram(name, files) {
   const vite = await import("vite");
-  const outDir = join(root, "build", name);
+  const outDir = join(buildFolder, name);
   const rollupOptions = { input: files.map((file) => join(root, file)) };
   await vite.build({ configFile, logLevel: "warn", build: { ssr: true, outDir, rollupOptions } });
   return outDir;
@@ -81,9 +120,9 @@ function sourceStamp() {
 }
 
 async function installBrowser() {
-  const { findBrowser } = await import("../build/main/browser.js");
+  const { findBrowser, noBrowser } = await import("../build/main/browser.js");
   if (findBrowser()) return;
-  if (process.getuid?.() === 0 && existsSync("/etc/debian_version")) {
+  if (!process.env.PLUMORA_BROWSER && process.getuid?.() === 0 && existsSync("/etc/debian_version")) {
     console.log("Installing Chromium, which shows the studio's window…");
     const quiet = {
       stdio: ["ignore", "ignore", "inherit"],
@@ -93,7 +132,7 @@ async function installBrowser() {
     run("apt-get", ["install", "-y", "-qq", "chromium"], quiet);
     if (findBrowser()) return;
   }
-  stop("The studio's window needs Chrome, Edge, Chromium or Brave: install one of them, then start the studio again.");
+  stop(noBrowser());
 }
 
 function stop(sentence) {

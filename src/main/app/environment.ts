@@ -4,12 +4,12 @@ import { resolve } from "node:path";
 const ACCOUNT_SERVER = "https://account.plumora.com";
 
 /** Read at each use, so that a `.env.local` of the source tree counts too. */
-export function accountServer(environment: NodeJS.ProcessEnv = process.env): string {
-  return (environment.PLUMORA_ACCOUNT_SERVER || ACCOUNT_SERVER).replace(/\/+$/, "");
+export function accountServer(): string {
+  return (process.env.PLUMORA_ACCOUNT_SERVER || ACCOUNT_SERVER).replace(/\/+$/, "");
 }
 
 /** A games folder that wins over the one the user picked, so that test runs never touch the user's games. */
-export function projectsDirOverride(environment: NodeJS.ProcessEnv = process.env): string | null {
-  const folder = environment.PLUMORA_PROJECTS_DIR?.trim();
+export function projectsDirOverride(): string | null {
+  const folder = process.env.PLUMORA_PROJECTS_DIR?.trim();
   return folder ? resolve(folder) : null;
 }

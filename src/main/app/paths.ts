@@ -28,10 +28,6 @@ export function applicationData(home = homedir()): string {
   return process.env.XDG_CONFIG_HOME || join(home, ".config");
 }
 
-export function homeGamesFolder(home: string): string {
-  return join(home, `${APP_NAME} Projects`);
-}
-
 export function appPaths(userData: string): AppPaths {
   const paths = defaultAppPaths(userData);
   return { ...paths, defaultProjectsDir: projectsDirOverride() ?? paths.defaultProjectsDir };
@@ -43,7 +39,7 @@ function defaultAppPaths(userData: string): AppPaths {
     repoRoot: isPackaged ? null : appFolder,
     runtimeDir: isPackaged ? join(resources, "runtime") : join(appFolder, "runtime"),
     godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
-    defaultProjectsDir: isPackaged ? homeGamesFolder(homedir()) : join(appFolder, "projects"),
+    defaultProjectsDir: isPackaged ? join(homedir(), `${APP_NAME} Projects`) : join(appFolder, "projects"),
     userData,
     background: process.platform === "darwin" ? join(resources, "godot", "background.dylib") : null,
   };

@@ -1,4 +1,4 @@
-import { recordOf } from "../games/project-file.ts";
+import { recordOf } from "../../shared/record.ts";
 
 /** Options come from the page as they are: only a true that is one counts. */
 export function flag(options: unknown, name: string): boolean {

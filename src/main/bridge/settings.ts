@@ -1,18 +1,13 @@
+import { recordOf } from "../../shared/record.ts";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import type { Deps } from "../app/deps.ts";
-import { projectsDirOverride } from "../app/environment.ts";
 import { chooseFolder } from "../desktop/system.ts";
 import { findEngine } from "../engines/find-engine.ts";
-import { recordOf } from "../games/project-file.ts";
 
 /** The settings as the window sees them. */
-export function settingsForUi({ settings }: Deps): WindowSettings {
-  const { engine, projectsDir, ...rest } = settings.toApi();
-  return {
-    ...rest,
-    projectsDir: projectsDirOverride() ?? projectsDir,
-    ai: { engine, installed: findEngine(engine) !== null },
-  };
+export function settingsForUi({ settings, store }: Deps): WindowSettings {
+  const { engine, ...rest } = settings.toApi();
+  return { ...rest, projectsDir: store.root, ai: { engine, installed: findEngine(engine) !== null } };
 }
 
 export function registerSettings(deps: Deps): void {
@@ -50,8 +45,7 @@ export function registerSettings(deps: Deps): void {
   });
 
   bridge.handle("settings:chooseProjectsDir", async () => {
-    const from = projectsDirOverride() ?? settings.projectsDir;
-    const folder = await chooseFolder({ title: "Projects folder", from });
+    const folder = await chooseFolder({ title: "Projects folder", from: deps.store.root });
     if (folder !== null && folder !== settings.projectsDir) await switchFolder(deps, folder);
     return forWindow();
   });
@@ -61,8 +55,12 @@ export function registerSettings(deps: Deps): void {
 async function switchFolder({ settings, sessions, games }: Deps, folder: string): Promise<void> {
   const working = (await sessions.all()).find((session) => session.generating.size > 0);
   if (working) throw new Error(`${working.design.title} is having art made. Choose the folder once that's done.`);
-  await settings.setProjectsDir(folder);
-  await sessions.closeAll();
-  games.window = null;
-  games.mcp = null;
+  try {
+    await settings.setProjectsDir(folder);
+  } finally {
+    // Also when the choice couldn't be saved: it holds for this run.
+    games.window = null;
+    games.mcp = null;
+    await sessions.closeAll();
+  }
 }

@@ -1,6 +1,6 @@
 import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import type { EngineId } from "../../shared/engines.ts";
-import { recordOf } from "../games/project-file.ts";
+import { recordOf } from "../../shared/record.ts";
 import type { Settings } from "../settings/settings.ts";
 
 const GIVE_UP_MS = 20_000;

@@ -2,8 +2,8 @@ import { randomBytes } from "node:crypto";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
+import { recordOf } from "../../shared/record.ts";
 import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
-import { recordOf } from "../games/project-file.ts";
 
 const TITLE_LENGTH = 80;
 

@@ -31,6 +31,12 @@ export function findBrowser(named = process.env.PLUMORA_BROWSER): string | null 
   return isProgram(named) ? named : null;
 }
 
+/** What to tell the user when `findBrowser` finds none. */
+export function noBrowser(named = process.env.PLUMORA_BROWSER): string {
+  if (named) return `PLUMORA_BROWSER names "${named}", which is no program of this computer.`;
+  return "The studio's window needs Chrome, Edge, Chromium or Brave: install one of them, then start again.";
+}
+
 function usualPlaces(): string[] {
   const { env, platform } = process;
   if (platform === "darwin") {

@@ -18,6 +18,7 @@ const QUIET = [
   "--use-mock-keychain",
   "--metrics-recording-only",
   "--no-pings",
+  "--test-type", // or the window says at each start that it was given flags which users don't give
 ];
 
 /**
@@ -36,8 +37,7 @@ export async function launchBrowser(browser: string, args: string[], headless: b
       "--remote-debugging-pipe",
       ...QUIET,
       ...(headless ? ["--headless=new"] : []),
-      // The sandbox refuses to run as root. Without the second flag the window would say so at each start.
-      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+      ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // the sandbox refuses to run as root
       ...args,
     ],
     // On Linux an empty window has the colour of the desktop's theme: white, for a moment, before the dark page.

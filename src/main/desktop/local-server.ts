@@ -7,7 +7,7 @@ import {
   type Server,
   type ServerResponse,
 } from "node:http";
-import { type AddressInfo, connect } from "node:net";
+import type { AddressInfo } from "node:net";
 import { extname, join, posix } from "node:path";
 import type { Duplex } from "node:stream";
 import { z } from "zod";
@@ -69,7 +69,8 @@ const PAGE_TYPES: Record<string, string> = {
 };
 
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
-  const kept = Address.safeParse(await readJson(options.addressFile)).data;
+  // A file that can't be read is as good as none: only the page's own preferences hang on it.
+  const kept = Address.safeParse(await readJson(options.addressFile).catch(() => null)).data;
   const key = kept?.key ?? randomBytes(32).toString("hex");
   const token = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
   const { port, server } = await listen(kept?.port ?? 0);
@@ -207,43 +208,19 @@ function pagePolicy(studioHost: string, port: number): string {
   ].join("; ");
 }
 
-/**
- * Browsers try ::1 first for a localhost name, so a port on which another program listens there is of no use: that
- * program would answer the window.
- */
+/** On the port wanted if it is free, else on any. */
 async function listen(wanted: number): Promise<{ port: number; server: Server }> {
-  for (let attempt = 1; ; attempt++) {
-    const server = createServer();
-    try {
-      await start(server, wanted);
-      const { port } = server.address() as AddressInfo;
-      if (await answers(port, "::1")) throw new Error(`another program uses port ${port}`);
-      return { port, server };
-    } catch (error) {
-      await stop(server);
-      if (attempt === 10) throw error;
-      wanted = 0;
-    }
-  }
+  const server = createServer();
+  const port = await start(server, wanted).catch(() => start(server, 0));
+  return { port, server };
 }
 
-function answers(port: number, host: string): Promise<boolean> {
-  return new Promise((resolve) => {
-    const socket = connect(port, host);
-    socket.once("error", () => resolve(false));
-    socket.once("connect", () => {
-      socket.destroy();
-      resolve(true);
-    });
-  });
-}
-
-function start(server: Server, port: number): Promise<void> {
+function start(server: Server, port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
     server.listen(port, "127.0.0.1", () => {
       server.off("error", reject);
-      resolve();
+      resolve((server.address() as AddressInfo).port);
     });
   });
 }

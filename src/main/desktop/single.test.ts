@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { type AddressInfo, createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -44,7 +46,14 @@ test("what a killed studio left doesn't count", async () => {
   const [name = ""] = await readdir(join(userData, "running"));
   await gone?.release();
   await writeFile(join(userData, "running", name), "");
+
+  const stranger = createServer().listen(0, "127.0.0.1"); // has the port now, and never says a word
+  await once(stranger, "listening");
+  const noProcess = 2 ** 30;
+  await writeFile(join(userData, "running", `0-${(stranger.address() as AddressInfo).port}-${noProcess}`), "");
+
   const next = await becomeOnlyStudio(userData, () => {});
   expect(next).not.toBeNull();
   await next?.release();
+  stranger.close();
 });

@@ -4,6 +4,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { isRunning } from "./is-running.ts";
 
 /** This process is the one studio of its user-data folder. */
 export type OnlyStudio = {
@@ -22,8 +23,8 @@ const ANSWER_LIMIT_MS = 5000;
  * (`onSecondStart`), and the answer is null: this process should end.
  *
  * Every start listens on a port of its own, leaves a file that names it, and only then looks at the others' files. So of
- * two that start at once, at least one sees the other. A file whose port doesn't answer was left by a killed studio; no
- * file name is used twice, so deleting it can't hit a studio that has just started.
+ * two that start at once, at least one sees the other. A file whose process is gone or whose port doesn't answer was left
+ * by a killed studio; no file name is used twice, so deleting it can't hit a studio that has just started.
  */
 export async function becomeOnlyStudio(userData: string, onSecondStart: () => void): Promise<OnlyStudio | null> {
   const folder = join(userData, "running");
@@ -39,7 +40,7 @@ export async function becomeOnlyStudio(userData: string, onSecondStart: () => vo
     server.once("error", reject).listen(0, "127.0.0.1", resolve);
   });
 
-  const mine = `${secret}-${(server.address() as AddressInfo).port}`;
+  const mine = `${secret}-${(server.address() as AddressInfo).port}-${process.pid}`;
   await mkdir(folder, { recursive: true, mode: 0o700 });
   await writeFile(join(folder, mine), "");
 
@@ -77,7 +78,8 @@ async function goesFirst(other: string, mine: string): Promise<boolean> {
 }
 
 async function askState(name: string): Promise<State | null> {
-  const [secret, port] = name.split("-");
+  const [secret, port, pid] = name.split("-");
+  if (!isRunning(Number(pid))) return null; // another program may have its port by now, and never answer
   try {
     const answer = await fetch(`http://127.0.0.1:${port}/${secret}`, { signal: AbortSignal.timeout(ANSWER_LIMIT_MS) });
     return answer.ok ? ((await answer.text()) as State) : null;

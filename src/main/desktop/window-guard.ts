@@ -8,9 +8,9 @@ import { openLink } from "./system.ts";
 const GUARD_SCRIPT = `(() => {
   if (window !== top) return;
 
-  const mark = () => document.documentElement.classList.toggle("mac", ${process.platform === "darwin"});
-  if (document.readyState === "loading") addEventListener("DOMContentLoaded", mark);
-  else mark();
+  addEventListener("DOMContentLoaded", () => {
+    document.documentElement.classList.toggle("mac", ${process.platform === "darwin"});
+  });
 
   // Without this the browser closes the window at once, and what is being typed is lost.
   addEventListener("beforeunload", (event) => event.preventDefault());
@@ -59,11 +59,11 @@ export type GuardOptions = {
   save(): Promise<void>;
 };
 
-/** Keeps the window on the studio's page, and lets that page save before it goes. */
+/** Keeps the window on the studio's page, and lets that page save before it goes. Called before that page loads. */
 export async function guardPage(session: CDPSession, options: GuardOptions, closeWindow: () => void): Promise<void> {
   const { frameTree } = await session.send("Page.getFrameTree");
   const isTop = (frame: string) => frame === frameTree.frame.id;
-  const isStudio = (address: string) => address.startsWith(`${options.studio}/`);
+  const isStudio = (address: string) => address.replace(/[?#].*/s, "") === `${options.studio}/`;
   let navigation: { address: string; at: number } | null = null;
   let saving = false;
   let saved = false;
@@ -107,11 +107,7 @@ export async function guardPage(session: CDPSession, options: GuardOptions, clos
   await Promise.all([
     session.send("Page.enable"),
     session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
-    session.send("Page.addScriptToEvaluateOnNewDocument", {
-      source: GUARD_SCRIPT,
-      worldName: "guard",
-      runImmediately: true, // the page may have loaded by now
-    }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", { source: GUARD_SCRIPT, worldName: "guard" }),
   ]);
 }
 

@@ -1,6 +1,8 @@
+import { execFile } from "node:child_process";
 import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser } from "./browser.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
@@ -24,6 +26,7 @@ let window: StudioWindow;
 
 beforeAll(async () => {
   vi.stubEnv("PLUMORA_HEADLESS", "1");
+  vi.useFakeTimers({ toFake: ["setInterval"] });
   folder = await mkdtemp(join(tmpdir(), "window-"));
   await mkdir(join(folder, "build", "web"), { recursive: true });
   await writeFile(join(folder, "build", "web", "index.html"), GAME);
@@ -44,6 +47,7 @@ afterAll(async () => {
   await server.close();
   await rm(folder, { recursive: true, maxRetries: 5 });
   vi.unstubAllEnvs();
+  vi.useRealTimers();
 });
 beforeEach(() => vi.clearAllMocks());
 
@@ -57,20 +61,34 @@ test("a game in the page's frame can't reach the bridge", async () => {
   expect(told).toBe("refused");
 });
 
+test.skipIf(process.platform === "win32")("other users can't read the page's address from its processes", async () => {
+  const { stdout } = await promisify(execFile)("ps", ["-axww", "-o", "args="]);
+  expect(stdout).toContain(folder);
+  expect(stdout).not.toContain(new URL(server.studio).hostname);
+});
+
 test.each([
   ["a link", `Object.assign(document.querySelector("a"), { href: "https://example.com/a" }).click()`],
   ["a link to a new window", `Object.assign(document.querySelector("a"), { target: "_blank" }).click()`],
   ["a script that leaves", `location.href = "https://example.com/a"`],
   ["a script that opens a window", `open("https://example.com/a")`],
-])("%s leads to the system's browser, and the page stays", async (_, script) => {
+  ["a path at which there is no page", `location.href = "/a"`], // it isn't a secure link, so it is dropped there
+])("%s is left to the system's browser, and the page stays", async (_, script) => {
   await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => { ${script} })`);
-  await vi.waitFor(() => expect(openLink).toHaveBeenCalledExactlyOnceWith("https://example.com/a"));
+  await vi.waitFor(() => expect(openLink).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^http.*\/a$/)));
   expect(await window.evaluate(`document.title + " " + document.querySelector("input").value`)).toBe("Studio typed");
   expect(save).not.toHaveBeenCalled();
 });
 
+test("a page that hangs is loaded anew", async () => {
+  await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => { for (;;); })`);
+  vi.advanceTimersByTime(15_000);
+  const typed = () => window.evaluate(`document.querySelector("input").value`).catch(() => null); // it has just crashed
+  await vi.waitFor(async () => expect(await typed()).toBe(""));
+});
+
 test("the page is asked to save before it loads anew, and before the window closes", async () => {
-  await window.evaluate(`setTimeout(() => location.reload())`);
+  await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => location.reload())`);
   await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
   expect(save).toHaveBeenCalledOnce();
 

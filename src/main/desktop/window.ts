@@ -2,6 +2,7 @@ import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
+import { isRunning } from "./is-running.ts";
 import { hasDisplay, launchBrowser } from "./launch.ts";
 import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";
 
@@ -24,9 +25,17 @@ export type WindowOptions = GuardOptions & {
 };
 
 const SIZE = "1480,920";
+/**
+ * What the window shows until the studio's page is there. That page's address is its key to the bridge, and every user of
+ * this computer can read the arguments that programs are started with.
+ */
+const FIRST_PAGE = "data:text/html,<title>Plumora Engine</title><body bgcolor=%23141518>";
 const LEFTOVER_LIMIT_MS = 3000;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
+const LOOK_MS = 3000;
+/** Looks without an answer. Counted, not timed: a computer that slept for a night is no page that hangs. */
+const HANGS_AFTER = 5;
 
 /** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
 export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
@@ -36,9 +45,11 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
 
   await prepareProfile(options.profile);
   const args = [
-    `--app=${options.studio}/`,
+    `--app=${FIRST_PAGE}`,
     `--user-data-dir=${options.profile}`,
     `--window-size=${SIZE}`,
+    // Browsers try ::1 first for a localhost name: another program that listens there would answer the window.
+    "--host-resolver-rules=MAP *.localhost 127.0.0.1",
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
@@ -54,10 +65,9 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
   page.once("close", close);
   const session = await page.createCDPSession();
-  await Promise.all([guardWindows(browser), guardPage(session, options, close), reloadAfterCrash(session)]);
-  await page.waitForFunction(`location.origin === "${options.studio}" && document.readyState !== "loading"`, {
-    polling: 10,
-  });
+  await Promise.all([guardWindows(browser), guardPage(session, options, close), revivePage(session)]);
+  await page.goto(`${options.studio}/`, { waitUntil: "domcontentloaded" });
+  await session.send("Page.resetNavigationHistory"); // or "back" would lead to the first page
 
   return {
     async show() {
@@ -91,17 +101,25 @@ async function prepareProfile(profile: string): Promise<void> {
   );
 }
 
-function isRunning(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
+/**
+ * Loads the page anew when it has crashed, and makes it crash when it hangs: the browser lets a page that is steered hang
+ * for ever, and its window then can't even be closed.
+ */
+async function revivePage(session: CDPSession): Promise<void> {
+  let unanswered = 0;
+  setInterval(() => {
+    if (unanswered === 0) {
+      const answered = () => {
+        unanswered = 0;
+      };
+      session.send("Runtime.evaluate", { expression: "0" }).then(answered, answered);
+    }
+    if (++unanswered === HANGS_AFTER) session.send("Page.crash").catch(() => {}); // the window is gone
+  }, LOOK_MS).unref();
 
-async function reloadAfterCrash(session: CDPSession): Promise<void> {
   let last = 0;
   session.on("Inspector.targetCrashed", async () => {
+    unanswered = 0;
     // A page that breaks as soon as it has loaded mustn't keep the machine busy.
     if (Date.now() - last < CRASH_PAUSE_MS) await wait(CRASH_PAUSE_MS);
     last = Date.now();

@@ -1,8 +1,9 @@
 import type { Design } from "../../shared/design/design.ts";
 import { SCHEMA_REV } from "../../shared/design/design.ts";
 import { DesignLoadError, type LoadedDesign, loadDesignText } from "../../shared/design/load.ts";
+import { recordOf } from "../../shared/record.ts";
 import { exists, readText, writeText } from "./files.ts";
-import { dataPath, recordOf } from "./project-file.ts";
+import { dataPath } from "./project-file.ts";
 
 /** What design files before revision 4 may hold at their top, and no design has any more. */
 const KIT_PARTS = [

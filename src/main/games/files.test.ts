@@ -2,7 +2,7 @@ import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { readJson, readText, writeJson, writeText } from "./files.ts";
+import { markDamaged, readJson, readText, writeJson, writeText } from "./files.ts";
 
 let folder: string;
 beforeEach(async () => {
@@ -45,6 +45,13 @@ test("a file that isn't JSON is kept under another name before it is written ove
   expect(await readdir(folder)).toEqual(["jobs.damaged-2.json", "jobs.damaged.json", "jobs.json"]);
   expect(await readFile(join(folder, "jobs.damaged-2.json"), "utf8")).toBe("[1");
   expect(await readFile(path, "utf8")).toBe("[]");
+
+  const unreadable = join(folder, "settings.json");
+  await mkdir(join(unreadable, "a"), { recursive: true });
+  markDamaged(unreadable);
+  await writeText(unreadable, "{}");
+  expect(await readdir(join(folder, "settings.damaged.json"))).toEqual(["a"]);
+  expect(await readFile(unreadable, "utf8")).toBe("{}");
 });
 
 test("a file with a mode gets it also when it was there with another", async () => {

@@ -1,4 +1,3 @@
-import { constants } from "node:fs";
 import { access, copyFile, type FileHandle, mkdir, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname, extname, resolve } from "node:path";
 
@@ -117,14 +116,10 @@ async function keepDamaged(path: string): Promise<void> {
   if (!damaged.has(path)) return;
   const ending = extname(path);
   const stem = path.slice(0, path.length - ending.length);
-  for (let n = 1; ; n++) {
-    try {
-      await copyFile(path, `${stem}.damaged${n === 1 ? "" : `-${n}`}${ending}`, constants.COPYFILE_EXCL);
-      break;
-    } catch (error) {
-      if (isMissing(error)) break;
-      if (codeOf(error) !== "EEXIST") throw error;
-    }
+  let kept = `${stem}.damaged${ending}`;
+  for (let n = 2; await exists(kept); n++) kept = `${stem}.damaged-${n}${ending}`;
+  if (await exists(path)) {
+    await copyFile(path, kept).catch(() => rename(path, kept)); // what can't be read can't be copied either
   }
   damaged.delete(path);
 }

@@ -3,11 +3,12 @@ import { join } from "node:path";
 import { z } from "zod";
 import { pitchOf } from "../../shared/brief/pitch.ts";
 import type { GameListing } from "../../shared/games.ts";
+import { recordOf } from "../../shared/record.ts";
 import { lookFrame } from "../../shared/scale/sizes.ts";
 import { loadDesign } from "./design-file.ts";
 import { exists, readJson, readText, writeText } from "./files.ts";
 import { hasImage } from "./pictures.ts";
-import { coverOf, dataPath, type ProjectFile, recordOf } from "./project-file.ts";
+import { coverOf, dataPath, type ProjectFile } from "./project-file.ts";
 
 const PITCH_LENGTH = 240;
 const PALETTE_SHOWN = 6;

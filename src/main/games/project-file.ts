@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { recordOf } from "../../shared/record.ts";
 
 /** A game's data folder, inside its own. */
 export const DATA_FOLDER = ".plumora";
@@ -31,10 +32,6 @@ export type ProjectFile = {
   cover?: Cover;
   archived?: true;
 };
-
-export function recordOf(value: unknown): Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Record<string, unknown>) : {};
-}
 
 export function coverOf(raw: unknown, nested = false): Cover | undefined {
   const { image, source, createdAt, title, previous } = recordOf(raw);

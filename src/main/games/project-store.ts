@@ -2,7 +2,6 @@ import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
-import { projectsDirOverride } from "../app/environment.ts";
 import { writeDesign } from "./design-file.ts";
 import { writeJson } from "./files.ts";
 import { GameListings } from "./game-listings.ts";
@@ -12,20 +11,20 @@ import { upgradeGameFolder } from "./upgrade.ts";
 
 /** The folder in which every game has a folder of its own. */
 export class ProjectStore {
-  readonly #chosen: () => string;
+  readonly #root: () => string;
   /** Per game folder, its upgrade from the product's former name: once a run, before anything else touches it. */
   readonly #upgrades = new Map<string, Promise<void>>();
   readonly #listings: GameListings;
 
   /** `notes` is the file in which the listings are kept from one start to the next. */
-  constructor(chosen: () => string, notes: string | null = null) {
-    this.#chosen = chosen;
+  constructor(root: () => string, notes: string | null = null) {
+    this.#root = root;
     this.#listings = new GameListings(notes);
   }
 
   /** Asked at each use: the user can choose another folder while the studio runs. */
   get root(): string {
-    return projectsDirOverride() ?? this.#chosen();
+    return this.#root();
   }
 
   dir(id: string): string {

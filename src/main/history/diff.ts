@@ -1,8 +1,8 @@
 import type { Design } from "../../shared/design/design.ts";
-import { isRecord } from "../../shared/edits/fields.ts";
 import { frozenHash, sameJson } from "../../shared/entities/canonical.ts";
 import { type Collection, collections, type EntityRef } from "../../shared/entities/collections.ts";
 import type { ChangeItem } from "../../shared/history.ts";
+import { isRecord } from "../../shared/record.ts";
 
 export type EntityDiff = {
   ref: EntityRef;

@@ -1,8 +1,8 @@
 import { readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { Author, Changeset } from "../../shared/history.ts";
+import { recordOf } from "../../shared/record.ts";
 import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
-import { recordOf } from "../games/project-file.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 
 /** What a game's history consists of, but for the values that undo and redo put back. */

@@ -1,5 +1,5 @@
+import { recordOf } from "../../shared/record.ts";
 import { readJson, writeJson } from "../games/files.ts";
-import { recordOf } from "../games/project-file.ts";
 
 export type JobRow = { key: string; startedAt: string };
 

@@ -20,6 +20,7 @@ import {
   resolveModels,
   VIDEO_MODELS,
 } from "../../shared/paid-models.ts";
+import { recordOf } from "../../shared/record.ts";
 import {
   type ArtLab,
   type ArtMode,
@@ -54,10 +55,6 @@ const OFFERED: Partial<Record<ModelRole, readonly { id: string }[]>> = {
   painter: IMAGE_MODELS,
   video: VIDEO_MODELS,
 };
-
-function recordOf(value: unknown): Stored {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Stored) : {};
-}
 
 function textOr(value: unknown, fallback: string): string {
   return typeof value === "string" && value !== "" ? value : fallback;

@@ -9,7 +9,7 @@ const state = (id: string, title = id) => ({ id, design: { ...emptyDesign(), tit
 function setup() {
   vi.stubGlobal("document", { activeElement: null });
   const main = {
-    shown: null as string | null,
+    shown: "owl" as string | null, // from before the page was loaded anew
     push: (_: ProjectState) => {},
     openSlow: () => {},
     edit: vi.fn(async () => ({ ok: true, state: state("fox") })),
@@ -49,7 +49,7 @@ test("a game that arrives after the user went on stays away", async () => {
 test("the open game follows its own news only", async () => {
   const { main, openGame } = setup();
   main.push(state("fox"));
-  expect(openGame.getState()).toBeNull();
+  expect([openGame.getState(), main.shown]).toEqual([null, null]);
   await openGame.open("fox");
   main.push(state("owl"));
   expect(openGame.getState()?.getState().project.design.title).toBe("fox");

@@ -14,6 +14,7 @@ export function createOpenGame({
 }: Pick<Bridge, "project" | "projects" | "onProjectChanged">) {
   const store = createStore<Blueprint | null>(() => null);
   let steps = 0;
+  void projects.close(); // a page that was loaded anew shows home, and the main process still knows its last game
 
   onProjectChanged((state) => {
     const game = store.getState();

@@ -1,6 +1,6 @@
 import { ArrowDown, ArrowUp, Trash2 } from "lucide-react";
 import { memo } from "react";
-import type { ConceptSection } from "../../shared/design/concept.ts";
+import type { ConceptSection } from "../../shared/design/records/concept.ts";
 import { InlineText } from "../kit/fields/inline-text.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { IconButton } from "../kit/icon-button.tsx";

@@ -1,5 +1,5 @@
-import type { ConceptSection } from "../../shared/design/concept.ts";
 import type { Design } from "../../shared/design/design.ts";
+import type { ConceptSection } from "../../shared/design/records/concept.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { sameName } from "../../shared/edits/fields.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";

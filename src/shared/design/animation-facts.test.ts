@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { Animation } from "./animation.ts";
 import { framesOutdated } from "./animation-facts.ts";
-import type { ImageRef } from "./image.ts";
+import { Animation } from "./records/animation.ts";
+import type { ImageRef } from "./records/image.ts";
 
 test("frames are out of date once one facing was drawn from another picture than the present one", () => {
   const sheet = { id: "img_1", frames: 4, frameWidth: 8, frameHeight: 8, createdAt: "" };

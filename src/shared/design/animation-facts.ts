@@ -1,6 +1,6 @@
-import type { Animation, SpriteSheetRef } from "./animation.ts";
-import { FACINGS, type Facing } from "./kinds.ts";
-import type { BoardNode } from "./node.ts";
+import type { Animation, SpriteSheetRef } from "./records/animation.ts";
+import { FACINGS, type Facing } from "./records/kinds.ts";
+import type { BoardNode } from "./records/node.ts";
 
 /** An object that faces one way has its frames under "down". */
 export function sheetFor(

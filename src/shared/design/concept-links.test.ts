@@ -2,7 +2,7 @@ import { createDraft, finishDraft } from "immer";
 import { expect, test } from "vitest";
 import { conceptToObjects, kept, linkConcepts, sheetToStory } from "./concept-links.ts";
 import { Design } from "./design.ts";
-import type { ImageRef } from "./image.ts";
+import type { ImageRef } from "./records/image.ts";
 
 /** A picture named after the hour it was made in: "10a". */
 const image = (id: string): ImageRef => ({

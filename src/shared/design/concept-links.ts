@@ -1,9 +1,9 @@
 import { withoutDrafts } from "../drafts.ts";
 import { objectOfCharacter } from "../scale/sizes.ts";
 import type { Design } from "./design.ts";
-import type { ImageRef } from "./image.ts";
-import type { BoardNode } from "./node.ts";
-import type { Character, ElementRef, LoreEntry } from "./story.ts";
+import type { ImageRef } from "./records/image.ts";
+import type { BoardNode } from "./records/node.ts";
+import type { Character, ElementRef, LoreEntry } from "./records/story.ts";
 
 /*
  * A character or creature object that stands for a Story entry has the entry's concept art as its concept sheet: the

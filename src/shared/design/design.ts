@@ -1,10 +1,10 @@
 import { z } from "zod";
-import { ConceptSection } from "./concept.ts";
-import { Mechanic } from "./mechanic.ts";
-import { BoardNode } from "./node.ts";
-import { Sound } from "./sound.ts";
-import { Character, LoreEntry } from "./story.ts";
-import { Style } from "./style.ts";
+import { ConceptSection } from "./records/concept.ts";
+import { Mechanic } from "./records/mechanic.ts";
+import { BoardNode } from "./records/node.ts";
+import { Sound } from "./records/sound.ts";
+import { Character, LoreEntry } from "./records/story.ts";
+import { Style } from "./records/style.ts";
 
 /**
  * The revision that this studio writes. Revisions only add fields: a design of a higher one can be read,

@@ -1,11 +1,11 @@
 import type { z } from "zod";
-import { ConceptSection } from "./concept.ts";
 import { Design } from "./design.ts";
-import { Mechanic } from "./mechanic.ts";
-import { BoardNode } from "./node.ts";
-import { Sound } from "./sound.ts";
-import { Character, LoreEntry } from "./story.ts";
-import { Style } from "./style.ts";
+import { ConceptSection } from "./records/concept.ts";
+import { Mechanic } from "./records/mechanic.ts";
+import { BoardNode } from "./records/node.ts";
+import { Sound } from "./records/sound.ts";
+import { Character, LoreEntry } from "./records/story.ts";
+import { Style } from "./records/style.ts";
 
 /**
  * Designs and entities that were validated and frozen here, each with its schema. They can't have changed since, so a

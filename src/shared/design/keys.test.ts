@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { newId, slugKey, tuningKey } from "./keys.ts";
-import { FileKey, Key } from "./primitives.ts";
+import { FileKey, Key } from "./records/primitives.ts";
 
 const taken = (...keys: string[]) => new Set(keys);
 

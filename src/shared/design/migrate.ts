@@ -1,7 +1,6 @@
+import { type Fields, isRecord } from "../record.ts";
 import { slugKey } from "./keys.ts";
-import type { LoreKind } from "./story.ts";
-
-type Fields = Record<string, unknown>;
+import type { LoreKind } from "./records/story.ts";
 
 const FORM_KINDS: ReadonlyMap<unknown, LoreKind> = new Map([
   ["creature", "creature"],
@@ -87,8 +86,4 @@ function keysOf(list: unknown[]): string[] {
 
 function eachRecord(list: unknown[], change: (record: Fields) => Fields): unknown[] {
   return list.map((entry) => (isRecord(entry) ? change(entry) : entry));
-}
-
-function isRecord(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { BoardNode } from "./node.ts";
 import { isDirectional, isFloorTile, isMarking, isTile } from "./node-facts.ts";
+import { BoardNode } from "./records/node.ts";
 
 const node = (fields: object) => BoardNode.parse({ id: "n_1", key: "thing", name: "Thing", ...fields });
 

@@ -1,6 +1,6 @@
-import type { AssetFormat, Facing } from "./kinds.ts";
-import type { BoardNode } from "./node.ts";
-import type { Style } from "./style.ts";
+import type { AssetFormat, Facing } from "./records/kinds.ts";
+import type { BoardNode } from "./records/node.ts";
+import type { Style } from "./records/style.ts";
 
 /** The words an image prompt uses for a facing. */
 export const FACING_PROMPT: Record<Facing, string> = {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
+import { Style } from "./records/style.ts";
 import { fitOf } from "./scene-fit.ts";
-import { Style } from "./style.ts";
 
 const screenshot = { id: "pin_1", image: { id: "img_1", source: "generated", createdAt: "" }, frame: true };
 

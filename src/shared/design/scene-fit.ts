@@ -1,8 +1,8 @@
 /** How exported art is made to sit in one scene: its pull toward the game's screenshot, and who the lights reach. */
 import { isPixelArt, lookFrame } from "../scale/sizes.ts";
-import type { NodeKind } from "./kinds.ts";
-import type { BoardNode } from "./node.ts";
-import type { Style } from "./style.ts";
+import type { NodeKind } from "./records/kinds.ts";
+import type { BoardNode } from "./records/node.ts";
+import type { Style } from "./records/style.ts";
 
 export const DEFAULT_FIT = 0.5;
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { LoreKind } from "./story.ts";
+import { LoreKind } from "./records/story.ts";
 import { STORY_MODULES } from "./story-modules.ts";
 
 test("characters and every kind of world entry have one module", () => {

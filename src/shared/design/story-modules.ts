@@ -1,4 +1,4 @@
-import type { LoreKind } from "./story.ts";
+import type { LoreKind } from "./records/story.ts";
 
 /** What an element is for art and for the game; only characters, creatures and things become objects by themselves. */
 export type StoryForm = "character" | "creature" | "place" | "thing" | "idea" | "map";

@@ -1,4 +1,4 @@
-import { Hex } from "./primitives.ts";
+import { Hex } from "./records/primitives.ts";
 
 type Rgb = readonly [red: number, green: number, blue: number];
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import type { Animation } from "../design/animation.ts";
 import type { Design } from "../design/design.ts";
+import type { Animation } from "../design/records/animation.ts";
 import { resampleHolds, rescaleEvents } from "./animations.ts";
 import type { Edit } from "./edit.ts";
 import { proveEdit, proveOk } from "./testing/prove-edit.ts";

@@ -1,18 +1,10 @@
 import { current } from "immer";
-import { Animation, type AnimationVersion } from "../design/animation.ts";
 import type { Design } from "../design/design.ts";
-import type { AnimEvent } from "../design/frame-events.ts";
+import { Animation, type AnimationVersion } from "../design/records/animation.ts";
+import type { AnimEvent } from "../design/records/frame-events.ts";
+import type { Fields } from "../record.ts";
 import { byId, type Edit, type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import {
-  animationFields,
-  assignFields,
-  definedFields,
-  type Fields,
-  freshId,
-  sameName,
-  text,
-  without,
-} from "./fields.ts";
+import { animationFields, assignFields, definedFields, freshId, sameName, text, without } from "./fields.ts";
 
 const VERSIONS_KEPT = 6;
 const FACING_SHEETS = ["sheet", "side", "up"] as const;

@@ -1,6 +1,5 @@
 import { newId } from "../design/keys.ts";
-
-export type Fields = Record<string, unknown>;
+import { type Fields, isRecord } from "../record.ts";
 
 /** A text that an edit can't do without. */
 export function text(from: Fields, field: string): string {
@@ -21,10 +20,6 @@ export function list(from: Fields, field: string): unknown[] {
   const value = from[field];
   if (!Array.isArray(value)) throw new TypeError(`${field} must be a list`);
   return value;
-}
-
-export function isRecord(value: unknown): value is Fields {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }
 
 /** The named fields that are given. Null is a value: it clears a field, where `undefined` leaves it alone. */

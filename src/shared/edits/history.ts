@@ -1,7 +1,7 @@
 import { collectionOf } from "../entities/collections.ts";
 import { applySyncEntities, withOwnLists } from "../entities/sync-entities.ts";
+import { isRecord } from "../record.ts";
 import { fail, type HandlerTable } from "./edit.ts";
-import { isRecord } from "./fields.ts";
 
 /** Undo, redo and the account's changes: edits that carry whole entities. */
 export const historyHandlers: HandlerTable = {

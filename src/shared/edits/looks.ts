@@ -1,7 +1,7 @@
 import { kept, sheetToStory } from "../design/concept-links.ts";
 import type { Design } from "../design/design.ts";
-import { ImageRef } from "../design/image.ts";
-import { MoodPin, Snapshot } from "../design/style.ts";
+import { ImageRef } from "../design/records/image.ts";
+import { MoodPin, Snapshot } from "../design/records/style.ts";
 import { shotsByRank } from "../scale/sizes.ts";
 import { byId, fail, type HandlerTable, issues } from "./edit.ts";
 import { list, without } from "./fields.ts";

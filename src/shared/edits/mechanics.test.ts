@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Mechanic } from "../design/mechanic.ts";
+import type { Mechanic } from "../design/records/mechanic.ts";
 import { proveEdit, proveOk } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MechanicNumber } from "../design/mechanic.ts";
+import { MechanicNumber } from "../design/records/mechanic.ts";
 import { byId, fail, type HandlerTable, issues } from "./edit.ts";
 import { assignFields, freshId, sameName, text, without } from "./fields.ts";
 

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { BoardNode } from "../design/node.ts";
+import type { BoardNode } from "../design/records/node.ts";
 import { proveEdit, proveOk } from "./testing/prove-edit.ts";
 import { frameSheet, picture, smallGame } from "./testing/small-game.ts";
 

@@ -1,8 +1,9 @@
 import { sheetToStory } from "../design/concept-links.ts";
 import { newId, slugKey } from "../design/keys.ts";
-import { BoardNode } from "../design/node.ts";
+import { BoardNode } from "../design/records/node.ts";
+import { isRecord } from "../record.ts";
 import { byId, fail, type HandlerTable, issues } from "./edit.ts";
-import { animationFields, assignFields, definedFields, freshId, isRecord, record, without } from "./fields.ts";
+import { animationFields, assignFields, definedFields, freshId, record, without } from "./fields.ts";
 
 /** The objects on the board. */
 export const nodeHandlers: HandlerTable = {

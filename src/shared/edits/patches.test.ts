@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { z } from "zod";
-import { RigAnim, RigMotion } from "../design/rig.ts";
-import { RigPart } from "../design/rig-part.ts";
+import { RigAnim, RigMotion } from "../design/records/rig.ts";
+import { RigPart } from "../design/records/rig-part.ts";
 import { applyPatch, patchOf } from "./patches.ts";
 
 const PartPatch = patchOf(RigPart, { omit: ["name", "image", "bend.tip"], unsettable: true });

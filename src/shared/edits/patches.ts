@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { type Fields, isRecord } from "./fields.ts";
+import { type Fields, isRecord } from "../record.ts";
 
 /** The schema kinds that wrap another, and whether the wrapped field may be left out. */
 const WRAPPERS: ReadonlyMap<string, { optional: boolean }> = new Map([

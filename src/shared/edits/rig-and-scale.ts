@@ -1,13 +1,14 @@
 import { ZodError } from "zod";
 import type { Design } from "../design/design.ts";
-import type { BoardNode } from "../design/node.ts";
-import { Rig, RigAnim, type RigView } from "../design/rig.ts";
-import { RigPart } from "../design/rig-part.ts";
-import type { ScaleContract } from "../design/scale-contract.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import { Rig, RigAnim, type RigView } from "../design/records/rig.ts";
+import { RigPart } from "../design/records/rig-part.ts";
+import type { ScaleContract } from "../design/records/scale-contract.ts";
+import { isRecord } from "../record.ts";
 import { animProblems, rigProblems } from "../rig/validate.ts";
 import { applyScale, type ScalePatch } from "../scale/changes.ts";
 import { byId, type Edit, type EditHandler, type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import { isRecord, pick, record, without } from "./fields.ts";
+import { pick, record, without } from "./fields.ts";
 
 export const artHandlers: HandlerTable = {
   "style.scale"(_draft, edit, { before }) {

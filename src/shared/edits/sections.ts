@@ -1,6 +1,7 @@
-import type { ConceptSection } from "../design/concept.ts";
+import type { ConceptSection } from "../design/records/concept.ts";
+import { type Fields, isRecord } from "../record.ts";
 import { byId, fail, type HandlerTable } from "./edit.ts";
-import { type Fields, freshId, isRecord, list, sameName, text, without } from "./fields.ts";
+import { freshId, list, sameName, text, without } from "./fields.ts";
 
 /** The game's title and its concept document. */
 export const sectionHandlers: HandlerTable = {

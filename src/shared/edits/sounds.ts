@@ -1,9 +1,10 @@
 import type { Design } from "../design/design.ts";
-import type { AnimEvent } from "../design/frame-events.ts";
-import type { BoardNode } from "../design/node.ts";
-import { Sound } from "../design/sound.ts";
+import type { AnimEvent } from "../design/records/frame-events.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import { Sound } from "../design/records/sound.ts";
+import { isRecord } from "../record.ts";
 import { fail, type HandlerTable, issues } from "./edit.ts";
-import { freshId, isRecord, without } from "./fields.ts";
+import { freshId, without } from "./fields.ts";
 
 /** The audio files that a sound may name. Paths in a design come from outside and must not lead anywhere else. */
 export const UPLOAD_FILE = /^\.plumora\/sounds\/[A-Za-z0-9_-]+\.(wav|ogg|mp3)$/;

@@ -2,10 +2,11 @@ import type { z } from "zod";
 import { conceptToObjects } from "../design/concept-links.ts";
 import type { Design } from "../design/design.ts";
 import { newId } from "../design/keys.ts";
-import { Character, type ElementRef, LoreEntry, type MapPin, type Panel } from "../design/story.ts";
+import { Character, type ElementRef, LoreEntry, type MapPin, type Panel } from "../design/records/story.ts";
 import { STORY_MODULES, type StoryForm, type StoryModule } from "../design/story-modules.ts";
+import { isRecord } from "../record.ts";
 import { type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import { freshId, isRecord, without } from "./fields.ts";
+import { freshId, without } from "./fields.ts";
 
 const BY_KIND = new Map<string | undefined, StoryModule>(STORY_MODULES.map((module) => [module.kind, module]));
 

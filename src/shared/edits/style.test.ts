@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Style } from "../design/style.ts";
+import type { Style } from "../design/records/style.ts";
 import { proveEdit, proveOk } from "./testing/prove-edit.ts";
 import { picture, smallGame } from "./testing/small-game.ts";
 

@@ -1,6 +1,6 @@
 import { current } from "immer";
 import type { Design } from "../design/design.ts";
-import { ArtBible, Style } from "../design/style.ts";
+import { ArtBible, Style } from "../design/records/style.ts";
 import { carrySizes } from "../scale/changes.ts";
 import { scaleOf } from "../scale/resolve.ts";
 import { fail, type HandlerTable } from "./edit.ts";

@@ -1,6 +1,6 @@
 import type { Design } from "../design/design.ts";
 import { withoutDrafts } from "../drafts.ts";
-import { isRecord } from "../edits/fields.ts";
+import { isRecord } from "../record.ts";
 import type { WorkspaceTab } from "./workspace.ts";
 
 export type EntityRef = { kind: string; id: string };

@@ -1,4 +1,4 @@
-import type { BoardNode } from "../design/node.ts";
+import type { BoardNode } from "../design/records/node.ts";
 import type { Edit } from "../edits/edit.ts";
 import { isEmptyHanded } from "./hands.ts";
 import { ownMoveRole, ownMoveSlug } from "./labels.ts";

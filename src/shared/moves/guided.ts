@@ -1,5 +1,5 @@
-import type { Facing } from "../design/kinds.ts";
-import type { Camera } from "../design/style.ts";
+import type { Facing } from "../design/records/kinds.ts";
+import type { Camera } from "../design/records/style.ts";
 import type { LibraryMove } from "./library.ts";
 
 /** Frames a second of a guided clip. */

@@ -1,6 +1,6 @@
 import type { Design } from "../design/design.ts";
-import type { BoardNode } from "../design/node.ts";
 import { formatOf } from "../design/node-facts.ts";
+import type { BoardNode } from "../design/records/node.ts";
 
 /**
  * A hand marker is a small square that the image model draws on the front hand of an empty-handed figure, so that the

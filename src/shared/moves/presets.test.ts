@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { Design } from "../design/design.ts";
-import { BoardNode } from "../design/node.ts";
+import { BoardNode } from "../design/records/node.ts";
 import { moveAnimationEdit, presetAnimationEdit } from "./add-animation.ts";
 import { animationStrips, facingFromName } from "./drawing.ts";
 import { emptyHandedIn, isEmptyHanded, markerInPrompt } from "./hands.ts";

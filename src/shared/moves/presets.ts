@@ -1,5 +1,5 @@
-import type { Animation } from "../design/animation.ts";
-import type { AnimEvent } from "../design/frame-events.ts";
+import type { Animation } from "../design/records/animation.ts";
+import type { AnimEvent } from "../design/records/frame-events.ts";
 
 /**
  * An animation that many objects have. Its descriptions are sent to the image models, which draw each numbered pose.

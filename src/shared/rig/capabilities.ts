@@ -1,6 +1,6 @@
 import type { z } from "zod";
-import { RigAnim, RigEvent, RigFollow, RigKey, RigMotion, RigSocket } from "../design/rig.ts";
-import { RigPart, RigPose } from "../design/rig-part.ts";
+import { RigAnim, RigEvent, RigFollow, RigKey, RigMotion, RigSocket } from "../design/records/rig.ts";
+import { RigPart, RigPose } from "../design/records/rig-part.ts";
 
 type Capability = {
   id: string;

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Rig, RigAnim } from "../design/rig.ts";
+import { Rig, RigAnim } from "../design/records/rig.ts";
 import { animProblems, rigProblems } from "./validate.ts";
 
 const at = { x: 0, y: 0 };

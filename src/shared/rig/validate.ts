@@ -1,5 +1,5 @@
-import type { Rig, RigAnim, RigView } from "../design/rig.ts";
-import type { RigPart } from "../design/rig-part.ts";
+import type { Rig, RigAnim, RigView } from "../design/records/rig.ts";
+import type { RigPart } from "../design/records/rig-part.ts";
 
 type Side = Pick<RigView, "parts" | "sockets" | "motion" | "anims">;
 

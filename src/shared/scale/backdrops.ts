@@ -1,6 +1,6 @@
-import type { BackdropDepth } from "../design/backdrop.ts";
-import type { BoardNode } from "../design/node.ts";
-import type { Style } from "../design/style.ts";
+import type { BackdropDepth } from "../design/records/backdrop.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import type { Style } from "../design/records/style.ts";
 
 /** How fast a background moves sideways relative to the play plane when it doesn't say so itself. */
 export const DEPTH_DEFAULTS: Readonly<Record<BackdropDepth, { scroll: number }>> = {

@@ -1,4 +1,4 @@
-import type { Camera } from "../design/style.ts";
+import type { Camera } from "../design/records/style.ts";
 
 export type CameraInfo = {
   label: string;

@@ -1,8 +1,8 @@
 import type { z } from "zod";
 import type { Design } from "../design/design.ts";
-import type { BoardNode } from "../design/node.ts";
 import { formatOf } from "../design/node-facts.ts";
-import { ScaleContract } from "../design/scale-contract.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import { ScaleContract } from "../design/records/scale-contract.ts";
 import type { Edit } from "../edits/edit.ts";
 import { type ResolvedScale, round4, scaleOf } from "./resolve.ts";
 import { followsPlayerHeight, playerNode } from "./sizes.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Style } from "../design/style.ts";
+import { Style } from "../design/records/style.ts";
 import { resolveScale, viewPx } from "./resolve.ts";
 
 test.each([

@@ -1,14 +1,14 @@
 import type { Design } from "../design/design.ts";
-import type { SpriteStyle } from "../design/kinds.ts";
-import type { Size } from "../design/primitives.ts";
+import type { SpriteStyle } from "../design/records/kinds.ts";
+import type { Size } from "../design/records/primitives.ts";
 import {
   type Ability,
   type AbilityKind,
   type MoveMode,
   ScaleContract,
   type ViewPreset,
-} from "../design/scale-contract.ts";
-import type { Camera } from "../design/style.ts";
+} from "../design/records/scale-contract.ts";
+import type { Camera } from "../design/records/style.ts";
 
 /** The part of a style that decides its scale. */
 export type ScaledStyle = { preset?: SpriteStyle; camera?: Camera; scale?: ScaleContract };

@@ -1,8 +1,8 @@
 import { describe, expect, test } from "vitest";
 import type { z } from "zod";
 import { Design } from "../design/design.ts";
-import { BoardNode } from "../design/node.ts";
-import { Style } from "../design/style.ts";
+import { BoardNode } from "../design/records/node.ts";
+import { Style } from "../design/records/style.ts";
 import {
   assetHeight,
   cellsOf,

@@ -1,11 +1,11 @@
 import type { Design } from "../design/design.ts";
-import type { ImageRef, SpriteSize } from "../design/image.ts";
-import type { NodeKind } from "../design/kinds.ts";
-import type { BoardNode, LocalStyle } from "../design/node.ts";
 import { footprintOf, formatOf } from "../design/node-facts.ts";
-import type { Size } from "../design/primitives.ts";
-import type { Character } from "../design/story.ts";
-import type { Camera, Snapshot, SnapshotShot, Style } from "../design/style.ts";
+import type { ImageRef, SpriteSize } from "../design/records/image.ts";
+import type { NodeKind } from "../design/records/kinds.ts";
+import type { BoardNode, LocalStyle } from "../design/records/node.ts";
+import type { Size } from "../design/records/primitives.ts";
+import type { Character } from "../design/records/story.ts";
+import type { Camera, Snapshot, SnapshotShot, Style } from "../design/records/style.ts";
 import { type ResolvedScale, resolveScale, type ScaledStyle, scaleOf, viewPx } from "./resolve.ts";
 import { SPRITE_STYLES } from "./sprite-styles.ts";
 

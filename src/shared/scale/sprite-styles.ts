@@ -1,4 +1,4 @@
-import type { SpriteStyle } from "../design/kinds.ts";
+import type { SpriteStyle } from "../design/records/kinds.ts";
 
 export type SpriteStyleInfo = {
   label: string;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
-import { BoardNode } from "../design/node.ts";
+import { BoardNode } from "../design/records/node.ts";
 import { scaleReport } from "./report.ts";
 import { resolveScale } from "./resolve.ts";
 import { abilityText, scaleParagraph, screenText, sizeText } from "./text.ts";

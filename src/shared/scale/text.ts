@@ -1,6 +1,6 @@
 /** The scale in words, for the AI partner and the user: how big a cell, the screen, the player and each object is. */
 import type { Design } from "../design/design.ts";
-import type { BoardNode } from "../design/node.ts";
+import type { BoardNode } from "../design/records/node.ts";
 import {
   type ResolvedAbility,
   type ResolvedMovement,

@@ -1,7 +1,7 @@
 /** Sizes checked against common sense. */
 import type { Design } from "../design/design.ts";
-import type { BoardNode } from "../design/node.ts";
 import { formatOf } from "../design/node-facts.ts";
+import type { BoardNode } from "../design/records/node.ts";
 import { type ResolvedScale, scaleOf, VIEW_ROWS, viewPx } from "./resolve.ts";
 import { cellsOf, displayHeight, formatCells, playerNode } from "./sizes.ts";
 import { percent } from "./text.ts";

@@ -1,3 +1,4 @@
+import { type Fields, isRecord } from "../record.ts";
 /**
  * What turns one plain value into the next, itself plain JSON. A game's state goes to the window after every edit:
  * only what changed is sent, and what didn't keeps its identity there, so that no page draws it again.
@@ -10,8 +11,6 @@ export type Delta =
 
 /** A run of old entries, one old entry changed, or new entries. */
 type ListStep = { from: number; count: number } | { from: number; change: Delta } | { values: unknown[] };
-
-type PlainRecord = Record<string, unknown>;
 
 const SAME: Delta = { is: "same" };
 
@@ -29,7 +28,7 @@ export function applyDelta(before: unknown, delta: Delta): unknown {
     case "value":
       return delta.value;
     case "record": {
-      const after: PlainRecord = { ...(before as PlainRecord) };
+      const after: Fields = { ...(before as Fields) };
       for (const field of delta.removed) delete after[field];
       for (const [field, change] of Object.entries(delta.fields))
         define(after, field, applyDelta(after[field], change));
@@ -46,11 +45,7 @@ export function applyDelta(before: unknown, delta: Delta): unknown {
   }
 }
 
-function isRecord(value: unknown): value is PlainRecord {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
-}
-
-function recordDifference(before: PlainRecord, after: PlainRecord): Delta {
+function recordDifference(before: Fields, after: Fields): Delta {
   const names = Object.keys(after).filter((field) => after[field] !== undefined);
   const removed = Object.keys(before).filter((field) => before[field] !== undefined && after[field] === undefined);
   // Fields are told apart by their JSON text in places, so the order must come out the same too.
@@ -104,6 +99,6 @@ function identity(value: unknown): unknown {
 }
 
 /** As an own field under any name, "__proto__" included. */
-function define(record: PlainRecord, field: string, value: unknown): void {
+function define(record: Fields, field: string, value: unknown): void {
   Object.defineProperty(record, field, { value, enumerable: true, configurable: true, writable: true });
 }

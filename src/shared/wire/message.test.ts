@@ -29,6 +29,16 @@ test.each([
   expect(() => encode({ kind: "push", channel: "a:b", value: { value } }, new LiveMemory())).toThrow("only plain data");
 });
 
+test.each([[["__proto__", "isAdmin"]], [["constructor", "prototype", "isAdmin"]], [["missing"]], [["kind", "0"]]])(
+  "what a message carries can't be put at %j",
+  (path) => {
+    const text = new TextEncoder().encode(JSON.stringify({ message: { kind: "push" }, bytes: [{ path, length: 0 }] }));
+    const frame = new Uint8Array([0, 0, 0, text.length, ...text]);
+    expect(() => decode(frame, new LiveMemory())).toThrow(TypeError);
+    expect({}).not.toHaveProperty("isAdmin");
+  },
+);
+
 test("a live value is sent whole once, then as what changed, and still arrives whole", () => {
   const [from, to] = [new LiveMemory(), new LiveMemory()];
   const board = Array.from({ length: 500 }, (_, i) => ({ id: `n_${i}`, name: "A" }));
@@ -44,6 +54,8 @@ test("a live value is sent whole once, then as what changed, and still arrives w
   expect(second.value.state.board).toBe(first.value.board);
 
   // A message that can't be sent must not count as sent.
+  const two = [asLive("game", { cost: 3 }), asLive("game", { cost: 3 })];
+  expect(() => encode({ kind: "push", channel: "x", value: two }, from)).toThrow("one live value");
   expect(() => encode({ kind: "push", channel: "x", value: [asLive("game", { cost: 3 }), () => {}] }, from)).toThrow();
   expect(cross(push({ board, cost: 4 }), from, to)).toMatchObject({ value: { cost: 4, board } });
 });

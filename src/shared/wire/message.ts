@@ -65,6 +65,8 @@ export function encode(message: Message, memory: LiveMemory): (string | Uint8Arr
     }
     const name = liveNames.get(value);
     if (name !== undefined) {
+      // The other end would apply the second to what the first has made it remember.
+      if (states.length > 0) throw new TypeError("a message can carry one live value only");
       states.push({ path, name, value });
       return null;
     }
@@ -149,9 +151,14 @@ function withArguments(message: Message): unknown {
   return message.kind === "call" ? { ...message, args: { ...message.args } } : message;
 }
 
+/** Only where the message itself has a place for it: "__proto__" would lead out of it, into every record there is. */
 function put(root: unknown, path: Path, value: unknown): void {
-  const owner = path.slice(0, -1).reduce((part, field) => (part as Record<string, unknown>)[field], root);
-  (owner as Record<string, unknown>)[path.at(-1) as string] = value;
+  let owner = root as Record<string, unknown>;
+  for (const [i, field] of path.entries()) {
+    if (!Object.hasOwn(owner, field)) throw new TypeError("a message without a place for what it carries");
+    if (i === path.length - 1) owner[field] = value;
+    else owner = owner[field] as Record<string, unknown>;
+  }
 }
 
 function notPlain(): TypeError {

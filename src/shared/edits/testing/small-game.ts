@@ -1,8 +1,8 @@
 import type { z } from "zod";
-import type { SpriteSheetRef } from "../../design/animation.ts";
 import { Design } from "../../design/design.ts";
 import { settleDesign } from "../../design/frozen.ts";
-import type { ImageRef } from "../../design/image.ts";
+import type { SpriteSheetRef } from "../../design/records/animation.ts";
+import type { ImageRef } from "../../design/records/image.ts";
 
 export function picture(id: string): z.input<typeof ImageRef> {
   return { id, source: "generated", createdAt: "2025-03-01T10:00:00Z" };

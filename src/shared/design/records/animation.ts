@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { MOTION_MOVES, OWN_MOVE_ID } from "../moves/names.ts";
+import { MOTION_MOVES, OWN_MOVE_ID } from "../../moves/names.ts";
 import { AnimEvent } from "./frame-events.ts";
 import { HandFrame } from "./held.ts";
 import { Hex } from "./primitives.ts";
