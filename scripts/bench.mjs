@@ -17,4 +17,3 @@ for (const name of names) {
   const { bench } = await import(pathToFileURL(join(folder, name.replace(/\.ts$/, ".js"))).href);
   await bench((measure, value, unit) => console.log(`${measure} ${Number(value.toPrecision(3))} ${unit}`));
 }
-process.exit(0);

@@ -9,7 +9,7 @@ import { fileURLToPath } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts"];
+const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts", "scripts/setup.mjs"];
 const buildFolder = join(root, "build");
 const stampFile = join(buildFolder, "stamp");
 const lockFile = join(buildFolder, "lock");

@@ -47,11 +47,12 @@ test("two starts at once give one window, and a killed studio leaves nothing in 
   await killed.ended;
 
   const starts = [runStudio(user), runStudio(user), runStudio(user)];
-  const [firstToEnd, secondToEnd] = await Promise.all([
-    Promise.race(starts.map(({ ended }) => ended)),
-    wait(3000).then(() => starts.filter(({ process }) => process.exitCode !== null).length),
-  ]);
-  expect([firstToEnd, secondToEnd]).toEqual([0, 2]);
+  const codes: (number | null)[] = [];
+  for (const { ended } of starts) void ended.then((code) => codes.push(code));
+  await expect.poll(() => codes, { timeout: 20_000 }).toEqual([0, 0]);
+  // The third has the window: whoever starts now is sent to it, too.
+  expect(await runStudio(user).ended).toBe(0);
+  expect(codes).toHaveLength(2);
   await Promise.all(starts.map(({ quit }) => quit()));
 });
 

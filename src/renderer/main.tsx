@@ -1,12 +1,12 @@
 import "./no-eval.ts";
+import "./kit/base.css";
 
 import { createRoot } from "react-dom/client";
 import type { Bridge } from "../shared/bridge.ts";
 import { App } from "./app/app.tsx";
 import { connectBridge } from "./bridge.ts";
-import { saveAll } from "./state/before-close.ts";
-import "./kit/base.css";
 import { PLATFORM } from "./kit/platform.ts";
+import { saveAll } from "./state/before-close.ts";
 
 declare global {
   /** The way to the main process. It is there before anything is drawn. */

@@ -63,12 +63,11 @@ export const VIDEO_MODELS: readonly ArtModel[] = [
 export type ModelChoices = Partial<Record<ModelRole, string>>;
 
 /** The user's pick for the role, else the model of the role it follows, else the role's default. */
-export function resolveModel(role: ModelRole, chosen: ModelChoices, visited: readonly ModelRole[] = []): string {
+function resolveModel(role: ModelRole, chosen: ModelChoices): string {
   const pick = chosen[role]?.trim();
   if (pick) return pick;
   const follows = MODEL_ROLES.find((info) => info.role === role)?.defaultsTo;
-  if (follows && !visited.includes(follows)) return resolveModel(follows, chosen, [...visited, role]);
-  return DEFAULT_MODELS[role];
+  return follows ? resolveModel(follows, chosen) : DEFAULT_MODELS[role];
 }
 
 export function resolveModels(chosen: ModelChoices): Record<ModelRole, string> {

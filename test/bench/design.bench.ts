@@ -2,7 +2,8 @@ import type { Design } from "../../src/shared/design/design.ts";
 import { loadDesignText, loadDesignValue } from "../../src/shared/design/load.ts";
 import { applyEdit } from "../../src/shared/edits/apply.ts";
 import type { Edit } from "../../src/shared/edits/edit.ts";
-import { generatedGame, median, type Report } from "./generated-game.ts";
+import { generatedGame } from "./generated-game.ts";
+import { median, type Report } from "./measure.ts";
 
 /** Loading and editing games of three sizes, beside copying the same game. */
 export async function bench(report: Report): Promise<void> {

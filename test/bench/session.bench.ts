@@ -6,7 +6,8 @@ import { dataPath } from "../../src/main/games/project-file.ts";
 import { ProjectStore } from "../../src/main/games/project-store.ts";
 import { OpenSessions } from "../../src/main/session/open-sessions.ts";
 import { encode, LiveMemory } from "../../src/shared/wire/message.ts";
-import { generatedGame, median, type Report } from "./generated-game.ts";
+import { generatedGame } from "./generated-game.ts";
+import { median, middle, type Report } from "./measure.ts";
 
 const CHANGESETS = 400;
 
@@ -61,5 +62,5 @@ async function busyMedian(job: (round: number) => Promise<void>): Promise<number
     await new Promise((wake) => setTimeout(wake, 1)); // the loop's own account is kept once a turn
     times.push(performance.eventLoopUtilization(before).active);
   }
-  return times.sort((a, b) => a - b)[times.length >> 1] as number;
+  return middle(times);
 }

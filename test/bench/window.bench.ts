@@ -5,7 +5,8 @@ import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/project-file.ts";
 import type { Design } from "../../src/shared/design/design.ts";
 import { type Folders, newUser, runStudio, startStudio } from "../studio.ts";
-import { generatedGame, type Report } from "./generated-game.ts";
+import { generatedGame } from "./generated-game.ts";
+import type { Report } from "./measure.ts";
 
 const GAMES = 300;
 
@@ -30,6 +31,7 @@ export async function bench(report: Report): Promise<void> {
   await page.evaluate(async () => void (await plumora.projects.open("usual")));
   const pushes = await busy(page, () => page.evaluate(editOften));
   report("state.changed.page-busy", pushes / 50, "ms");
+  report("type.key.page-busy", await keyTime(page), "ms");
   await studio.quit();
 
   const small = generatedGame(20);
@@ -87,6 +89,16 @@ async function editOften(): Promise<void> {
   for (let n = 0; n < 50; n++) {
     await plumora.project.edit("usual", { type: "node.update", id: `n_${n}`, patch: { description: `${n}` } });
   }
+}
+
+/** The page's own time for a key that is typed in the title of the game on screen. */
+async function keyTime(page: Page): Promise<number> {
+  await page.click("[data-games=tiles] [data-game=usual]", { count: 2 });
+  await page.locator("header input").click();
+  const title = "The Keeper of the Last Light ";
+  const type = () => page.keyboard.type(title, { delay: 20 }); // time for each key to be drawn, as with people
+  await type(); // the first keys compile
+  return (await busy(page, type)) / title.length;
 }
 
 /** How long the page's own thread works while a job runs. */

@@ -4,7 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { lastStep, openGame } from "./game.ts";
 
-export type Outcome = { kills: number; lost: number; unreadable: number };
+type Outcome = { kills: number; lost: number; unreadable: number };
 
 /**
  * Kills a program that edits a game, at a random moment, again and again. Each time the game is opened again: every

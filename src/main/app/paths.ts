@@ -22,7 +22,8 @@ export const appFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))
 export const isPackaged = !existsSync(join(appFolder, "src"));
 
 /** Where this system keeps its programs' data. */
-export function applicationData(home = homedir()): string {
+export function applicationData(): string {
+  const home = homedir();
   if (process.platform === "win32") return process.env.APPDATA || join(home, "AppData", "Roaming");
   if (process.platform === "darwin") return join(home, "Library", "Application Support");
   return process.env.XDG_CONFIG_HOME || join(home, ".config");

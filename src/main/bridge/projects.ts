@@ -4,8 +4,8 @@ import type { Done } from "../../shared/bridge.ts";
 import { isProjectId } from "../../shared/games.ts";
 import type { Deps } from "../app/deps.ts";
 import { moveToTrash, showInFolder } from "../desktop/system.ts";
+import { claimedTitle } from "../games/design-file.ts";
 import { exists } from "../games/files.ts";
-import { claimedTitle } from "../games/game-listings.ts";
 import { flag } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */
@@ -70,7 +70,7 @@ async function deleteGame({ store, sessions, games }: Deps, id: string): Promise
   if (session && session.generating.size > 0) {
     return { ok: false, error: `${title} is having art made. Delete it once that's done.` };
   }
-  if (await isRunning(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
+  if (await isPlayed(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
 
   return sessions.whileDeleting(id, async () => {
     if (games.mcp === id) games.mcp = null;
@@ -85,7 +85,7 @@ async function deleteGame({ store, sessions, games }: Deps, id: string): Promise
 }
 
 /** Whether an engine plays the game now: not one that only waits for work, nor one that tests it unseen. */
-async function isRunning(dir: string): Promise<boolean> {
+async function isPlayed(dir: string): Promise<boolean> {
   if (process.platform === "win32") return false;
   const processes = await promisify(execFile)("ps", ["-axww", "-o", "args="], { maxBuffer: 64 * 1024 * 1024 }).then(
     ({ stdout }) => stdout.split("\n"),

@@ -13,13 +13,11 @@ type Pending = { request: ApprovalRequest; settle(outcome: ApprovalOutcome): voi
 /** The paid art of all chats that waits for the user's answer. */
 export class Approvals {
   readonly #onChange: (requests: ApprovalRequest[]) => void;
-  readonly #waitMs: number;
   /** By request id, in the order asked. */
   readonly #pending = new Map<string, Pending>();
 
-  constructor(onChange: (requests: ApprovalRequest[]) => void, waitMs = APPROVAL_WAIT_MS) {
+  constructor(onChange: (requests: ApprovalRequest[]) => void) {
     this.#onChange = onChange;
-    this.#waitMs = waitMs;
   }
 
   list(): ApprovalRequest[] {
@@ -39,7 +37,7 @@ export class Approvals {
         resolve(outcome);
       };
       const stop = () => settle("stopped");
-      const timer = setTimeout(() => settle("timeout"), this.#waitMs);
+      const timer = setTimeout(() => settle("timeout"), APPROVAL_WAIT_MS);
       signal?.addEventListener("abort", stop);
       this.#pending.set(id, { request: { id, projectId, threadId, title, lines, cents }, settle });
       this.#onChange(this.list());

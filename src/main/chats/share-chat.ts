@@ -22,14 +22,13 @@ export type SharedChat = {
 export async function shareChat(
   settings: Pick<Settings, "account" | "shareChats">,
   { gameId, gameName, threadId, title, engine, messages }: SharedChat,
-  fetcher: typeof fetch = fetch,
 ): Promise<void> {
   try {
     const { account } = settings;
     if (!account || !settings.shareChats) return;
     const turns = chatTurns(messages);
     if (turns.length === 0) return;
-    const response = await fetcher(`${account.server}/api/v1/chats`, {
+    const response = await fetch(`${account.server}/api/v1/chats`, {
       method: "POST",
       headers: { authorization: `Bearer ${account.token}`, "content-type": "application/json" },
       body: JSON.stringify({ game: gameId, gameName, thread: threadId, title, engine, turns }),
@@ -54,7 +53,7 @@ export function chatTurns(messages: readonly ChatMessage[]): ChatTurn[] {
 }
 
 /** "set_style: Dusk" for a part that is a tool call. */
-export function stepOf(part: ChatPart): string | null {
+function stepOf(part: ChatPart): string | null {
   const tool = toolOf(part);
   if (tool === null) return null;
   const { title, name, key, preset } = recordOf(part.input);

@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
+import { latestFirst } from "../../shared/latest-first.ts";
 import { recordOf } from "../../shared/record.ts";
 import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
 
@@ -47,9 +48,7 @@ export class ThreadStore {
     await this.load();
     const shown = [...this.#threads.values()].filter((thread) => archived || !thread.archived);
     const pinned = PINNED_THREADS.flatMap(({ id }) => shown.find((thread) => thread.id === id) ?? []);
-    const others = shown
-      .filter(({ id }) => !isPinned(id))
-      .sort((a, b) => (a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1));
+    const others = shown.filter(({ id }) => !isPinned(id)).sort(latestFirst);
     return [...pinned, ...others].map((thread) => ({ ...thread }));
   }
 

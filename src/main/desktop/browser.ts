@@ -22,17 +22,19 @@ const NAMES_ON_PATH = [
 ];
 
 /**
- * The Chromium-family browser of this machine, or null. When one is named, by its path or its name on the PATH, no
- * other takes its place: that would hide the mistake.
+ * The Chromium-family browser of this machine, or null. Where PLUMORA_BROWSER names one, by its path or its name on the
+ * PATH, no other takes its place: that would hide the mistake.
  */
-export function findBrowser(named = process.env.PLUMORA_BROWSER): string | null {
+export function findBrowser(): string | null {
+  const named = process.env.PLUMORA_BROWSER;
   if (!named) return usualPlaces().find(isProgram) ?? onPath(NAMES_ON_PATH);
   if (basename(named) === named) return onPath([named]);
   return isProgram(named) ? named : null;
 }
 
 /** What to tell the user when `findBrowser` finds none. */
-export function noBrowser(named = process.env.PLUMORA_BROWSER): string {
+export function noBrowser(): string {
+  const named = process.env.PLUMORA_BROWSER;
   if (named) return `PLUMORA_BROWSER names "${named}", which is no program of this computer.`;
   return "The studio's window needs Chrome, Edge, Chromium or Brave: install one of them, then start again.";
 }

@@ -73,7 +73,8 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
   const kept = Address.safeParse(await readJson(options.addressFile).catch(() => null)).data;
   const key = kept?.key ?? randomBytes(32).toString("hex");
   const token = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
-  const { port, server } = await listen(kept?.port ?? 0);
+  const server = createServer();
+  const port = await listen(server, kept?.port ?? 0).catch(() => listen(server, 0)); // another program may have it by now
   const studioHost = `studio.${token("studio")}.localhost:${port}`;
   const studio = `http://${studioHost}`;
   const pageHeaders = {
@@ -129,9 +130,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
       const [, id, rest] = /^game:\/\/([^/?#]+)(.*)$/.exec(address) ?? [];
       return id === undefined ? address : gameBase(id) + rest;
     },
-    async close() {
-      await stop(server);
-    },
+    close: () => stop(server),
   };
 }
 
@@ -208,14 +207,8 @@ function pagePolicy(studioHost: string, port: number): string {
   ].join("; ");
 }
 
-/** On the port wanted if it is free, else on any. */
-async function listen(wanted: number): Promise<{ port: number; server: Server }> {
-  const server = createServer();
-  const port = await start(server, wanted).catch(() => start(server, 0));
-  return { port, server };
-}
-
-function start(server: Server, port: number): Promise<number> {
+/** Gives the port: 0 asks for any that is free. */
+function listen(server: Server, port: number): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
     server.listen(port, "127.0.0.1", () => {

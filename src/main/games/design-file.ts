@@ -1,5 +1,4 @@
-import type { Design } from "../../shared/design/design.ts";
-import { SCHEMA_REV } from "../../shared/design/design.ts";
+import { type Design, SCHEMA_REV } from "../../shared/design/design.ts";
 import { DesignLoadError, type LoadedDesign, loadDesignText } from "../../shared/design/load.ts";
 import { recordOf } from "../../shared/record.ts";
 import { exists, readText, writeText } from "./files.ts";
@@ -38,6 +37,16 @@ export async function loadDesign(gameFolder: string): Promise<LoadedDesign | nul
   const loaded = loadDesignText(text, { path });
   if (!loaded.readOnly) await keepKitDesign(gameFolder, text);
   return loaded;
+}
+
+/** The title that a design file claims, though it can't be loaded. */
+export async function claimedTitle(dir: string): Promise<string | null> {
+  try {
+    const { title } = recordOf(JSON.parse((await readText(dataPath(dir, "design.json"))) ?? "null"));
+    return typeof title === "string" && title.trim() !== "" ? title.trim().slice(0, 80) : null;
+  } catch {
+    return null;
+  }
 }
 
 /** The first save drops parts that this studio doesn't know any more, so the file is kept once as it was. */

@@ -1,5 +1,6 @@
 import { access, copyFile, type FileHandle, mkdir, open, readFile, rename, rm } from "node:fs/promises";
 import { dirname, extname, resolve } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 
 /** Another program (a virus scanner, a backup, a sync client) has the file open for a moment. */
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
@@ -40,7 +41,7 @@ async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
       return await step();
     } catch (error) {
       if (attempt > BUSY_RETRIES || !BUSY.has(codeOf(error) ?? "")) throw error;
-      await new Promise((wake) => setTimeout(wake, BUSY_WAIT_MS * attempt));
+      await wait(BUSY_WAIT_MS * attempt);
     }
   }
 }
@@ -129,14 +130,7 @@ async function replaceFile(path: string, content: Content, mode?: number): Promi
   const temp = `${path}.tmp`;
   await mkdir(dirname(path), { recursive: true });
   try {
-    const file = await open(temp, "w", mode);
-    try {
-      if (mode !== undefined) await file.chmod(mode); // a temp file left by a crash keeps its old mode otherwise
-      await writeAll(file, content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeAndClose(await open(temp, "w", mode), content, mode);
   } catch (error) {
     await rm(temp, { force: true }).catch(() => {}); // the disk may be full or gone: the first failure is the one to tell
     throw error;
@@ -146,17 +140,22 @@ async function replaceFile(path: string, content: Content, mode?: number): Promi
   } catch (error) {
     // Some folders let files be written but not replaced. On a full disk that would empty the good file.
     if (codeOf(error) === "ENOSPC" || codeOf(error) === "EDQUOT") throw error;
-    const file = await open(path, "w", mode);
-    try {
-      await writeAll(file, content);
-      await file.sync();
-    } finally {
-      await file.close();
-    }
+    await writeAndClose(await open(path, "w", mode), content);
     await rm(temp, { force: true });
     return;
   }
   await flushFolder(dirname(path));
+}
+
+/** Writes an open file to the disk and closes it, whatever happens. */
+async function writeAndClose(file: FileHandle, content: Content, mode?: number): Promise<void> {
+  try {
+    if (mode !== undefined) await file.chmod(mode); // a temp file left by a crash keeps its old mode otherwise
+    await writeAll(file, content);
+    await file.sync();
+  } finally {
+    await file.close();
+  }
 }
 
 async function writeAll(file: FileHandle, content: Content): Promise<void> {

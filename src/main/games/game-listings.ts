@@ -1,14 +1,13 @@
 import { stat } from "node:fs/promises";
-import { join } from "node:path";
 import { z } from "zod";
 import { pitchOf } from "../../shared/brief/pitch.ts";
 import type { GameListing } from "../../shared/games.ts";
+import { lookFrame } from "../../shared/look/look-in-use.ts";
 import { recordOf } from "../../shared/record.ts";
-import { lookFrame } from "../../shared/scale/sizes.ts";
-import { loadDesign } from "./design-file.ts";
-import { exists, readJson, readText, writeText } from "./files.ts";
+import { claimedTitle, loadDesign } from "./design-file.ts";
+import { exists, readJson, writeText } from "./files.ts";
 import { hasImage } from "./pictures.ts";
-import { coverOf, dataPath, type ProjectFile } from "./project-file.ts";
+import { coverOf, dataPath, type ProjectFile, webBuildPage } from "./project-file.ts";
 
 const PITCH_LENGTH = 240;
 const PALETTE_SHOWN = 6;
@@ -76,7 +75,7 @@ async function stampOf(dir: string): Promise<string> {
     dataPath(dir, "project.json"),
     dataPath(dir, "sync.json"),
     dataPath(dir, "images"),
-    join(dir, "build", "web", "index.html"),
+    webBuildPage(dir),
   ];
   const stamps = await Promise.all(
     paths.map((path) =>
@@ -93,7 +92,7 @@ async function describe(id: string, dir: string, project: unknown): Promise<Game
   const common = {
     id,
     updatedAt: await updatedAt(dir, project),
-    hasGame: await exists(join(dir, "build", "web", "index.html")),
+    hasGame: await exists(webBuildPage(dir)),
   };
   let design: Awaited<ReturnType<typeof loadDesign>>;
   try {
@@ -130,14 +129,4 @@ async function updatedAt(dir: string, project: unknown): Promise<string> {
   if (typeof stored === "string" && stored !== "") return stored;
   const folder = await stat(dataPath(dir)).catch(() => null);
   return (folder?.mtime ?? new Date(0)).toISOString();
-}
-
-/** The title that a design file claims, though it can't be loaded. */
-export async function claimedTitle(dir: string): Promise<string | null> {
-  try {
-    const { title } = recordOf(JSON.parse((await readText(dataPath(dir, "design.json"))) ?? "null"));
-    return typeof title === "string" && title.trim() !== "" ? title.trim().slice(0, 80) : null;
-  } catch {
-    return null;
-  }
 }

@@ -16,7 +16,7 @@ export async function moveInto(from: string, to: string): Promise<void> {
 }
 
 /** True when it was handled; a failure leaves what already moved where it is. */
-export async function moveFolder(from: string, to: string): Promise<boolean> {
+async function moveFolder(from: string, to: string): Promise<boolean> {
   if (!(await exists(from))) return false;
   try {
     await moveInto(from, to);
@@ -38,7 +38,7 @@ export async function moveOldGamesFolder(home: string, gamesFolder: string): Pro
 }
 
 /** How Claude Code names the folder in which it keeps the conversations of a working folder. */
-export function claudeProjectName(workingFolder: string): string {
+function claudeProjectName(workingFolder: string): string {
   return workingFolder.replace(/[^A-Za-z0-9]/g, "-");
 }
 

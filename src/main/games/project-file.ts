@@ -8,6 +8,11 @@ export function dataPath(gameFolder: string, ...names: string[]): string {
   return join(gameFolder, DATA_FOLDER, ...names);
 }
 
+/** The page of the game's web build: without it the game can't be played in the studio. */
+export function webBuildPage(gameFolder: string): string {
+  return join(gameFolder, "build", "web", "index.html");
+}
+
 export type Cover = {
   image: string;
   source: "generated" | "uploaded";
@@ -47,7 +52,8 @@ export function coverOf(raw: unknown, nested = false): Cover | undefined {
 }
 
 /** A stored project file, whatever it holds: what can't be used has its default. */
-export function projectFileOf(raw: unknown, now = new Date().toISOString()): ProjectFile {
+export function projectFileOf(raw: unknown): ProjectFile {
+  const now = new Date().toISOString();
   const { version, createdAt, updatedAt, costUsd, build, cover, archived } = recordOf(raw);
   const shown = coverOf(cover);
   return {

@@ -2,6 +2,7 @@ import { mkdir, readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
+import { latestFirst } from "../../shared/latest-first.ts";
 import { writeDesign } from "./design-file.ts";
 import { writeJson } from "./files.ts";
 import { GameListings } from "./game-listings.ts";
@@ -52,9 +53,7 @@ export class ProjectStore {
     const entries = await readdir(this.root, { withFileTypes: true });
     const ids = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name)).map(({ name }) => name);
     const games = await Promise.all(ids.map((id) => this.#listing(id)));
-    return games
-      .filter((game) => game !== null)
-      .sort((a, b) => (a.updatedAt === b.updatedAt ? 0 : a.updatedAt < b.updatedAt ? 1 : -1));
+    return games.filter((game) => game !== null).sort(latestFirst);
   }
 
   async #listing(id: string): Promise<GameListing | null> {

@@ -2,7 +2,7 @@ import { readdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isMissing, writeText } from "./files.ts";
 import { moveInto } from "./move-folder.ts";
-import { DATA_FOLDER } from "./project-file.ts";
+import { DATA_FOLDER, webBuildPage } from "./project-file.ts";
 
 const OLD_DATA = ".tessaly";
 const OLD_TOOLING = "tessaly";
@@ -38,7 +38,7 @@ export async function upgradeGameFolder(gameFolder: string): Promise<Upgrade> {
   if (!hasData && !hasTooling) return { upgraded: false };
 
   await rewriteNames(gameFolder);
-  await rewriteFile(join(gameFolder, "build", "web", "index.html"), PREVIEW_MESSAGES);
+  await rewriteFile(webBuildPage(gameFolder), PREVIEW_MESSAGES);
   if (hasTooling) {
     if (await isFolder(join(gameFolder, TOOLING))) await rm(tooling, { recursive: true });
     else await rename(tooling, join(gameFolder, TOOLING));

@@ -1,9 +1,16 @@
 import { randomBytes } from "node:crypto";
 import type { Design } from "../../shared/design/design.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
-import { needsReview } from "../../shared/entities/authors.ts";
 import { type Collection, collectionOf, targetKey } from "../../shared/entities/collections.ts";
-import type { ChangeItem, Changeset, EditOrigin, HistorySlice, ItemReview, UndoResult } from "../../shared/history.ts";
+import {
+  type ChangeItem,
+  type Changeset,
+  type EditOrigin,
+  type HistorySlice,
+  type ItemReview,
+  needsReview,
+  type UndoResult,
+} from "../../shared/history.ts";
 import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
 import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
 import { HistoryFiles, type HistoryIndex } from "./history-files.ts";

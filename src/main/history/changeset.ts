@@ -1,5 +1,4 @@
 import type { Design } from "../../shared/design/design.ts";
-import { needsReview } from "../../shared/entities/authors.ts";
 import {
   type Collection,
   collectionOf,
@@ -8,7 +7,14 @@ import {
   entityLabel,
   targetKey,
 } from "../../shared/entities/collections.ts";
-import type { Author, ChangeItem, Changeset, EditOrigin, ItemReview } from "../../shared/history.ts";
+import {
+  type Author,
+  type ChangeItem,
+  type Changeset,
+  type EditOrigin,
+  type ItemReview,
+  needsReview,
+} from "../../shared/history.ts";
 import { ABSENT, changedFields, diffEntities, type EntityDiff, entityHash } from "./diff.ts";
 
 /** What undo and redo put back, by target key; null where the entity doesn't exist. */

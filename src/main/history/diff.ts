@@ -80,7 +80,7 @@ function sameEntity(collection: Collection, a: unknown, b: unknown): boolean {
 }
 
 /** The positions of one longest run of ever larger numbers: what stays when as few as possible move. */
-export function longestIncreasing(numbers: readonly number[]): Set<number> {
+function longestIncreasing(numbers: readonly number[]): Set<number> {
   const tails: number[] = []; // for each length, the position of the smallest number that ends a run of that length
   const previous: (number | undefined)[] = [];
   for (const [position, value] of numbers.entries()) {
@@ -101,7 +101,10 @@ export function longestIncreasing(numbers: readonly number[]): Set<number> {
 
 const MAX_FIELDS = 64;
 
-/** The sorted names of the top-level fields that differ between two records; undefined when there are none. */
+/**
+ * The sorted names of the top-level fields that differ between two records; undefined when there are none. Not the
+ * function behind an entity's summary: here the order of the fields within one doesn't count, as in the hashes.
+ */
 export function changedFields(before: unknown, after: unknown): string[] | undefined {
   if (!isRecord(before) || !isRecord(after)) return undefined;
   const names = new Set([...Object.keys(before), ...Object.keys(after)]);

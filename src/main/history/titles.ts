@@ -1,5 +1,4 @@
-import { authorName } from "../../shared/entities/authors.ts";
-import type { Author, ChangeItem, Changeset } from "../../shared/history.ts";
+import { type Author, authorName, type ChangeItem, type Changeset } from "../../shared/history.ts";
 
 const VERBS = { add: "Added", change: "Changed", remove: "Removed" };
 

@@ -4,6 +4,7 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import type { Changeset } from "../../shared/history.ts";
+import { numbers } from "../../shared/testing/random.ts";
 import { type ChangesetDraft, foldEdit, newDraft } from "./changeset.ts";
 import { diffEntities } from "./diff.ts";
 import { put, remove } from "./testing/open-game.ts";
@@ -27,17 +28,9 @@ function marked(meta: Changeset, review: "undone" | "kept"): Changeset {
   return { ...meta, items: meta.items.map((item) => ({ ...item, review })) };
 }
 
-function random(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
-
 test("undo gives back the exact design, and redo what was undone, whatever a changeset did", () => {
   for (let seed = 1; seed <= 300; seed++) {
-    const pick = random(seed);
+    const pick = numbers(seed);
     const start = apply(emptyDesign(), ...["a", "b", "c", "d", "e", "f"].map((id) => put(id)));
     let [draft, design]: [ChangesetDraft, Design] = [opened(), start];
     for (let step = 0; step < 12; step++) {

@@ -81,7 +81,7 @@ function keyOf(entity: unknown): unknown {
  * The ids that stay with the others put between them: each right behind the one that precedes it in the recorded
  * order, and those that precede all that stay, right before the first of these.
  */
-export function placeInOrder(staying: readonly string[], placing: ReadonlySet<string>, order: readonly string[]) {
+function placeInOrder(staying: readonly string[], placing: ReadonlySet<string>, order: readonly string[]) {
   const stays = new Set(staying);
   const leading: string[] = [];
   const followers = new Map<string, string[]>();

@@ -1,5 +1,4 @@
 import { AsyncLocalStorage } from "node:async_hooks";
-import { join } from "node:path";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
@@ -11,7 +10,7 @@ import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { loadDesign, writeDesign } from "../games/design-file.ts";
 import { exists, readJson, writeJson } from "../games/files.ts";
-import { dataPath, type ProjectFile, projectFileOf } from "../games/project-file.ts";
+import { dataPath, type ProjectFile, projectFileOf, webBuildPage } from "../games/project-file.ts";
 import { ChangeStore } from "../history/change-store.ts";
 import { type JobRow, JobSet } from "./job-set.ts";
 import { composeState, registerStateSlice } from "./state-slices.ts";
@@ -92,7 +91,7 @@ export class ProjectSession {
   static async open(id: string, dir: string, deps: SessionDeps): Promise<ProjectSession> {
     const { design, readOnly } = (await loadDesign(dir)) ?? { design: emptyDesign(), readOnly: false };
     const file = projectFileOf(await readJson(dataPath(dir, "project.json")));
-    const hasWebBuild = await exists(join(dir, "build", "web", "index.html"));
+    const hasWebBuild = await exists(webBuildPage(dir));
     const build: BuildState = {
       state: "idle",
       version: hasWebBuild ? 1 : 0,

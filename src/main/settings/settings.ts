@@ -20,7 +20,7 @@ import {
   resolveModels,
   VIDEO_MODELS,
 } from "../../shared/paid-models.ts";
-import { recordOf } from "../../shared/record.ts";
+import { type Fields, isRecord, recordOf } from "../../shared/record.ts";
 import {
   type ArtLab,
   type ArtMode,
@@ -31,7 +31,7 @@ import {
   type UpdateChannel,
   type WindowSettings,
 } from "../../shared/window-settings.ts";
-import { markDamaged, readText, writeText } from "../games/files.ts";
+import { markDamaged, readJson, writeText } from "../games/files.ts";
 
 export const DEFAULT_MCP_PORT = 47831;
 
@@ -47,9 +47,6 @@ export type Account = { server: string; email: string; token: string };
 /** The graphics driver that a game's window works with here, and the engine version it was found with. */
 export type GodotWindow = { driver: "opengl3" | "d3d12" | "none"; godot: string };
 
-/** As the file has it: nothing in it can be relied on, and keys of other versions stay. */
-type Stored = Record<string, unknown>;
-
 const OFFERED: Partial<Record<ModelRole, readonly { id: string }[]>> = {
   image: IMAGE_MODELS,
   painter: IMAGE_MODELS,
@@ -64,14 +61,15 @@ function textOr(value: unknown, fallback: string): string {
 export class Settings {
   readonly existed: boolean;
   readonly #file: string;
-  readonly #stored: Stored;
+  /** As the file has it: nothing in it can be relied on, and keys of other versions stay. */
+  readonly #stored: Fields;
   readonly #defaults: SettingsDefaults;
   readonly #secrets: SecretStore;
   readonly #accountServer: () => string;
 
   private constructor(
     file: string,
-    stored: Stored | null,
+    stored: Fields | null,
     defaults: SettingsDefaults,
     secrets: SecretStore,
     accountServer: () => string,
@@ -91,18 +89,10 @@ export class Settings {
     secrets: SecretStore,
     accountServer: () => string,
   ): Promise<Settings> {
-    let stored: Stored | null = null;
-    try {
-      const text = await readText(file);
-      if (text !== null) {
-        const value: unknown = JSON.parse(text);
-        if (typeof value !== "object" || value === null || Array.isArray(value)) throw new Error("not a record");
-        stored = value as Stored;
-        delete stored.apiKey; // left by older versions
-      }
-    } catch {
-      markDamaged(file);
-    }
+    const found = await readJson(file).catch(() => undefined);
+    const stored = isRecord(found) ? found : null;
+    if (stored === null && found !== null) markDamaged(file);
+    delete stored?.apiKey; // left by older versions
     return new Settings(file, stored, defaults, secrets, accountServer);
   }
 
@@ -116,7 +106,7 @@ export class Settings {
     return this.save();
   }
 
-  #merge(key: string, fields: Stored): Promise<void> {
+  #merge(key: string, fields: Fields): Promise<void> {
     return this.#set(key, { ...recordOf(this.#stored[key]), ...fields });
   }
 

@@ -22,8 +22,8 @@ export function App() {
   return (
     <div className={styles.window}>
       <Screen />
-      <Said />
-      <Asked />
+      <CurrentNotice />
+      <CurrentQuestion />
       <Tooltips />
     </div>
   );
@@ -68,12 +68,12 @@ function Screen() {
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
 }
 
-function Said() {
+function CurrentNotice() {
   const notice = useStore(notices);
   return notice && <Notice key={notice.at} text={notice.text} tone={notice.tone} onClose={dismissNotice} />;
 }
 
-function Asked() {
+function CurrentQuestion() {
   const question = useStore(questions);
   return question && <ConfirmDialog request={question.ask} onClose={question.answer} />;
 }

@@ -1,5 +1,6 @@
 import type { Design } from "../../shared/design/design.ts";
-import { formOf } from "../../shared/edits/story.ts";
+import { formOf } from "../../shared/design/story-modules.ts";
+import { counted } from "../kit/counted.ts";
 
 /** How far a step of making the game is. */
 export type Progress = "done" | "progress" | "todo";
@@ -48,8 +49,4 @@ function look({ snapshot, snapshots, moodboard }: Design["style"]): string {
     snapshots.length > 0 && `${counted(snapshots.length, "look")} tried`,
   ];
   return tried.filter(Boolean).join(" · ") || "No look picked yet";
-}
-
-function counted(n: number, word: string): string {
-  return `${n} ${word}${n === 1 ? "" : "s"}`;
 }

@@ -7,7 +7,7 @@ import type { RailTab } from "../state/places.ts";
 import { designStatus, designStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
 import styles from "./rail.module.css";
 
-type Step = {
+type RailEntry = {
   id: RailTab;
   label: string;
   /** What the user does there. */
@@ -18,7 +18,7 @@ type Step = {
 };
 
 /** The steps of making a game, in their order. The place in the list is the shortcut's digit. */
-export const RAIL: readonly Step[] = [
+export const RAIL: readonly RailEntry[] = [
   {
     id: "design",
     label: "Design",

@@ -2,6 +2,7 @@ import { useEffect } from "react";
 import { ConceptPage } from "../design/concept-page.tsx";
 import { GameTitle } from "../design/game-title.tsx";
 import { Logo } from "../kit/logo.tsx";
+import { useKeys } from "../kit/use-keys.ts";
 import type { Blueprint } from "../state/blueprint.ts";
 import { BlueprintContext, useBlueprint, useBlueprintState } from "../state/blueprint-context.ts";
 import { SelectionProvider, usePublishSelection, useSelectionStore } from "../state/selection-context.tsx";
@@ -29,17 +30,13 @@ function StudioBody({ onHome }: { onHome(): void }) {
   useEffect(() => selection.show("blueprints"), [selection]);
   usePublishSelection("blueprints", { refs: selected });
 
-  useEffect(() => {
-    const onKey = (event: KeyboardEvent) => {
-      if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
-      const step = /^[1-9]$/.test(event.key) && RAIL[Number(event.key) - 1];
-      if (!step) return;
-      event.preventDefault();
-      pickTab(step.id);
-    };
-    window.addEventListener("keydown", onKey);
-    return () => window.removeEventListener("keydown", onKey);
-  }, [pickTab]);
+  useKeys((event) => {
+    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
+    const entry = /^[1-9]$/.test(event.key) && RAIL[Number(event.key) - 1];
+    if (!entry) return;
+    event.preventDefault();
+    pickTab(entry.id);
+  });
 
   return (
     <div className={styles.studio}>
@@ -54,6 +51,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
       </header>
       <Rail design={design} tab={tab} onPick={pickTab} />
       <main className={styles.page}>
+        {/* The only page so far. With the next one, the state's `place` says which of them is shown. */}
         <ConceptPage />
       </main>
     </div>

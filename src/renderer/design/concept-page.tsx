@@ -1,5 +1,6 @@
 import { useEffect } from "react";
 import { SectionLabel } from "../kit/labels.tsx";
+import { useKeys } from "../kit/use-keys.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint-context.ts";
 import { AddSection } from "./add-section.tsx";
 import styles from "./concept-page.module.css";
@@ -59,18 +60,17 @@ function useSelectedSection(): string | undefined {
       if (found) select([refOf(found)]);
       else if (type === "pointerdown") select([]);
     };
-    const onKey = ({ key, target, defaultPrevented }: KeyboardEvent) => {
-      const inText = (target as Element).closest("input, textarea, [contenteditable]");
-      if (key === "Escape" && !defaultPrevented && !inText) select([]);
-    };
     document.addEventListener("pointerdown", onReach, true); // also of a press that the page keeps to itself
     document.addEventListener("focusin", onReach);
-    document.addEventListener("keydown", onKey);
     return () => {
       document.removeEventListener("pointerdown", onReach, true);
       document.removeEventListener("focusin", onReach);
-      document.removeEventListener("keydown", onKey);
     };
   }, [select, latest]);
+
+  useKeys(({ key, target }) => {
+    const inText = (target as Element).closest("input, textarea, [contenteditable]");
+    if (key === "Escape" && !inText) select([]);
+  });
   return id;
 }

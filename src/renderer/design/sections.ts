@@ -3,6 +3,7 @@ import type { ConceptSection } from "../../shared/design/records/concept.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { sameName } from "../../shared/edits/fields.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
+import { counted } from "../kit/counted.ts";
 import type { EditPlan } from "../state/plans.ts";
 
 /** What the window does to the concept's sections. Each is worked out on the newest design, when its turn comes. */
@@ -46,16 +47,12 @@ export const removeSection =
     const edits = [{ type: "section.remove", id }];
     if (!section.body.trim()) return { edits };
     const title = `Delete the section ${section.title || "Untitled"}?`;
-    const lines = [`its text (${words(section.body)})`];
+    const words = section.body.trim().split(/\s+/).length;
+    const lines = [`its text (${counted(words, "word")})`];
     const note = ""; // the dialog would promise an undo, which the window doesn't offer yet
     return { edits, ask: { title, lines, note, confirm: "Delete", danger: true } };
   };
 
-function words(text: string): string {
-  const count = text.trim().split(/\s+/).length;
-  return `${count} ${count === 1 ? "word" : "words"}`;
-}
-
 export function refOf({ id, title }: ConceptSection): SelectionRef {
-  return { kind: "section", id, label: (title || "Untitled section").slice(0, TITLE_MAX) };
+  return { kind: "section", id, label: title || "Untitled section" };
 }

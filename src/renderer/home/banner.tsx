@@ -7,7 +7,7 @@ import styles from "./banner.module.css";
 import { BannerArt, CoverArt } from "./cover.tsx";
 import { contentsOf, editedAgo, titleOf } from "./words.ts";
 
-interface BannerProps {
+type BannerProps = {
   game: GameListing;
   /** What is being done with it just now. */
   doing: string | undefined;
@@ -17,7 +17,7 @@ interface BannerProps {
   onReveal(): void;
   /** Opens the game's menu under a point of the window. */
   onMenu(x: number, y: number): void;
-}
+};
 
 /** The selected game, large. */
 export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMenu }: BannerProps) {

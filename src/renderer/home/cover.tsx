@@ -1,4 +1,5 @@
 import type { GameListing } from "../../shared/games.ts";
+import { classes } from "../kit/classes.ts";
 import styles from "./cover.module.css";
 import { titleOf } from "./words.ts";
 
@@ -14,7 +15,7 @@ function Art({ src, className }: { src: string; className?: string }) {
       loading="lazy"
       decoding="async"
       draggable={false}
-      className={className ? `${styles.art} ${className}` : styles.art}
+      className={classes(styles.art, className)}
       // Written to the element: with hundreds of pictures, a state each would draw every card twice.
       onLoad={({ currentTarget }) => currentTarget.setAttribute("data-loaded", "")}
     />

@@ -7,19 +7,19 @@ import styles from "./game-list.module.css";
 import type { HomeState } from "./home-store.ts";
 import { editedAgo, titleOf } from "./words.ts";
 
-export interface GameListActions {
+export type GameListActions = {
   select(id: string): void;
   open(id: string): void;
   openMenu(id: string, x: number, y: number): void;
-}
+};
 
-interface GameListProps {
+type GameListProps = {
   label: string;
   look: "rows" | "tiles";
   games: readonly GameListing[];
   state: HomeState;
   actions: GameListActions;
-}
+};
 
 /** Games to pick from. */
 export function GameList({ label, look, games, state, actions }: GameListProps) {
@@ -51,14 +51,14 @@ export function doingOf({ going, deleting }: HomeState, id: string): string | un
   return going === id ? "Opening…" : undefined;
 }
 
-interface CardProps {
+type CardProps = {
   game: GameListing;
   selected: boolean;
   tabStop: boolean;
   doing: string | undefined;
   error: string | undefined;
   actions: GameListActions;
-}
+};
 
 /** What both looks of a game share: one option of its list. */
 function Card({

@@ -3,14 +3,14 @@ import type { GameListing } from "../../shared/games.ts";
 import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
 import { FOLDER } from "../kit/platform.ts";
 
-interface GameMenuItemsProps {
+type GameMenuItemsProps = {
   game: GameListing;
   close(): void;
   onOpen(): void;
   onReveal(): void;
   onArchive(): void;
   onDelete(): void;
-}
+};
 
 /** What can be done with a game; one that can't be read can only be looked for and thrown away. */
 export function GameMenuItems({ game, close, onOpen, onReveal, onArchive, onDelete }: GameMenuItemsProps) {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { GameListing } from "../../shared/games.ts";
-import { createHomeStore, type Doors } from "./home-store.ts";
+import { createHomeStore, type HomeRequests } from "./home-store.ts";
 
 function game(id: string, day: number, more: Partial<GameListing> = {}): GameListing {
   return { id, title: `Game ${id}`, updatedAt: `2026-03-0${day}T10:00:00.000Z`, hasGame: false, ...more };
@@ -18,8 +18,8 @@ function held<Value>() {
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
-async function homeOf(games: GameListing[], doors: Partial<Doors & Doors["projects"]> = {}) {
-  const { open = async () => {}, create = async () => {}, ...projects } = doors;
+async function homeOf(games: GameListing[], requests: Partial<HomeRequests & HomeRequests["projects"]> = {}) {
+  const { open = async () => {}, create = async () => {}, ...projects } = requests;
   const home = createHomeStore({
     open,
     create,

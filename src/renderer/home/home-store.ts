@@ -11,7 +11,7 @@ const ARCHIVED = "plumora.home.archived";
 
 export const NEW_GAME = Symbol("a new game");
 
-export interface HomeState extends Library {
+export type HomeState = Library & {
   /** Nothing until the first list has come. */
   games: GameListing[] | null;
   listError?: string;
@@ -26,19 +26,19 @@ export interface HomeState extends Library {
   deleting: ReadonlySet<string>;
   /** What went wrong last with a game, by its id. */
   errors: Readonly<Record<string, string | undefined>>;
-}
+};
 
-export interface Doors {
+export type HomeRequests = {
   projects: Pick<Bridge["projects"], "list" | "archive" | "delete" | "reveal">;
   /** Both are over when the studio can show the game, and fail with the reason why it can't. */
   open(id: string): Promise<unknown>;
   create(): Promise<unknown>;
-}
+};
 
 export type HomeStore = ReturnType<typeof createHomeStore>;
 
 /** What home shows and does, for as long as it is on screen. */
-export function createHomeStore({ projects, open, create }: Doors) {
+export function createHomeStore({ projects, open, create }: HomeRequests) {
   const store = createStore<HomeState>(() => ({
     games: null,
     shown: [],
@@ -68,13 +68,13 @@ export function createHomeStore({ projects, open, create }: Doors) {
     if (id !== get().selected) change({ selected: id });
   }
 
-  function say(id: string, error: string | undefined): void {
+  function setError(id: string, error: string | undefined): void {
     set({ errors: { ...get().errors, [id]: error } });
   }
 
   /** The errors of a game are read beside its buttons, so it is selected again if the user has gone on. */
-  function sayFailed(id: string, error: string): void {
-    say(id, error);
+  function showError(id: string, error: string): void {
+    setError(id, error);
     select(id);
   }
 
@@ -110,14 +110,14 @@ export function createHomeStore({ projects, open, create }: Doors) {
     async open(id: string): Promise<void> {
       if (get().going === id || get().deleting.has(id)) return;
       select(id);
-      if (find(get(), id)?.error) return; // its banner says why it can't be opened
-      say(id, undefined);
+      if (findGame(get(), id)?.error) return; // its banner says why it can't be opened
+      setError(id, undefined);
       set({ going: id });
       try {
         await open(id);
       } catch (error) {
         if (get().going === id) set({ going: undefined });
-        say(id, because("Couldn't open it", plainError(error)));
+        setError(id, because("Couldn't open it", plainError(error)));
       }
     },
 
@@ -126,7 +126,8 @@ export function createHomeStore({ projects, open, create }: Doors) {
       set({ going: NEW_GAME, newGameError: undefined });
       try {
         await create();
-        if (get().going === NEW_GAME) writeStored(SELECTED, ""); // so that coming back selects what changed last: the new game
+        // Coming back then selects what changed last: the new game.
+        if (get().going === NEW_GAME) writeStored(SELECTED, "");
       } catch (error) {
         if (get().going === NEW_GAME) set({ going: undefined });
         set({ newGameError: because("Couldn't make a new game", plainError(error)) });
@@ -134,9 +135,9 @@ export function createHomeStore({ projects, open, create }: Doors) {
     },
 
     async archive(id: string, archived: boolean): Promise<void> {
-      say(id, undefined);
+      setError(id, undefined);
       const failed = await failureOf(() => projects.archive(id, archived));
-      if (failed) return sayFailed(id, because(`Couldn't ${archived ? "archive" : "unarchive"} it`, failed.reason));
+      if (failed) return showError(id, because(`Couldn't ${archived ? "archive" : "unarchive"} it`, failed.reason));
       const { games, shown, selected } = get();
       const next = archived && selected === id ? afterRemoving(shown, id)?.id : undefined;
       change({
@@ -148,11 +149,11 @@ export function createHomeStore({ projects, open, create }: Doors) {
 
     async delete(id: string): Promise<void> {
       if (get().deleting.has(id)) return;
-      say(id, undefined);
+      setError(id, undefined);
       set({ deleting: new Set([...get().deleting, id]) });
       const failed = await failureOf(() => projects.delete(id));
       set({ deleting: new Set([...get().deleting].filter((other) => other !== id)) });
-      if (failed) return sayFailed(id, failed.reason || "Couldn't delete it.");
+      if (failed) return showError(id, failed.reason || "Couldn't delete it.");
       const { games, selected } = get();
       const next = selected === id ? (afterRemoving(listed(get()), id)?.id ?? null) : selected;
       change({ games: games?.filter((game) => game.id !== id) ?? null, selected: next });
@@ -160,11 +161,11 @@ export function createHomeStore({ projects, open, create }: Doors) {
     },
 
     async reveal(id: string): Promise<void> {
-      say(id, undefined);
+      setError(id, undefined);
       try {
         await projects.reveal(id);
       } catch (error) {
-        sayFailed(id, because("Couldn't show its folder", plainError(error)));
+        showError(id, because("Couldn't show its folder", plainError(error)));
       }
     },
   };
@@ -175,7 +176,7 @@ export function listed({ shown, archived, archivedOpen }: HomeState): GameListin
   return archivedOpen ? [...shown, ...archived] : shown;
 }
 
-export function find({ games }: HomeState, id: string | null): GameListing | undefined {
+export function findGame({ games }: HomeState, id: string | null): GameListing | undefined {
   return games?.find((game) => game.id === id);
 }
 

@@ -10,19 +10,19 @@ import { Banner } from "./banner.tsx";
 import { doingOf } from "./game-list.tsx";
 import { GameMenuItems } from "./game-menu.tsx";
 import styles from "./home.module.css";
-import { createHomeStore, find, type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
+import { createHomeStore, findGame, type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
 import { Shelf } from "./shelf.tsx";
 import { Sidebar } from "./sidebar.tsx";
 import { focusGame, useHomeKeys } from "./use-home-keys.ts";
 import { titleOf } from "./words.ts";
 
-interface HomeProps {
+type HomeProps = {
   /** The folder that the games are in. */
   projectsDir: string;
   /** Both are over when the studio can show the game, and fail with the reason why it can't. */
   onOpen(id: string): Promise<unknown>;
   onNew(): Promise<unknown>;
-}
+};
 
 /** What the window shows while no game is open: the user's games. */
 export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
@@ -48,7 +48,7 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
   }, [selected, query, here]);
 
   async function askToDelete(id: string): Promise<void> {
-    const game = find(home.getState(), id);
+    const game = findGame(home.getState(), id);
     if (!game) return;
     keepFocus(); // a closing dialog gives the focus back, and to the search field when nothing had it
     const yes = await confirm({
@@ -81,13 +81,13 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     [home],
   );
 
-  const game = find(state, selected);
-  const inMenu = find(state, menu?.id ?? null);
+  const game = findGame(state, selected);
+  const inMenu = findGame(state, menu?.id ?? null);
   const toggleArchive = ({ id, archived }: GameListing) => void home.archive(id, !archived).then(keepFocus);
 
   return (
     <div className={styles.home}>
-      <Sidebar home={home} state={state} actions={actions} search={search} focusRow={(id) => focusGame("rows", id)} />
+      <Sidebar home={home} state={state} actions={actions} search={search} />
       <main className={styles.main}>
         {state.listError && (
           <div role="alert" className={styles.failure} data-alone={!games}>

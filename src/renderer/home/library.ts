@@ -1,14 +1,10 @@
 import type { GameListing } from "../../shared/games.ts";
+import { latestFirst } from "../../shared/latest-first.ts";
 import { titleOf } from "./words.ts";
 
 export type Sort = "recent" | "name";
 
 const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
-
-function latestFirst(a: GameListing, b: GameListing): number {
-  if (a.updatedAt === b.updatedAt) return 0;
-  return a.updatedAt < b.updatedAt ? 1 : -1;
-}
 
 function byName(a: GameListing, b: GameListing): number {
   return collator.compare(titleOf(a), titleOf(b)) || latestFirst(a, b);

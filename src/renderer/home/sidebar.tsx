@@ -9,17 +9,16 @@ import { MOD } from "../kit/platform.ts";
 import { GameList, type GameListActions } from "./game-list.tsx";
 import { type HomeState, type HomeStore, listed, NEW_GAME } from "./home-store.ts";
 import styles from "./sidebar.module.css";
+import { focusGame } from "./use-home-keys.ts";
 
-interface SidebarProps {
+type SidebarProps = {
   home: HomeStore;
   state: HomeState;
   actions: GameListActions;
   search: RefObject<HTMLInputElement | null>;
-  /** Gives a game's row the keyboard focus. */
-  focusRow(id: string): void;
-}
+};
 
-export function Sidebar({ home, state, actions, search, focusRow }: SidebarProps) {
+export function Sidebar({ home, state, actions, search }: SidebarProps) {
   const { games, shown, archived, archivedOpen, query, going, newGameError } = state;
   const searching = query.trim() !== "";
 
@@ -29,7 +28,7 @@ export function Sidebar({ home, state, actions, search, focusRow }: SidebarProps
     if (event.key === "Escape" && query) home.search("");
     else if ((event.key === "Enter" || event.key === "ArrowDown") && first) {
       home.select(first.id);
-      focusRow(first.id);
+      focusGame("rows", first.id);
     } else return;
     event.preventDefault();
   }
@@ -41,7 +40,7 @@ export function Sidebar({ home, state, actions, search, focusRow }: SidebarProps
         Plumora Engine
       </div>
       <div className={styles.search}>
-        <Search className={styles.searchIcon} />
+        <Search />
         <input
           ref={search}
           className={fieldCls}

@@ -1,60 +1,51 @@
-import { useEffect, useEffectEvent } from "react";
+import { useKeys } from "../kit/use-keys.ts";
 import { type HomeStore, listed } from "./home-store.ts";
 import { stepSelection } from "./library.ts";
 
-interface HomeKeys {
+type HomeKeys = {
   home: HomeStore;
   goToSearch(): void;
   askToDelete(id: string): void;
-}
+};
 
 /** The keys that work wherever the focus is on home. */
 export function useHomeKeys({ home, goToSearch, askToDelete }: HomeKeys): void {
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
-    if (event.defaultPrevented || document.querySelector("[role=dialog], [role=menu]")) return;
-    if (act(event)) event.preventDefault();
+  useKeys((event) => {
+    if (document.querySelector("[role=dialog], [role=menu]")) return;
+    const act = actionOf(event);
+    if (!act) return;
+    event.preventDefault();
+    act();
   });
-  useEffect(() => {
-    // Not on the window: there the studio takes Ctrl+N and Ctrl+F away from the browser, before any of our listeners.
-    const listener = (event: KeyboardEvent) => onKey(event);
-    document.addEventListener("keydown", listener);
-    return () => document.removeEventListener("keydown", listener);
-  }, []);
 
-  /** Whether the key was one of ours. */
-  function act(event: KeyboardEvent): boolean {
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
     const { key } = event;
     const target = event.target as Element;
     if ((event.metaKey || event.ctrlKey) && !event.shiftKey && !event.altKey) {
-      if (key === "n" || key === "N") return run(() => void home.create());
-      if (key === "f" || key === "F") return run(goToSearch);
+      if (key === "n" || key === "N") return home.create;
+      if (key === "f" || key === "F") return goToSearch;
     }
     const state = home.getState();
     // A list that doesn't hold the selected game can have the focus on another one.
     const game = target.closest<HTMLElement>("[data-game]")?.dataset.game;
     const current = game ?? state.selected;
-    if (!current || target.closest("input, textarea, select, [contenteditable]")) return false;
+    if (!current || target.closest("input, textarea, select, [contenteditable]")) return undefined;
 
-    if ((key === "Enter" || key === " ") && !game && target.closest("button, a")) return false;
-    if (key === "Enter") return run(() => void home.open(current));
-    if (key === "Delete" || (key === "Backspace" && event.metaKey)) return run(() => askToDelete(current));
-    if (!key.startsWith("Arrow") || event.metaKey || event.ctrlKey || event.altKey) return false;
+    if ((key === "Enter" || key === " ") && !game && target.closest("button, a")) return undefined;
+    if (key === "Enter") return () => home.open(current);
+    if (key === "Delete" || (key === "Backspace" && event.metaKey)) return () => askToDelete(current);
+    if (!key.startsWith("Arrow") || event.metaKey || event.ctrlKey || event.altKey) return undefined;
 
     const look = target.closest("[data-games=rows]") ? "rows" : "tiles";
     const line = look === "rows" ? 1 : columns();
     const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -line, ArrowDown: line }[key] ?? 0;
     const next = stepSelection(look === "rows" ? listed(state) : state.shown, current, step);
-    if (!next) return false;
-    return run(() => {
+    if (!next) return undefined;
+    return () => {
       home.select(next.id);
       focusGame(look, next.id);
-    });
+    };
   }
-}
-
-function run(act: () => void): true {
-  act();
-  return true;
 }
 
 export function focusGame(look: "rows" | "tiles", id: string): void {

@@ -1,4 +1,5 @@
 import type { GameListing } from "../../shared/games.ts";
+import { counted } from "../kit/counted.ts";
 
 const MINUTE = 60;
 const HOUR = 60 * MINUTE;
@@ -12,13 +13,8 @@ export function titleOf(game: { title: string }): string {
   return game.title.trim() || "Untitled game";
 }
 
-export function counted(n: number, word: string): string {
-  if (n === 0) return "";
-  return `${n} ${word}${n === 1 ? "" : "s"}`;
-}
-
-export function contentsOf(game: Pick<GameListing, "objects">): string {
-  return counted(game.objects ?? 0, "object") || "Nothing designed yet";
+export function contentsOf({ objects }: Pick<GameListing, "objects">): string {
+  return objects ? counted(objects, "object") : "Nothing designed yet";
 }
 
 export function editedAgo(time: string, now = new Date()): string {

@@ -6,13 +6,13 @@ import { Spinner } from "./spinner.tsx";
 
 export type ButtonSize = "xs" | "sm" | "md" | "lg";
 
-export interface ButtonProps extends ComponentProps<"button"> {
+export type ButtonProps = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
   size?: ButtonSize;
   icon?: Icon;
   /** Shows a spinning loader in place of the icon. The button can still be pressed: disable it if it must not be. */
   busy?: boolean;
-}
+};
 
 export function Button({
   variant = "secondary",

@@ -3,13 +3,13 @@ import { classes } from "./classes.ts";
 import type { Icon } from "./icon.ts";
 import styles from "./icon-button.module.css";
 
-interface IconButtonProps extends ComponentProps<"button"> {
+type IconButtonProps = ComponentProps<"button"> & {
   icon: Icon;
   /** What the button is called, and its tooltip unless a `title` is given. */
   label: string;
   size?: "xs" | "sm" | "md";
   active?: boolean;
-}
+};
 
 /** A square button that holds only an icon. */
 export function IconButton({

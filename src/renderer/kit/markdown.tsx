@@ -1,5 +1,6 @@
 import { type MarkedToken, marked, type Token, type Tokens } from "marked";
 import { createElement, Fragment, memo, type ReactNode } from "react";
+import { classes } from "./classes.ts";
 import styles from "./markdown.module.css";
 
 /**
@@ -8,7 +9,7 @@ import styles from "./markdown.module.css";
  */
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
   return (
-    <div dir="auto" className={`${styles.markdown} selectable`}>
+    <div dir="auto" className={classes(styles.markdown, "selectable")}>
       {all(marked.lexer(text, { gfm: true, breaks: true }))}
     </div>
   );

@@ -1,11 +1,11 @@
 import { Button, type ButtonProps } from "./button.tsx";
 import styles from "./priced-button.module.css";
 
-interface PricedButtonProps extends Omit<ButtonProps, "children"> {
+type PricedButtonProps = Omit<ButtonProps, "children"> & {
   label: string;
   /** What pressing it costs, as the studio writes prices: "free" or, say, "~4¢". */
   price: string;
-}
+};
 
 /** A button that says what it costs: "Draw concept · ~4¢". */
 export function PricedButton({ label, price, size = "sm", ...button }: PricedButtonProps) {

@@ -1,12 +1,12 @@
 import styles from "./segmented.module.css";
 
-interface SegmentedProps<Value extends string> {
+type SegmentedProps<Value extends string> = {
   value: Value;
   options: readonly { value: NoInfer<Value>; label: string; title?: string }[];
   /** Hears every click, also one on the chosen option. */
   onChange(value: NoInfer<Value>): void;
   size?: "sm" | "md";
-}
+};
 
 /** A row of buttons of which one is chosen. */
 export function Segmented<Value extends string>({ value, options, onChange, size = "md" }: SegmentedProps<Value>) {

@@ -30,11 +30,12 @@ export type Blueprint = ReturnType<typeof createBlueprint>;
 /** An open game in the window: what is known of it, and everything that its pages do to it. */
 export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["project"], "edit">) {
   const { id } = first;
-  const { latest, apply, follow } = createEditQueue(
+  const edits = createEditQueue(
     first.design,
     (change) => edit(id, change),
     (text) => say(text, "warn"),
   );
+  const { latest, apply } = edits;
 
   const store = createStore<BlueprintState>(() => ({
     project: first,
@@ -52,7 +53,7 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
 
     /** Takes in a state that the main process pushed. */
     follow(project: ProjectState): void {
-      follow(project.design);
+      edits.follow(project.design);
       set({ project, place: leaveLost(get().place, project.design) });
     },
 

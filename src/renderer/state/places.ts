@@ -28,15 +28,17 @@ export type Place = {
 
 const LIBRARY: BlueprintRoute = { view: "library" };
 
-/** The tab and segment that show a page. Any other route is the Library's. */
-const PAGES: Record<string, { [Tab in RailTab]: { tab: Tab; segment: Segments[Tab] } }[RailTab]> = {
+type TabAndSegment = { [Tab in RailTab]: { tab: Tab; segment: Segments[Tab] } }[RailTab];
+
+/** Where each page is shown. Any other route is the Library's. */
+const PAGES: Record<string, TabAndSegment> = {
   concept: { tab: "design", segment: "concept" },
   mechanics: { tab: "design", segment: "concept" },
   style: { tab: "design", segment: "style" },
   story: { tab: "design", segment: "story" },
   sounds: { tab: "library", segment: "sounds" },
 };
-/** The segments that have a page of their own. */
+/** These segments are one page each, of the same name. The others show whatever the route leads to. */
 const PAGE_SEGMENTS: readonly string[] = ["style", "story", "sounds"];
 
 /** The user goes somewhere: the tab and its segment follow. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { createSelectionStore, mirrorSelection } from "./selection.ts";
 
 const ref = (id: string) => ({ kind: "node", id, label: id });
@@ -20,9 +21,11 @@ test("until the studio says what it shows, the tab that published last is on scr
   expect(store.showing()).toMatchObject({ tab: "levels" });
 });
 
-test("a context holds the 24 references that the main process takes", () => {
+test("a context holds no more than the main process takes", () => {
   const store = createSelectionStore();
-  store.publish("blueprints", { refs: Array.from({ length: 30 }, (_, i) => ref(`n${i}`)) });
+  const refs = Array.from({ length: 30 }, (_, i) => ({ ...ref(`n${i}`), label: "A very long name. ".repeat(9) }));
+  store.publish("blueprints", { refs });
+  expect(ChatContext.safeParse(store.showing()).error).toBeUndefined();
   expect(store.showing().selection.map(({ id }) => id)).toEqual(Array.from({ length: 24 }, (_, i) => `n${i}`));
 });
 

@@ -11,7 +11,9 @@ export type TabSelection = {
 export type SelectionStore = ReturnType<typeof createSelectionStore>;
 
 const NOTHING: TabSelection = { refs: [] };
-const MOST_REFS = 24; // the main process refuses a context with more
+// The main process refuses a context with more references, or with a longer label.
+const MOST_REFS = 24;
+const LONGEST_LABEL = 80;
 
 /** What the user is looking at in the open game: the AI partner's "this" and "here". */
 export function createSelectionStore() {
@@ -36,7 +38,7 @@ export function createSelectionStore() {
     return {
       tab,
       ...(levelId === undefined ? {} : { levelId }),
-      selection: refs.slice(0, MOST_REFS),
+      selection: refs.slice(0, MOST_REFS).map((ref) => ({ ...ref, label: ref.label.slice(0, LONGEST_LABEL) })),
       ...(viewport === undefined ? {} : { viewport }),
     };
   }

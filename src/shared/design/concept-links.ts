@@ -12,7 +12,7 @@ import type { Character, ElementRef, LoreEntry } from "./records/story.ts";
  */
 
 /** The kinds of object that carry a concept sheet. */
-export const SHEETED: ReadonlySet<BoardNode["kind"]> = new Set(["character", "creature"]);
+const SHEETED: ReadonlySet<BoardNode["kind"]> = new Set(["character", "creature"]);
 
 /** The most earlier pictures that an object or a Story entry holds. */
 const VERSIONS = 8;
@@ -23,7 +23,7 @@ export function playedBy(design: Design, character: Character): string | undefin
 }
 
 /** The characters that an object plays. */
-export function playing(design: Design, node: BoardNode): Character[] {
+function playing(design: Design, node: BoardNode): Character[] {
   const plain = withoutDrafts(design);
   return select(design.characters, (character) => playerOf(plain, character) === node.id);
 }
@@ -34,17 +34,17 @@ function playerOf(design: Design, character: Character): string | undefined {
 }
 
 /** The objects made from a Story entry, and for a character the one that plays it too. */
-export function objectsOf(design: Design, kind: ElementRef["kind"], key: string): BoardNode[] {
+function objectsOf(design: Design, kind: ElementRef["kind"], key: string): BoardNode[] {
   const characters = kind === "character" ? select(design.characters, (character) => character.key === key) : [];
   const players = characters.map((character) => playedBy(design, character));
   return select(design.board, ({ id, from }) => (from?.kind === kind && from.key === key) || players.includes(id));
 }
 
-/** The earlier pictures, newest first, once `next` takes the place of `replaced`. */
-export function kept(replaced: ImageRef | undefined, earlier: readonly ImageRef[], next: ImageRef): ImageRef[] {
+/** The earlier pictures, newest first, once `next` or nothing takes the place of `replaced`. */
+export function kept(replaced: ImageRef | undefined, earlier: readonly ImageRef[], next?: ImageRef): ImageRef[] {
   const versions = new Map<string, ImageRef>();
   for (const picture of replaced ? [replaced, ...earlier] : earlier) {
-    if (picture.id !== next.id && !versions.has(picture.id)) versions.set(picture.id, picture);
+    if (picture.id !== next?.id && !versions.has(picture.id)) versions.set(picture.id, picture);
   }
   return [...versions.values()].slice(0, VERSIONS);
 }

@@ -17,10 +17,10 @@ export const KEYED = ["board", "characters", "lore", "sounds"] as const;
 
 type KeyedLists = { [List in (typeof KEYED)[number]]: readonly { key: string }[] };
 
-export type KeyIssue = { path: [list: (typeof KEYED)[number], index: number, field: "key"]; message: string };
+type KeyIssue = { path: [list: (typeof KEYED)[number], index: number, field: "key"]; message: string };
 
 /** Every entry whose key an earlier entry of the same list has. */
-export function uniqueKeys(design: KeyedLists): KeyIssue[] {
+function uniqueKeys(design: KeyedLists): KeyIssue[] {
   const found: KeyIssue[] = [];
   for (const list of KEYED) {
     const seen = new Set<string>();

@@ -1,7 +1,7 @@
 export type KeyKind = "key" | "file";
 
 /** The longest `Key` and the longest `FileKey`. */
-export const SLUG_MAX: Record<KeyKind, number> = { key: 48, file: 80 };
+const SLUG_MAX: Record<KeyKind, number> = { key: 48, file: 80 };
 
 const FALLBACK: Record<KeyKind, string> = { key: "unnamed", file: "asset" };
 

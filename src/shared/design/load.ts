@@ -1,4 +1,5 @@
 import type { z } from "zod";
+import { recordOf } from "../record.ts";
 import { linkConcepts } from "./concept-links.ts";
 import { Design, SCHEMA_REV } from "./design.ts";
 import { settleDesign } from "./frozen.ts";
@@ -68,7 +69,7 @@ export function loadDesignValue(value: unknown, { path }: { path: string }): Loa
 
 /** A number counts at its value, anything else as 0. */
 function numberIn(value: unknown, field: "version" | "schemaRev"): number {
-  const found = (value as Record<string, unknown> | null)?.[field];
+  const found = recordOf(value)[field];
   return typeof found === "number" ? found : 0;
 }
 

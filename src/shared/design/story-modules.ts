@@ -1,4 +1,5 @@
-import type { LoreKind } from "./records/story.ts";
+import { newId } from "./keys.ts";
+import type { LoreKind, Panel } from "./records/story.ts";
 
 /** What an element is for art and for the game; only characters, creatures and things become objects by themselves. */
 export type StoryForm = "character" | "creature" | "place" | "thing" | "idea" | "map";
@@ -230,3 +231,26 @@ export const STORY_MODULES: readonly StoryModule[] = [
     template: [{ kind: "text", title: "Details" }],
   },
 ];
+
+const BY_KIND = new Map<string | undefined, StoryModule>(STORY_MODULES.map((module) => [module.kind, module]));
+
+/** A kind that no module has, or none, reads as lore. */
+export function storyModule(kind?: string): StoryModule {
+  return BY_KIND.get(kind) ?? (BY_KIND.get("lore") as StoryModule);
+}
+
+export function formOf(kind?: string): StoryForm {
+  return storyModule(kind).form;
+}
+
+/** The panels that a new page starts with. */
+export function templatePanels(kind?: string): Panel[] {
+  return storyModule(kind).template.map((panel) => {
+    const page = { id: newId("p_"), title: panel.title };
+    if (panel.kind === "text") return { ...page, kind: "text", body: "" };
+    if (panel.kind === "links") return { ...page, kind: "links", links: [] };
+    if (panel.kind === "fields")
+      return { ...page, kind: "fields", rows: panel.rows.map((label) => ({ label, value: "" })) };
+    return { ...page, kind: "bars", bars: panel.bars.map(([low, high]) => ({ low, high, value: 50 })) };
+  });
+}

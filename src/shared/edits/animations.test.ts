@@ -3,7 +3,7 @@ import type { Design } from "../design/design.ts";
 import type { Animation } from "../design/records/animation.ts";
 import { resampleHolds, rescaleEvents } from "./animations.ts";
 import type { Edit } from "./edit.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { frameSheet, smallGame } from "./testing/small-game.ts";
 
 const run = smallGame.board[0]?.animations[0] as Animation;
@@ -116,8 +116,7 @@ test.each<[Edit, string | RegExp]>([
   [edit("animation.restore", { version: 1 }), "Run has no earlier version 1"],
   [edit("animation.restore", { version: "length" }), "Run has no earlier version length"],
 ])("refused: %j", (given, error) => {
-  const result = proveEdit(smallGame, given);
-  expect(result).toEqual({ ok: false, error: typeof error === "string" ? error : expect.stringMatching(error) });
+  proveRefused(smallGame, given, error);
 });
 
 test("animation.remove takes out the one animation", () => {

@@ -2,6 +2,7 @@ import { current } from "immer";
 import type { Design } from "../design/design.ts";
 import { Animation, type AnimationVersion } from "../design/records/animation.ts";
 import type { AnimEvent } from "../design/records/frame-events.ts";
+import { eventsFor } from "../moves/presets.ts";
 import type { Fields } from "../record.ts";
 import { byId, type Edit, type Failure, fail, type HandlerTable, issues } from "./edit.ts";
 import { animationFields, assignFields, definedFields, freshId, sameName, text, without } from "./fields.ts";
@@ -100,7 +101,7 @@ export function isCurrentVersion(animation: Frames, version: Frames): boolean {
 }
 
 /** An animation's earlier frames once its current ones are kept too: the newest first, none twice. */
-export function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
+function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
   if (!FACING_SHEETS.some((slot) => animation[slot])) return [...versions];
   const { sheet, side, up, fps, events } = animation;
   const now = { ...(sheet && { sheet }), ...(side && { side }), ...(up && { up }), fps, events };
@@ -110,8 +111,7 @@ export function keptVersions(animation: Animation, versions: readonly AnimationV
 /** Events moved from `from` frames to `to` frames: the first and the last frame stay the first and the last. */
 export function rescaleEvents(events: readonly AnimEvent[], from: number, to: number): AnimEvent[] {
   if (from === to || from < 2 || to < 1) return events.map((event) => ({ ...event }));
-  const moved = (frame: number) => Math.min(Math.max(Math.round((frame * (to - 1)) / (from - 1)), 0), to - 1);
-  return events.map((event) => ({ ...event, frame: moved(event.frame) }));
+  return eventsFor(events, from, to);
 }
 
 /** Frame holds stretched or squeezed to `to` frames. */

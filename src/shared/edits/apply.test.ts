@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { applyEdit, EDIT_HANDLERS, EDIT_ROUTES } from "./apply.ts";
 import type { Edit, HandlerTable } from "./edit.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 const rename = (title: unknown = "New") => ({ type: "rename", title });
@@ -28,7 +28,7 @@ test.each<[string, unknown, string]>([
   ["one of two in one alone", batch(batch(rename(), lost)), "node.update: no object with id n_none"],
   ["null", batch(rename(), null), 'undefined: unknown edit type "undefined"'],
 ])("refused: %s", (_, edit, error) => {
-  expect(proveEdit(smallGame, edit as Edit)).toEqual({ ok: false, error });
+  proveRefused(smallGame, edit as Edit, error);
 });
 
 test("a batch builds on its own edits, and answers with the last id and every warning", () => {

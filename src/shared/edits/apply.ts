@@ -1,13 +1,29 @@
 import { Immer } from "immer";
 import type { Design } from "../design/design.ts";
 import { revalidate } from "../design/frozen.ts";
-import { coreHandlers } from "./core.ts";
+import { animationHandlers } from "./animations.ts";
 import { type Edit, type EditResult, fail, type HandlerTable, issues } from "./edit.ts";
 import { historyHandlers } from "./history.ts";
 import { looksHandlers } from "./looks.ts";
-import { artHandlers } from "./rig-and-scale.ts";
+import { mechanicHandlers } from "./mechanics.ts";
+import { nodeHandlers } from "./nodes.ts";
+import { rigHandlers } from "./rig.ts";
+import { scaleHandlers } from "./scale.ts";
+import { sectionHandlers } from "./sections.ts";
 import { audioHandlers } from "./sounds.ts";
 import { contentHandlers } from "./story.ts";
+import { styleHandlers } from "./style.ts";
+
+const coreHandlers: HandlerTable = {
+  ...sectionHandlers,
+  ...styleHandlers,
+  ...nodeHandlers,
+  ...animationHandlers,
+  ...mechanicHandlers,
+  batch: () => fail("a batch is applied by applyEdit"),
+};
+
+const artHandlers: HandlerTable = { ...scaleHandlers, ...rigHandlers };
 
 export const EDIT_HANDLERS = {
   core: coreHandlers,
@@ -93,7 +109,7 @@ export function applyEdit(current: Design, edit: Edit): EditResult {
 }
 
 /** Applies edits in order, all or nothing. Each one sees the design that those before it left. */
-export function applyBatch(current: Design, edits: unknown): EditResult {
+function applyBatch(current: Design, edits: unknown): EditResult {
   if (!Array.isArray(edits)) return fail("batch: edits must be a list of edits");
   if (edits.length > MAX_BATCH) return fail(`batch: at most ${MAX_BATCH} edits`);
   let design = current;

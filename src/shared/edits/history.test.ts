@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
-import { applyEdit } from "./apply.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 
 const node = (id: string, key = id) => ({ id, key, name: key });
 const design = Design.parse({
@@ -12,35 +11,30 @@ const design = Design.parse({
 
 const order = (changed: Design) => changed.board.map(({ id }) => id);
 
-function restore(fields: Record<string, unknown>) {
-  return proveEdit(design, { type: "entity.restore", ...fields });
-}
+test.each([
+  [2, ["n_1", "n_2", "n_4", "n_3"]],
+  [99, ["n_1", "n_2", "n_3", "n_4"]],
+  [-1, ["n_1", "n_2", "n_3", "n_4"]],
+  [1.5, ["n_1", "n_2", "n_3", "n_4"]],
+])("an entity is put back at the index %s if that is a place in the list, else last", (index, ids) => {
+  const result = proveOk(design, { type: "entity.restore", kind: "node", id: "n_4", value: node("n_4"), index });
+  expect(result.id).toBe("n_4");
+  expect(order(result.design)).toEqual(ids);
+});
 
-test("an entity is put back where it stood", () => {
-  const cases: [index: unknown, ids: string[]][] = [
-    [2, ["n_1", "n_2", "n_4", "n_3"]],
-    [99, ["n_1", "n_2", "n_3", "n_4"]],
-    [-1, ["n_1", "n_2", "n_3", "n_4"]],
-    [1.5, ["n_1", "n_2", "n_3", "n_4"]],
-  ];
-  for (const [index, ids] of cases) {
-    const result = proveOk(design, { type: "entity.restore", kind: "node", id: "n_4", value: node("n_4"), index });
-    expect(result.id).toBe("n_4");
-    expect(order(result.design)).toEqual(ids);
-  }
+test("null takes an entity away", () => {
   const removed = proveOk(design, { type: "entity.restore", kind: "node", id: "n_1", value: null, index: 1 });
   expect(order(removed.design)).toEqual(["n_2", "n_3"]);
 });
 
-test("a restore that can't be made is refused", () => {
-  const cases: [fields: Record<string, unknown>, error: string][] = [
-    [{ kind: "level", id: "l_1" }, 'unknown entity kind "level"'],
-    [{ kind: "node", id: "" }, "entity.restore needs an id"],
-    [{ kind: "title", id: "title", value: null }, "Title can't be removed"],
-    [{ kind: "lore", id: "lo_a", value: { id: "lo_b" } }, "the world entry to restore has id lo_b, not lo_a"],
-    [{ kind: "node", id: "n_1", value: node("n_1", "n_2") }, 'board.1.key: key "n_2" is used twice'],
-  ];
-  for (const [fields, error] of cases) expect(restore(fields)).toEqual({ ok: false, error });
+test.each([
+  [{ kind: "level", id: "l_1" }, 'unknown entity kind "level"'],
+  [{ kind: "node", id: "" }, "entity.restore needs an id"],
+  [{ kind: "title", id: "title", value: null }, "Title can't be removed"],
+  [{ kind: "lore", id: "lo_a", value: { id: "lo_b" } }, "the world entry to restore has id lo_b, not lo_a"],
+  [{ kind: "node", id: "n_1", value: node("n_1", "n_2") }, 'board.1.key: key "n_2" is used twice'],
+])("a restore is refused: %j", (fields, error) => {
+  proveRefused(design, { type: "entity.restore", ...fields }, error);
 });
 
 test("the account's changes arrive in one edit", () => {
@@ -64,10 +58,6 @@ test("pieces that this version doesn't know change nothing, broken ones are refu
   expect(proveOk(design, { type: "sync.apply", entities: { ...unknown, ...fields } }).design).toEqual(design);
 
   for (const entities of [null, 5, "text"])
-    expect(proveEdit(design, { type: "sync.apply", entities })).toEqual({
-      ok: false,
-      error: "sync.apply needs its things",
-    });
-  const broken = applyEdit(design, { type: "sync.apply", entities: { "node:n_2": {}, "node:n_3": {} } });
-  expect(broken).toMatchObject({ ok: false, error: expect.stringContaining("board.1.name: ") });
+    proveRefused(design, { type: "sync.apply", entities }, "sync.apply needs its things");
+  proveRefused(design, { type: "sync.apply", entities: { "node:n_2": {}, "node:n_3": {} } }, /board\.1\.name: /);
 });

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
 import type { Edit } from "./edit.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { picture, smallGame } from "./testing/small-game.ts";
 
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id);
@@ -59,7 +59,7 @@ test("a game keeps twelve looks; the one in use can go and leaves its style", ()
   );
   const full = after(smallGame, ...looks, { type: "snapshot.use", id: "snap_3" });
   const error = "a game keeps 12 snapshots at most: remove one first";
-  expect(proveEdit(full, look("snap_new"))).toEqual({ ok: false, error });
+  proveRefused(full, look("snap_new"), error);
   expect(ids(after(full, look("snap_0")).style.snapshots)).toEqual(ids(full.style.snapshots));
 
   const { style } = after(full, { type: "snapshot.remove", id: "snap_3" });
@@ -123,7 +123,7 @@ test("pictures are pinned, moved in their place and unpinned; the moodboard hold
   expect(moved).toEqual(board.style.moodboard.map((old) => (old.id === "pin_1" ? { ...old, x: 40 } : old)));
   expect(after(board, pin(0, 200)).style.moodboard).toHaveLength(200);
   const error = "the moodboard holds 200 pictures at most: unpin some first";
-  expect(proveEdit(board, pin(198, 3))).toEqual({ ok: false, error });
+  proveRefused(board, pin(198, 3), error);
 
   const few = after(smallGame, pin(0, 3), { type: "mood.unpin", ids: ["pin_1", "pin_9"] });
   expect(ids(few.style.moodboard)).toEqual(["pin_0", "pin_2"]);
@@ -145,6 +145,5 @@ test.each<[Edit, string | RegExp]>([
   [{ type: "mood.pin" }, "pins must be a list"],
   [{ type: "mood.unpin" }, "none of those are on the moodboard"],
 ])("refused: %j", (edit, error) => {
-  const result = proveEdit(smallGame, edit);
-  expect(result).toEqual({ ok: false, error: typeof error === "string" ? error : expect.stringMatching(error) });
+  proveRefused(smallGame, edit, error);
 });

@@ -2,14 +2,13 @@ import { kept, sheetToStory } from "../design/concept-links.ts";
 import type { Design } from "../design/design.ts";
 import { ImageRef } from "../design/records/image.ts";
 import { MoodPin, Snapshot } from "../design/records/style.ts";
-import { shotsByRank } from "../scale/sizes.ts";
+import { shotsByRank } from "../look/look-in-use.ts";
 import { byId, fail, type HandlerTable, issues } from "./edit.ts";
 import { list, without } from "./fields.ts";
 import { keepSizes } from "./style.ts";
 
 const SNAPSHOTS_KEPT = 12;
 const MOODBOARD_MAX = 200;
-const SHEETS_KEPT = 8;
 const REFERENCES_FROM_LOOK = 12;
 
 /** What steers a game's look: snapshots, the moodboard, and each character's concept sheet. */
@@ -50,8 +49,7 @@ export const looksHandlers: HandlerTable = {
     if (!was || !node) return fail(`no object with id ${edit.id}`);
     if (edit.sheet === null) {
       if (!was.sheet) return fail(`${was.name} has no concept sheet`);
-      const earlier = kept(undefined, was.sheetVersions, was.sheet);
-      node.sheetVersions = [was.sheet, ...earlier].slice(0, SHEETS_KEPT);
+      node.sheetVersions = kept(was.sheet, was.sheetVersions);
       delete node.sheet;
       return { ok: true, id: was.id };
     }
@@ -85,7 +83,7 @@ export const looksHandlers: HandlerTable = {
 };
 
 /** Makes a snapshot the look in use. What it leaves open stays the game's own; its pictures replace the style references. */
-export function useLook({ style }: Design, snapshot: Snapshot): void {
+function useLook({ style }: Design, snapshot: Snapshot): void {
   const { preset, direction, palette, references } = snapshot;
   if (preset) style.preset = preset;
   if (direction.trim()) style.direction = direction;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Mechanic } from "../design/records/mechanic.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 const [light] = smallGame.mechanics as [Mechanic];
@@ -37,10 +37,11 @@ test("a new mechanic comes last, with its numbers complete", () => {
     numbers: [{ key: "heal", value: 2, unit: "", note: "" }],
   });
   expect(id).not.toBe("m_none");
-  expect(proveEdit(smallGame, { ...edit, numbers: [{ key: "Max HP", value: 1 }] })).toEqual({
-    ok: false,
-    error: "numbers.0.key: lowercase snake_case, e.g. red_vial",
-  });
+  proveRefused(
+    smallGame,
+    { ...edit, numbers: [{ key: "Max HP", value: 1 }] },
+    "numbers.0.key: lowercase snake_case, e.g. red_vial",
+  );
 });
 
 test("mechanic.remove", () => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { BoardNode } from "../design/records/node.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { frameSheet, picture, smallGame } from "./testing/small-game.ts";
 
 function add(node: Record<string, unknown>): BoardNode {
@@ -33,8 +33,7 @@ test.each([
   [{ name: "X", animations: [{ name: "run", frames: 1 }] }, /^animations\.0\.frames: /],
   [{ description: "nameless" }, /^name: /],
 ])("a new object is refused: %j", (node, error) => {
-  const result = proveEdit(smallGame, { type: "node.add", node });
-  expect(result).toEqual({ ok: false, error: typeof error === "string" ? error : expect.stringMatching(error) });
+  proveRefused(smallGame, { type: "node.add", node }, error);
 });
 
 test("an update changes what it gives, clears what is null, and leaves id and key alone", () => {
@@ -45,14 +44,8 @@ test("an update changes what it gives, clears what is null, and leaves id and ke
   expect(id).toBe("n_vial");
   expect(design.board[0]).toBe(smallGame.board[0]);
 
-  expect(proveEdit(smallGame, { type: "node.update", id: "n_none", patch })).toEqual({
-    ok: false,
-    error: "no object with id n_none",
-  });
-  expect(proveEdit(smallGame, { type: "node.update", id: "n_vial", patch: { name: null } })).toMatchObject({
-    ok: false,
-    error: expect.stringMatching(/^board\.1\.name: /),
-  });
+  proveRefused(smallGame, { type: "node.update", id: "n_none", patch }, "no object with id n_none");
+  proveRefused(smallGame, { type: "node.update", id: "n_vial", patch: { name: null } }, /^board\.1\.name: /);
 });
 
 test("a new concept sheet becomes the concept art of the character that the object plays", () => {

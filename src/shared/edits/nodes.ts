@@ -12,7 +12,7 @@ export const nodeHandlers: HandlerTable = {
     const { id = freshId("n_", before.board), name } = given;
     if (typeof id !== "string" || !/^n_[A-Za-z0-9_-]{1,40}$/.test(id) || before.board.some((node) => node.id === id))
       return fail(`the id ${id} is taken or isn't an object id (n_…)`);
-    const key = given.key || slugKey(String(name), new Set(before.board.map((node) => node.key)), "file", "asset");
+    const key = given.key || slugKey(String(name), new Set(before.board.map((node) => node.key)), "file");
     const node = BoardNode.safeParse({ ...given, id, key, animations: newAnimations(given.animations) });
     if (!node.success) return fail(issues(node.error.issues));
     draft.board.push(node.data);

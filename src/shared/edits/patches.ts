@@ -15,7 +15,7 @@ const WRAPPERS: ReadonlyMap<string, { optional: boolean }> = new Map([
 type Unwrapped = { schema: z.ZodType; description?: string; optional: boolean };
 
 /** What a schema is below its wrappers, with the outermost description. */
-export function unwrapSchema(schema: z.ZodType): Unwrapped {
+function unwrapSchema(schema: z.ZodType): Unwrapped {
   const { type, innerType } = schema.def as { type: string; innerType?: z.ZodType };
   const wrapper = WRAPPERS.get(type);
   if (!wrapper || !innerType) return { schema, description: schema.description, optional: false };
@@ -27,7 +27,7 @@ export function unwrapSchema(schema: z.ZodType): Unwrapped {
   };
 }
 
-export function described<T extends z.ZodType>(schema: T, description: string | undefined): T {
+function described<T extends z.ZodType>(schema: T, description: string | undefined): T {
   return description ? schema.describe(description) : schema;
 }
 

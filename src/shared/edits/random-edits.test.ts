@@ -1,9 +1,10 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
+import { numbers } from "../testing/random.ts";
 import { applyEdit } from "./apply.ts";
 import type { Edit, EditResult } from "./edit.ts";
 import { undoOf } from "./testing/prove-edit.ts";
-import { numbers, randomEdit } from "./testing/random-edits.ts";
+import { randomEdit } from "./testing/random-edits.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 test("thousands of edits, undone one by one, end at the exact first design", () => {

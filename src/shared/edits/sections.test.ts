@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
 import type { Edit } from "./edit.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 const outline = (design: Design) => design.concept.map(({ title, body }) => (body ? `${title}: ${body}` : title));
@@ -9,7 +9,7 @@ const outline = (design: Design) => design.concept.map(({ title, body }) => (bod
 test("a game keeps its title when the new one is blank", () => {
   expect(proveOk(smallGame, { type: "rename", title: "  First Light " }).design.title).toBe("First Light");
   expect(proveOk(smallGame, { type: "rename", title: "   " }).design.title).toBe("Last Light");
-  expect(proveEdit(smallGame, { type: "rename" })).toEqual({ ok: false, error: "title must be text" });
+  proveRefused(smallGame, { type: "rename" }, "title must be text");
 });
 
 test.each<[string, Partial<Edit>, string[]]>([
@@ -53,10 +53,7 @@ test("sections move and go", () => {
   expect(order({ type: "section.move", id: "s_goals", index: -1 })).toEqual(["s_goals", "s_pitch", "s_world"]);
   expect(order({ type: "section.remove", id: "s_world" })).toEqual(["s_pitch", "s_goals"]);
   expect(order({ type: "section.remove", id: "s_none" })).toEqual(["s_pitch", "s_world", "s_goals"]);
-  expect(proveEdit(smallGame, { type: "section.move", id: "s_none", index: 0 })).toEqual({
-    ok: false,
-    error: "no section s_none",
-  });
+  proveRefused(smallGame, { type: "section.move", id: "s_none", index: 0 }, "no section s_none");
 });
 
 test("a rewritten concept document keeps the ids of the sections that stay", () => {
@@ -74,8 +71,9 @@ test("a rewritten concept document keeps the ids of the sections that stay", () 
   expect(smallGame.concept.map((section) => section.id)).not.toContain(concept[2]?.id);
 
   expect(proveOk(smallGame, { type: "concept.set", sections: [] }).design.concept).toEqual([]);
-  expect(proveEdit(smallGame, { type: "concept.set", sections: [{ title: " ", body: "x" }] })).toEqual({
-    ok: false,
-    error: "a concept section needs a heading",
-  });
+  proveRefused(
+    smallGame,
+    { type: "concept.set", sections: [{ title: " ", body: "x" }] },
+    "a concept section needs a heading",
+  );
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 const upsert = (sound: unknown) => ({ type: "sound.upsert", sound });
@@ -45,20 +45,19 @@ test.each([
   ".plumora/sounds/a.wav\n",
   "",
 ])("a file outside the game's own sounds is refused: %j", (file) => {
-  expect(proveEdit(smallGame, upsert({ key: "bell", name: "Bell", file }))).toEqual({
-    ok: false,
-    error: `sound.file: "${file}" isn't an uploaded sound (.plumora/sounds/<id>.wav, .ogg or .mp3); upload files in the Sound inspector`,
-  });
+  proveRefused(
+    smallGame,
+    upsert({ key: "bell", name: "Bell", file }),
+    `sound.file: "${file}" isn't an uploaded sound (.plumora/sounds/<id>.wav, .ogg or .mp3); upload files in the Sound inspector`,
+  );
 });
 
 test("refused sounds, and a sound removed", () => {
-  const refusal = (edit: ReturnType<typeof upsert>) => proveEdit(smallGame, edit);
-  const clash = refusal(upsert({ id: "snd_jump", key: "hum", name: "Jump" }));
-  expect(clash).toEqual({ ok: false, error: 'a sound already has the key "hum"' });
-  expect(refusal(upsert(undefined))).toMatchObject({ ok: false, error: expect.stringMatching(/^sound\.key: /) });
+  proveRefused(smallGame, upsert({ id: "snd_jump", key: "hum", name: "Jump" }), 'a sound already has the key "hum"');
+  proveRefused(smallGame, upsert(undefined), /^sound\.key: /);
 
   const { design } = proveOk(smallGame, { type: "sound.remove", key: "jump" });
   expect(design.sounds.map((sound) => sound.key)).toEqual(["hum"]);
   expect(design.board).toBe(smallGame.board);
-  expect(proveEdit(smallGame, { type: "sound.remove", key: "bell" })).toEqual({ ok: false, error: 'no sound "bell"' });
+  proveRefused(smallGame, { type: "sound.remove", key: "bell" }, 'no sound "bell"');
 });

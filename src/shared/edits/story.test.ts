@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
+import { linksTo } from "../design/story-refs.ts";
 import type { Edit } from "./edit.ts";
-import { formOf, linksTo, storyModule, templatePanels } from "./story.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { picture, smallGame } from "./testing/small-game.ts";
 
 type Fields = Record<string, unknown>;
@@ -24,23 +24,6 @@ function links(kind: "character" | "lore", key: string, title = "Allies"): Field
 const pin = (kind: "character" | "lore", key: string) => ({ id: "pin_new", x: 0, y: 0, to: { kind, key } });
 const parents = ({ lore, characters }: Design) =>
   Object.fromEntries([...lore, ...characters].map(({ key, parent }) => [key, parent]));
-
-test("a new page starts with its module's panels, each with an id of its own", () => {
-  const panels = templatePanels("character");
-  const blank = (label: string) => ({ label, value: "" });
-  expect(panels).toMatchObject([
-    { kind: "fields", title: "Details", rows: ["Role", "Age", "Species", "Occupation", "Goal"].map(blank) },
-    { kind: "bars", title: "Personality", bars: [{ low: "Shy", high: "Bold", value: 50 }, {}, {}, {}] },
-    { kind: "links", title: "Relationships", links: [] },
-    { kind: "text", title: "Backstory", body: "" },
-  ]);
-  const ids = [...panels, ...templatePanels("character")].map((panel) => panel.id);
-  expect(new Set(ids).size).toBe(8);
-  proveOk(smallGame, character("new", { panels }));
-
-  expect([storyModule("constructor").kind, storyModule().kind, formOf("location")]).toEqual(["lore", "lore", "place"]);
-  expect(templatePanels("map")).toEqual([]);
-});
 
 test("an upsert replaces an element whole and keeps its id, or adds it with an id of its own", () => {
   const { design, id } = proveOk(smallGame, {
@@ -75,8 +58,7 @@ test.each<[Edit, string | RegExp]>([
   [{ type: "character.remove", key: "ghost" }, 'no character "ghost"'],
   [{ type: "lore.remove", key: "mara" }, 'no world entry "mara"'],
 ])("refused: %j", (edit, error) => {
-  const result = proveEdit(smallGame, edit);
-  expect(result).toEqual({ ok: false, error: typeof error === "string" ? error : expect.stringMatching(error) });
+  proveRefused(smallGame, edit, error);
 });
 
 test("a page may name the element itself", () => {
@@ -117,10 +99,9 @@ test("a page that undoing left with dead links, a dead pin or a dead parent can 
   expect(proveOk(restored, edited).design.lore[3]?.name).toBe("Old Chart");
 
   const worse = { ...chart, pins: [...chart.pins, pin("lore", "cave")] };
-  expect(proveEdit(restored, { type: "lore.upsert", entry: worse })).toMatchObject({ ok: false });
-  expect(proveEdit(restored, { type: "lore.upsert", entry: { ...chart, parent: "cave" } })).toMatchObject({
-    ok: false,
-  });
+  proveRefused(restored, { type: "lore.upsert", entry: worse }, /^a pin marks world entry "cave"/);
+  const moved = { ...chart, parent: "cave" };
+  proveRefused(restored, { type: "lore.upsert", entry: moved }, 'no world entry "cave" to be part of');
 });
 
 test("two places that hold each other can be edited, filled and taken apart", () => {

@@ -1,90 +1,11 @@
 import type { z } from "zod";
 import { conceptToObjects } from "../design/concept-links.ts";
 import type { Design } from "../design/design.ts";
-import { newId } from "../design/keys.ts";
-import { Character, type ElementRef, LoreEntry, type MapPin, type Panel } from "../design/records/story.ts";
-import { STORY_MODULES, type StoryForm, type StoryModule } from "../design/story-modules.ts";
+import { Character, type ElementRef, LoreEntry } from "../design/records/story.ts";
+import { hasElement, missingRef, refsOf, sameRef } from "../design/story-refs.ts";
 import { isRecord } from "../record.ts";
 import { type Failure, fail, type HandlerTable, issues } from "./edit.ts";
 import { freshId, without } from "./fields.ts";
-
-const BY_KIND = new Map<string | undefined, StoryModule>(STORY_MODULES.map((module) => [module.kind, module]));
-
-/** A kind that no module has, or none, reads as lore. */
-export function storyModule(kind?: string): StoryModule {
-  return BY_KIND.get(kind) ?? (BY_KIND.get("lore") as StoryModule);
-}
-
-export function formOf(kind?: string): StoryForm {
-  return storyModule(kind).form;
-}
-
-/** The panels that a new page starts with. */
-export function templatePanels(kind?: string): Panel[] {
-  return storyModule(kind).template.map((panel) => {
-    const page = { id: newId("p_"), title: panel.title };
-    if (panel.kind === "text") return { ...page, kind: "text", body: "" };
-    if (panel.kind === "links") return { ...page, kind: "links", links: [] };
-    if (panel.kind === "fields")
-      return { ...page, kind: "fields", rows: panel.rows.map((label) => ({ label, value: "" })) };
-    return { ...page, kind: "bars", bars: panel.bars.map(([low, high]) => ({ low, high, value: 50 })) };
-  });
-}
-
-export function sameRef(a: ElementRef, b: ElementRef): boolean {
-  return a.kind === b.kind && a.key === b.key;
-}
-
-export function hasElement(design: Pick<Design, "characters" | "lore">, { kind, key }: ElementRef): boolean {
-  return design[kind === "character" ? "characters" : "lore"].some((element) => element.key === key);
-}
-
-export type LinkTo = { from: ElementRef; name: string; panel: string; label: string };
-
-/** The links on Story pages that lead to an element: characters' pages first. */
-export function linksTo({ characters, lore }: Design, ref: ElementRef): LinkTo[] {
-  const from = (kind: ElementRef["kind"], { key, name, panels }: Character | LoreEntry) =>
-    panels.flatMap((panel) => {
-      const links = panel.kind === "links" ? panel.links.filter((link) => sameRef(link.to, ref)) : [];
-      return links.map(({ label }) => ({ from: { kind, key }, name, panel: panel.title, label }));
-    });
-  return [
-    ...characters.flatMap((character) => from("character", character)),
-    ...lore.flatMap((entry) => from("lore", entry)),
-  ];
-}
-
-/** Everything that a page points at, each with the words that lead a user to the place. */
-function pointers(panels: readonly Panel[], pins: readonly MapPin[]): { to: ElementRef; place: string }[] {
-  const links = panels.flatMap((panel) =>
-    panel.kind === "links" ? panel.links.map(({ to }) => ({ to, place: `"${panel.title || "Links"}" links to` })) : [],
-  );
-  return [...links, ...pins.map(({ to }) => ({ to, place: "a pin marks" }))];
-}
-
-/** What is wrong with the first link or pin that leads nowhere. Those to `allowed` elements are fine all the same. */
-export function missingRef(
-  design: Pick<Design, "characters" | "lore">,
-  panels: readonly Panel[],
-  pins: readonly MapPin[] = [],
-  allowed: readonly ElementRef[] = [],
-): string | undefined {
-  const missing = pointers(panels, pins).find(
-    ({ to }) => !hasElement(design, to) && !allowed.some((ref) => sameRef(ref, to)),
-  );
-  if (!missing) return undefined;
-  const { place, to } = missing;
-  return `${place} ${to.kind === "lore" ? "world entry" : "character"} "${to.key}", which the world doesn't have`;
-}
-
-/** Removes every link and map pin that names the element. */
-export function dropRefs(design: Design, ref: ElementRef): void {
-  for (const { panels } of [...design.characters, ...design.lore]) {
-    for (const panel of panels)
-      if (panel.kind === "links") panel.links = without(panel.links, ({ to }) => sameRef(to, ref));
-  }
-  for (const entry of design.lore) entry.pins = without(entry.pins, ({ to }) => sameRef(to, ref));
-}
 
 /**
  * Characters and world entries. Undoing can leave links, pins and parents that point at nothing. An element may keep
@@ -147,6 +68,15 @@ export const contentHandlers: HandlerTable = {
   },
 };
 
+/** Removes every link and map pin that names the element. */
+function dropRefs(design: Design, ref: ElementRef): void {
+  for (const { panels } of [...design.characters, ...design.lore]) {
+    for (const panel of panels)
+      if (panel.kind === "links") panel.links = without(panel.links, ({ to }) => sameRef(to, ref));
+  }
+  for (const entry of design.lore) entry.pins = without(entry.pins, ({ to }) => sameRef(to, ref));
+}
+
 function moveTo(element: Character | LoreEntry, parent: string | undefined): void {
   if (parent) element.parent = parent;
   else delete element.parent;
@@ -161,11 +91,6 @@ function isInside(lore: readonly LoreEntry[], start: string, key: string): boole
     place = parents.get(place);
   }
   return false;
-}
-
-function refsOf(element: Character | LoreEntry | undefined): ElementRef[] {
-  if (!element) return [];
-  return pointers(element.panels, "pins" in element ? element.pins : []).map(({ to }) => to);
 }
 
 type Read<T> = { ok: true; element: T; index: number } | Failure;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Style } from "../design/records/style.ts";
-import { proveEdit, proveOk } from "./testing/prove-edit.ts";
+import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { picture, smallGame } from "./testing/small-game.ts";
 
 const set = (fields: Record<string, unknown>, start = smallGame) =>
@@ -20,8 +20,7 @@ test.each([
   [{ palette: null }, /^style\.palette: /],
   [{ camera: "bird" }, /^style\.camera: /],
 ])("style.set refuses %j", (fields, error) => {
-  const result = proveEdit(smallGame, { type: "style.set", ...fields });
-  expect(result).toEqual({ ok: false, error: typeof error === "string" ? error : expect.stringMatching(error) });
+  proveRefused(smallGame, { type: "style.set", ...fields }, error);
 });
 
 test("art bible and UI look are merged, and gone when nothing is left of them", () => {
@@ -55,8 +54,5 @@ test("style references are added last and removed by picture", () => {
   const { design } = proveOk(smallGame, { type: "batch", edits: [add("img_a"), add("img_b"), add("img_a")] });
   const left = proveOk(design, { type: "style.removeReference", id: "img_a" }).design.style.references;
   expect(left.map((image) => image.id)).toEqual(["img_b"]);
-  expect(proveEdit(smallGame, { type: "style.addReference" })).toMatchObject({
-    ok: false,
-    error: expect.stringMatching(/^style\.references\.0: /),
-  });
+  proveRefused(smallGame, { type: "style.addReference" }, /^style\.references\.0: /);
 });

@@ -3,8 +3,6 @@ const OFFSET_A = 0x811c9dc5;
 const OFFSET_B = 0x9e3779b9;
 const PRIME = 0x01000193;
 
-/** Every process has it, but shared code is checked without Node's and the DOM's types. */
-declare const TextEncoder: new () => { encode: (text: string) => Uint8Array };
 const encoder = new TextEncoder();
 
 /** One JSON text for equal values: sorted field names, no white space. Field order and absent fields don't count. */
@@ -57,12 +55,12 @@ export function utf8(text: string): Uint8Array {
 }
 
 /** Eight lowercase hex digits of an integer modulo 2^32. */
-export function hex8(n: number): string {
+function hex8(n: number): string {
   return (n >>> 0).toString(16).padStart(8, "0");
 }
 
 /** A product modulo 2^32, as an unsigned integer. */
-export function imul32(a: number, b: number): number {
+function imul32(a: number, b: number): number {
   return Math.imul(a, b) >>> 0;
 }
 

@@ -105,7 +105,7 @@ function find(list: readonly Entity[], id: string): Entity | undefined {
   return index.get(id);
 }
 
-export const BUILTIN_COLLECTIONS: readonly Collection[] = [
+const BUILTIN_COLLECTIONS: readonly Collection[] = [
   singletonCollection({ kind: "title", label: "Title", tab: "blueprints" }),
   singletonCollection({ kind: "style", label: "Style", tab: "blueprints" }),
   listCollection({

@@ -7,14 +7,14 @@ export const GUIDE_FPS = 24;
 /** A clip is never shorter. */
 export const GUIDE_MIN_SECONDS = 5;
 /** Moves share a clip only while it stays within this length. */
-export const GUIDE_PACK_SECONDS = 5;
+const GUIDE_PACK_SECONDS = 5;
 /** The longest clip that a single move may make. */
 export const GUIDE_MAX_SECONDS = 15;
 
 /** Seconds before the first move, after each move, and after the last. */
-export const OPENING = 0.5;
-export const BACK = 0.3;
-export const CLOSING = 0.5;
+const OPENING = 0.5;
+const BACK = 0.3;
+const CLOSING = 0.5;
 
 const LEAD_IN = 0.3;
 const SHORT_LOOP = 1.5;

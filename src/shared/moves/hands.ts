@@ -23,7 +23,7 @@ export function isEmptyHanded(node: BoardNode): boolean {
 }
 
 /** True when the game has an item that is held in the hand. */
-export function holdsItems(design: Design): boolean {
+function holdsItems(design: Design): boolean {
   return design.board.some((node) => node.held !== undefined);
 }
 

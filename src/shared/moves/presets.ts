@@ -143,7 +143,7 @@ export const ANIMATION_PRESETS: readonly AnimationPreset[] = [
 ];
 
 /** An animation's name without the way it faces: Walk_Up gives walk. */
-export function animationBaseName(name: string): string {
+function animationBaseName(name: string): string {
   return name
     .trim()
     .toLowerCase()

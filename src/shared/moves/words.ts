@@ -7,7 +7,7 @@ function anyForm(words: string): RegExp {
 }
 
 /** The words that lead to a move. The first rule that matches decides, so "hurt_run" is a way of being hurt. */
-export const FORMS: readonly { words: RegExp; move: MotionMove; nameOnly?: true }[] = [
+const FORMS: readonly { words: RegExp; move: MotionMove; nameOnly?: true }[] = [
   { words: anyForm("death|die|dies|dying|defeat|defeated|ko"), move: "death" },
   { words: anyForm("hurt|hit|damage|damaged|flinch|stagger|recoil"), move: "hurt" },
   { words: anyForm("roll|dodge|tumble|evade"), move: "roll" },

@@ -16,7 +16,7 @@ export function rigProblems(rig: Rig): string[] {
   return problems;
 }
 
-export function sideProblems(side: Side): string[] {
+function sideProblems(side: Side): string[] {
   const { parts, sockets, motion, anims } = side;
   const names = new Set(parts.map((part) => part.name));
   const parentOf = new Map(parts.map((part) => [part.name, part.parent]));

@@ -4,6 +4,7 @@ import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { ScaleContract } from "../design/records/scale-contract.ts";
 import type { Edit } from "../edits/edit.ts";
+import { assignFields } from "../edits/fields.ts";
 import { type ResolvedScale, round4, scaleOf } from "./resolve.ts";
 import { followsPlayerHeight, playerNode } from "./sizes.ts";
 
@@ -22,11 +23,7 @@ export type ScalePatch = Patch<Omit<Contract, "player" | "movement">> & {
 export function patched<T extends object>(base: T | undefined, patch: Patch<T> | null | undefined): Partial<T> {
   if (patch === null) return {};
   const result: Partial<T> = { ...base };
-  for (const field of Object.keys(patch ?? {}) as (keyof T)[]) {
-    const value = patch?.[field];
-    if (value === null) delete result[field];
-    else if (value !== undefined) result[field] = value;
-  }
+  assignFields(result, { ...patch });
   return result;
 }
 

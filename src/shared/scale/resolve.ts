@@ -59,7 +59,7 @@ export const VIEW_ROWS: Readonly<Record<ViewPreset, number>> = {
   vast: 33.75,
 };
 
-export const DEFAULT_VIEW: Readonly<Record<Camera, ViewPreset>> = {
+const DEFAULT_VIEW: Readonly<Record<Camera, ViewPreset>> = {
   "top-down": "close",
   isometric: "close",
   side: "medium",
@@ -74,7 +74,7 @@ export const PIXEL_TILE: Readonly<Partial<Record<SpriteStyle, number>>> = {
 };
 
 /** The player's body in cells. */
-export const PLAYER_DEFAULTS: Readonly<Record<Camera, { w: number; h: number }>> = {
+const PLAYER_DEFAULTS: Readonly<Record<Camera, { w: number; h: number }>> = {
   side: { w: 1, h: 2.5 },
   "top-down": { w: 1, h: 1.75 },
   isometric: { w: 1, h: 1.75 },
@@ -96,9 +96,9 @@ export const ABILITY_DEFAULT_VALUE: Readonly<Record<AbilityKind, number>> = {
 };
 
 /** 7 is missing: it doesn't divide 1920 x 1080 into whole pixels. */
-export const PIXEL_ZOOMS: readonly number[] = [1, 2, 3, 4, 5, 6, 8];
+const PIXEL_ZOOMS: readonly number[] = [1, 2, 3, 4, 5, 6, 8];
 
-export const DEFAULT_CONTRACT: ScaleContract = ScaleContract.parse({});
+const DEFAULT_CONTRACT: ScaleContract = ScaleContract.parse({});
 
 const PIXEL_WINDOW = { width: 1920, height: 1080 };
 const SMOOTH_VIEWPORT = { width: 1280, height: 720 };

@@ -6,17 +6,12 @@ import { Style } from "../design/records/style.ts";
 import {
   assetHeight,
   cellsOf,
-  designFor,
   displayHeight,
   followsPlayerHeight,
-  hasOwnStyle,
   lineupOrder,
-  lookFrame,
   objectOfCharacter,
   playerCells,
   playerNode,
-  shotsByRank,
-  styleFor,
 } from "./sizes.ts";
 
 function node(fields: Partial<z.input<typeof BoardNode>>): BoardNode {
@@ -27,10 +22,6 @@ function node(fields: Partial<z.input<typeof BoardNode>>): BoardNode {
 function game(objects: Record<string, Partial<z.input<typeof BoardNode>>>, rest: object = {}): Design {
   const board = Object.entries(objects).map(([id, fields]) => node({ id, key: id, name: id, ...fields }));
   return Design.parse({ version: 3, board, ...rest });
-}
-
-function picture(id: string) {
-  return { id, source: "uploaded", createdAt: "2024-01-01T00:00:00.000Z" };
 }
 
 test.each([
@@ -112,50 +103,4 @@ describe("the player", () => {
     );
     expect(lineupOrder(design).map(({ id }) => id)).toEqual(["ship", "guard", "hero", "bat", "coin", "key"]);
   });
-});
-
-test("an object's own style replaces only what it sets", () => {
-  const design = game(
-    { plain: {}, own: { style: { preset: "ink", direction: " ", palette: [] } } },
-    {
-      style: {
-        preset: "painted",
-        camera: "side",
-        direction: "Warm.",
-        palette: ["#aabbcc"],
-        references: [picture("a")],
-      },
-    },
-  );
-  const [plain, own] = design.board as [BoardNode, BoardNode];
-  expect(designFor(design, plain)).toBe(design);
-  expect(styleFor(design.style, own)).toEqual({ ...design.style, preset: "ink" });
-  expect(designFor(design, own).style.preset).toBe("ink");
-  expect(hasOwnStyle(own.style)).toBe(true);
-  expect(hasOwnStyle({ direction: " ", palette: [], references: [] })).toBe(false);
-});
-
-test("pictures are fitted to the newest pinned screenshot, else to the look's level if that is a reference", () => {
-  const shots = [
-    { kind: "ui", image: picture("ui") },
-    { kind: "level" },
-    { kind: "title", image: picture("title") },
-    { kind: "level", image: picture("level") },
-  ];
-  const look = {
-    snapshots: [{ id: "snap_1", name: "Candlelit", createdAt: "2024-01-01T00:00:00.000Z", shots }],
-    snapshot: "snap_1",
-    references: [picture("level")],
-  };
-  const moodboard = [
-    { id: "pin_1", image: picture("old"), frame: true },
-    { id: "pin_2", image: picture("new"), frame: true },
-    { id: "pin_3", image: picture("mood") },
-  ];
-  expect(lookFrame(Style.parse({ ...look, moodboard }))?.id).toBe("new");
-  expect(lookFrame(Style.parse(look))?.id).toBe("level");
-  expect(lookFrame(Style.parse({ ...look, references: [] }))).toBeNull();
-  expect(lookFrame(Style.parse({ ...look, snapshot: "gone" }))).toBeNull();
-  const drawn = Style.parse(look).snapshots[0]?.shots ?? [];
-  expect(shotsByRank(drawn).map(({ id }) => id)).toEqual(["level", "title", "ui"]);
 });

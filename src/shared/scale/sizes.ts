@@ -1,39 +1,26 @@
 import type { Design } from "../design/design.ts";
 import { footprintOf, formatOf } from "../design/node-facts.ts";
-import type { ImageRef, SpriteSize } from "../design/records/image.ts";
 import type { NodeKind } from "../design/records/kinds.ts";
-import type { BoardNode, LocalStyle } from "../design/records/node.ts";
+import type { BoardNode } from "../design/records/node.ts";
 import type { Size } from "../design/records/primitives.ts";
 import type { Character } from "../design/records/story.ts";
-import type { Camera, Snapshot, SnapshotShot, Style } from "../design/records/style.ts";
+import type { Camera } from "../design/records/style.ts";
+import { isPixelArt } from "../look/sprite-styles.ts";
 import { type ResolvedScale, resolveScale, type ScaledStyle, scaleOf, viewPx } from "./resolve.ts";
-import { SPRITE_STYLES } from "./sprite-styles.ts";
-
-/** The most style references that go with one picture request. */
-export const STYLE_REFERENCE_COUNT = 4;
-
-/** The order in which a snapshot's pictures lead as references. */
-export const SHOT_RANK: Readonly<Record<SnapshotShot["kind"], number>> = {
-  level: 0,
-  moment: 1,
-  cast: 2,
-  title: 3,
-  ui: 4,
-};
 
 /** A ui object without a size is this share of the viewport's height tall. */
-export const UI_FRACTION = 0.1;
+const UI_FRACTION = 0.1;
 
 type CellsView = "side" | "top" | "front";
 
 /** Heights in cells of objects that state none. Characters are missing: they are as tall as the player. */
-export const DEFAULT_CELLS: Readonly<Record<CellsView, { other: number } & Partial<Record<NodeKind, number>>>> = {
+const DEFAULT_CELLS: Readonly<Record<CellsView, { other: number } & Partial<Record<NodeKind, number>>>> = {
   side: { creature: 1.5, item: 1, prop: 2, vehicle: 3, effect: 1.5, other: 1.5 },
   top: { creature: 1.25, item: 0.75, prop: 1.5, vehicle: 2, effect: 1, other: 1 },
   front: { creature: 5, item: 1.5, prop: 3, vehicle: 5, effect: 2, other: 2 },
 };
 
-export const LINEUP_KINDS: readonly NodeKind[] = [
+const LINEUP_KINDS: readonly NodeKind[] = [
   "character",
   "creature",
   "vehicle",
@@ -45,57 +32,6 @@ export const LINEUP_KINDS: readonly NodeKind[] = [
   "environment",
 ];
 
-export function isPixelArt(style: Pick<Style, "preset">): boolean {
-  return style.preset !== undefined && SPRITE_STYLES[style.preset].pixel !== undefined;
-}
-
-/**
- * The style an object is drawn in: the game's, with what the object's own style sets laid over it.
- * Ask sizes of the game's style: an own pixel preset would bring the tile size of another game.
- */
-export function styleFor(style: Style, node: Pick<BoardNode, "style">): Style {
-  const own = node.style;
-  if (!own) return style;
-  return {
-    ...style,
-    preset: own.preset ?? style.preset,
-    direction: own.direction.trim() ? own.direction : style.direction,
-    palette: own.palette?.length ? own.palette : style.palette,
-    references: own.references.length ? own.references : style.references,
-  };
-}
-
-/** The design as the object sees it. */
-export function designFor(design: Design, node: Pick<BoardNode, "style">): Design {
-  return node.style ? { ...design, style: styleFor(design.style, node) } : design;
-}
-
-export function hasOwnStyle(own: LocalStyle | undefined): boolean {
-  return !!own && !!(own.preset || own.direction.trim() || own.palette?.length || own.references.length);
-}
-
-/** The snapshot in use. One without a drawn picture steers nothing yet. */
-export function lookInUse(style: Pick<Style, "snapshot" | "snapshots">): Snapshot | undefined {
-  const snapshot = style.snapshots.find(({ id }) => id === style.snapshot);
-  return snapshot?.shots.some((shot) => shot.image) ? snapshot : undefined;
-}
-
-/** The picture that every generated image is fitted to. */
-export function lookFrame(style: Style): ImageRef | null {
-  const pinned = style.moodboard.findLast((pin) => pin.frame);
-  if (pinned) return pinned.image;
-  const level = lookInUse(style)?.shots.find((shot) => shot.kind === "level" && shot.image)?.image;
-  return level && style.references.some(({ id }) => id === level.id) ? level : null;
-}
-
-export function framePinned(style: Pick<Style, "moodboard">): boolean {
-  return style.moodboard.some((pin) => pin.frame);
-}
-
-export function shotsByRank(shots: readonly SnapshotShot[]): ImageRef[] {
-  return shots.toSorted((a, b) => SHOT_RANK[a.kind] - SHOT_RANK[b.kind]).flatMap(({ image }) => (image ? [image] : []));
-}
-
 /** The game's render resolution in game px. */
 export function gameResolution(style: ScaledStyle): Size {
   return resolveScale(style).viewport;
@@ -106,12 +42,12 @@ export function tileSize(style: ScaledStyle): number {
   return resolveScale(style).tile;
 }
 
-export function cellsViewOf(camera: Camera | undefined): CellsView {
+function cellsViewOf(camera: Camera | undefined): CellsView {
   return camera === "side" || camera === "front" ? camera : "top";
 }
 
 /** The height in cells of an object that states none. */
-export function defaultCells(
+function defaultCells(
   style: ScaledStyle,
   node: Pick<BoardNode, "kind">,
   scale: Pick<ResolvedScale, "player"> = resolveScale(style),
@@ -193,9 +129,4 @@ export function lineupOrder(design: Design): BoardNode[] {
     .filter((node) => formatOf(node) === "sprite" && node.kind !== "ui" && node.id !== player?.id)
     .toSorted((a, b) => LINEUP_KINDS.indexOf(a.kind) - LINEUP_KINDS.indexOf(b.kind));
   return player && formatOf(player) === "sprite" ? [player, ...others] : others;
-}
-
-/** Changes with a processed picture; in the picture's address, it makes the window load a changed one anew. */
-export function spriteVersion({ width, height, rev }: SpriteSize): string {
-  return `${width}x${height}${rev ? `.${rev}` : ""}`;
 }

@@ -3,7 +3,7 @@ import type { Design } from "../design/design.ts";
 import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { type ResolvedScale, scaleOf, VIEW_ROWS, viewPx } from "./resolve.ts";
-import { cellsOf, displayHeight, formatCells, playerNode } from "./sizes.ts";
+import { cellsOf, displayHeight, formatCells, playerCells, playerNode } from "./sizes.ts";
 import { percent } from "./text.ts";
 
 export type ScaleWarning = {
@@ -16,10 +16,10 @@ export type ScaleWarning = {
 };
 
 /** Creatures with such names are meant to be big. */
-export const BIG_NAMES = /\b(?:boss|giant|titan|dragon)/i;
+const BIG_NAMES = /\b(?:boss|giant|titan|dragon)/i;
 
 const HOLD = "(?:hold|holds|holding|wield|wields|wielding|carry|carries|carrying)";
-export const HOLDING = new RegExp(`\\b${HOLD}\\b`, "i");
+const HOLDING = new RegExp(`\\b${HOLD}\\b`, "i");
 const HELD_THING = new RegExp(
   `\\b${HOLD}\\s+(?:(?:a|an|the|his|her|their|its|two|some)\\s+)?([a-z][a-z-]*(?:\\s[a-z][a-z-]*)?)`,
   "i",
@@ -36,11 +36,11 @@ export function scaleWarnings(design: Design): ScaleWarning[] {
   const scale = scaleOf(design);
   const player = playerNode(design);
   const sprite = player && formatOf(player) === "sprite" ? player : undefined;
-  const playerCells = sprite ? cellsOf(design.style, sprite) : scale.player.h;
+  const cells = playerCells(design);
   const playerPx = sprite ? displayHeight(design.style, sprite) : Math.round(scale.player.h * scale.tile);
   return [
-    ...playerWarnings(design, scale, player, playerCells, playerPx),
-    ...objectWarnings(design, player, playerCells),
+    ...playerWarnings(design, scale, player, cells, playerPx),
+    ...objectWarnings(design, player, cells),
     ...screenWarnings(design, scale),
     ...handsWarnings(design),
   ];
@@ -74,7 +74,7 @@ function playerWarnings(
   ];
 }
 
-function objectWarnings({ style, board }: Design, player: BoardNode | undefined, playerCells: number): ScaleWarning[] {
+function objectWarnings({ style, board }: Design, player: BoardNode | undefined, playerHeight: number): ScaleWarning[] {
   const found: ScaleWarning[] = [];
   for (const node of board) {
     if (node.id === player?.id || formatOf(node) !== "sprite") continue;
@@ -85,8 +85,8 @@ function objectWarnings({ style, board }: Design, player: BoardNode | undefined,
       const text = `${name} is ${tall} cells tall: items are usually 1 cell or less, so they read as things to pick up.`;
       found.push({ nodeId, level: "warn", code: "item", text });
     }
-    if (kind === "creature" && !BIG_NAMES.test(name) && isMore(cells, 2 * playerCells)) {
-      const text = `${name} is ${tall} cells tall, more than twice the player (${formatCells(playerCells)}): fine for a boss or a giant, too big for a common creature.`;
+    if (kind === "creature" && !BIG_NAMES.test(name) && isMore(cells, 2 * playerHeight)) {
+      const text = `${name} is ${tall} cells tall, more than twice the player (${formatCells(playerHeight)}): fine for a boss or a giant, too big for a common creature.`;
       found.push({ nodeId, level: "warn", code: "creature", text });
     }
   }

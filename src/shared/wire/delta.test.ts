@@ -1,16 +1,8 @@
 import { expect, test } from "vitest";
+import { numbers, type Pick } from "../testing/random.ts";
 import { applyDelta, difference } from "./delta.ts";
 
-/** A small seeded generator, so that a failure can be run again. */
-function numbers(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return state % below;
-  };
-}
-
-function randomValue(pick: (below: number) => number, depth = 0): unknown {
+function randomValue(pick: Pick, depth = 0): unknown {
   const kind = pick(depth > 3 ? 4 : 7);
   if (kind === 0) return null;
   if (kind === 1) return pick(3);
@@ -22,7 +14,7 @@ function randomValue(pick: (below: number) => number, depth = 0): unknown {
 }
 
 /** Drops, doubles, moves and changes parts of a value. */
-function mutate(value: unknown, pick: (below: number) => number): unknown {
+function mutate(value: unknown, pick: Pick): unknown {
   if (pick(6) === 0) return randomValue(pick, 2);
   if (Array.isArray(value)) {
     const list = value.map((entry) => (pick(3) === 0 ? mutate(entry, pick) : entry));

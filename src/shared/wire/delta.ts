@@ -1,4 +1,5 @@
 import { type Fields, isRecord } from "../record.ts";
+
 /**
  * What turns one plain value into the next, itself plain JSON. A game's state goes to the window after every edit:
  * only what changed is sent, and what didn't keeps its identity there, so that no page draws it again.

@@ -1,3 +1,4 @@
+import type { Fields } from "../record.ts";
 import { applyDelta, type Delta, difference } from "./delta.ts";
 
 /** What crosses between the window's page and the main process. */
@@ -72,11 +73,11 @@ export function encode(message: Message, memory: LiveMemory): (string | Uint8Arr
     }
     const prototype = Object.getPrototypeOf(value);
     if (!Array.isArray(value) && prototype !== Object.prototype && prototype !== null) throw notPlain();
-    let copy: Record<string, unknown> | undefined;
+    let copy: Fields | undefined;
     for (const [field, part] of Object.entries(value)) {
       const kept = take(part, [...path, field]);
       if (Object.is(kept, part)) continue;
-      copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Record<string, unknown>;
+      copy ??= (Array.isArray(value) ? [...value] : { ...value }) as Fields;
       copy[field] = kept;
     }
     return copy ?? value;
@@ -153,11 +154,11 @@ function withArguments(message: Message): unknown {
 
 /** Only where the message itself has a place for it: "__proto__" would lead out of it, into every record there is. */
 function put(root: unknown, path: Path, value: unknown): void {
-  let owner = root as Record<string, unknown>;
+  let owner = root as Fields;
   for (const [i, field] of path.entries()) {
     if (!Object.hasOwn(owner, field)) throw new TypeError("a message without a place for what it carries");
     if (i === path.length - 1) owner[field] = value;
-    else owner = owner[field] as Record<string, unknown>;
+    else owner = owner[field] as Fields;
   }
 }
 

@@ -23,7 +23,6 @@ export function remove(id: string): Edit {
 export class OpenGame {
   design: Design = emptyDesign();
   changes!: ChangeStore;
-  pushes = 0;
   readonly folder: string;
 
   private constructor(folder: string) {
@@ -43,7 +42,7 @@ export class OpenGame {
     this.changes?.dispose();
     this.changes = await ChangeStore.load(this.folder, {
       apply: (edits, origin) => this.apply(edits(this.design), origin),
-      onChange: () => this.pushes++,
+      onChange: () => {},
     });
   }
 

@@ -4,10 +4,10 @@ import styles from "./inline-text.module.css";
 import { NotSaved } from "./not-saved.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";
 
-interface InlineTextProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+type InlineTextProps = Omit<ComponentProps<"input">, "value" | "onChange"> & {
   value: string;
   onSave(text: string): SaveAnswer;
-}
+};
 
 /** One line that reads as plain text and is edited in place. It is never left empty. */
 export function InlineText({ value, onSave, className, ...input }: InlineTextProps) {

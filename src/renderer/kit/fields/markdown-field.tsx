@@ -1,5 +1,6 @@
 import { PencilLine } from "lucide-react";
 import { type MouseEvent, useLayoutEffect, useRef, useState } from "react";
+import { classes } from "../classes.ts";
 import { IconButton } from "../icon-button.tsx";
 import { Markdown } from "../markdown.tsx";
 import { areaCls } from "./look.ts";
@@ -7,14 +8,12 @@ import styles from "./markdown-field.module.css";
 import { NotSaved } from "./not-saved.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";
 
-const LINE_PX = 22;
-
-interface MarkdownFieldProps {
+type MarkdownFieldProps = {
   value: string;
   onSave(text: string): SaveAnswer;
   placeholder?: string;
   minRows?: number;
-}
+};
 
 /** Formatted text that turns into the text behind it when it is clicked. */
 export function MarkdownField({ value, onSave, placeholder, minRows = 4 }: MarkdownFieldProps) {
@@ -41,8 +40,8 @@ export function MarkdownField({ value, onSave, placeholder, minRows = 4 }: Markd
         {...bind}
         ref={area}
         placeholder={placeholder}
-        className={`${areaCls} ${styles.area}`}
-        style={{ minHeight: minRows * LINE_PX }}
+        className={classes(areaCls, styles.area)}
+        style={{ minHeight: `${minRows}lh` }}
         onBlur={(event) => {
           bind.onBlur();
           // The window losing the focus is not the end of writing.

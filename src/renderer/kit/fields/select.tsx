@@ -14,18 +14,18 @@ export function NativeSelect({ className, ...select }: ComponentProps<"select">)
   );
 }
 
-interface SelectOption {
+type SelectOption = {
   value: string;
   label: string;
   group?: string;
-}
+};
 
-interface SelectProps {
+type SelectProps = {
   value: string;
   options: readonly SelectOption[];
   onChange(value: string): void;
   title?: string;
-}
+};
 
 /** A drop-down over a list of options, which can stand in named groups. */
 export function Select({ options, onChange, ...select }: SelectProps) {

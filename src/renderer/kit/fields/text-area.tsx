@@ -5,10 +5,10 @@ import { NotSaved } from "./not-saved.tsx";
 import styles from "./text-area.module.css";
 import { type DraftOptions, type SaveAnswer, useDraft } from "./use-draft.ts";
 
-interface TextAreaProps extends Omit<ComponentProps<"textarea">, "value" | "onChange"> {
+type TextAreaProps = Omit<ComponentProps<"textarea">, "value" | "onChange"> & {
   value: string;
   onSave(text: string): SaveAnswer;
-}
+};
 
 /** Several lines of text, saved when the field is left. It can be made higher. */
 export function TextArea(props: TextAreaProps) {

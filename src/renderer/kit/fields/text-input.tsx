@@ -4,10 +4,10 @@ import { fieldCls } from "./look.ts";
 import { NotSaved } from "./not-saved.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";
 
-interface TextInputProps extends Omit<ComponentProps<"input">, "value" | "onChange"> {
+type TextInputProps = Omit<ComponentProps<"input">, "value" | "onChange"> & {
   value: string;
   onSave(text: string): SaveAnswer;
-}
+};
 
 /** A one-line field. It saves its trimmed text when it is left, and Enter leaves it. */
 export function TextInput({ value, onSave, required, className, ...input }: TextInputProps) {

@@ -7,7 +7,7 @@ type Area = HTMLInputElement | HTMLTextAreaElement;
 // biome-ignore lint/suspicious/noConfusingVoidType: a setter fits as it is, while an answer of another kind stays an error
 export type SaveAnswer = void | string | Promise<string | undefined | void>;
 
-export interface DraftOptions {
+export type DraftOptions = {
   value: string;
   onSave(text: string): SaveAnswer;
   /** What to save of a typed text; nothing puts the old text back. By default the text as it was typed. */
@@ -16,16 +16,16 @@ export interface DraftOptions {
   leaveKey?: "enter" | "mod+enter";
   /** Every key press stays in the field: no shortcut and no dialog sees it. */
   holdsKeys?: boolean;
-}
+};
 
-interface Draft {
+type Draft = {
   text: string;
   /** The text that editing began with: what doesn't differ from it is not worth saving. */
   start: string;
   /** The `value` of the moment in which the text was sent. Until it changes, the text on screen is ahead of it. */
   ahead?: string;
   problem?: string;
-}
+};
 
 /** How long a saved text stays on screen when `value` never follows it. */
 const FOLLOW_MS = 1000;

@@ -5,14 +5,14 @@ import styles from "./confirm-dialog.module.css";
 import { Modal } from "./modal.tsx";
 
 /** What the user is asked before something goes ahead. */
-export interface PlanAsk {
+export type PlanAsk = {
   title: string;
   lines?: readonly string[];
   note?: string;
   /** The word on the button that says yes. */
   confirm: string;
   danger?: boolean;
-}
+};
 
 /** Asks whether something may go ahead. Every way out but the confirm button is a no. */
 export function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(yes: boolean): void }) {

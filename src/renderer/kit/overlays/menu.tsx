@@ -8,7 +8,7 @@ import styles from "./menu.module.css";
 /** Whether the rows stand in a menu proper, where assistive technology wants other roles than for buttons in a panel. */
 export const InMenu = createContext(false);
 
-interface MenuItemProps extends Omit<ComponentProps<"button">, "disabled"> {
+type MenuItemProps = Omit<ComponentProps<"button">, "disabled"> & {
   icon?: Icon;
   label: string;
   hint?: string;
@@ -18,7 +18,7 @@ interface MenuItemProps extends Omit<ComponentProps<"button">, "disabled"> {
   /** A text says why the row can't be chosen. */
   disabled?: boolean | string;
   danger?: boolean;
-}
+};
 
 export function MenuItem({
   icon: ItemIcon,

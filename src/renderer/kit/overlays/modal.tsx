@@ -3,13 +3,13 @@ import { type ReactNode, useState } from "react";
 import styles from "./modal.module.css";
 import { useTopmost } from "./topmost.ts";
 
-interface ModalProps {
+type ModalProps = {
   /** What the dialog is called. */
   label: string;
   onClose(): void;
   width?: number;
   children: ReactNode;
-}
+};
 
 /** A dialog over the dimmed window, for as long as it is on the page. Its content provides what closes it. */
 export function Modal({ label, onClose, width = 440, children }: ModalProps) {

@@ -4,13 +4,13 @@ import { InMenu, moveInMenu } from "./menu.tsx";
 import styles from "./popover.module.css";
 import { useTopmost } from "./topmost.ts";
 
-interface PointMenuProps {
+type PointMenuProps = {
   /** Where it opens, in window pixels. */
   point: { x: number; y: number };
   onClose(): void;
   width?: number;
   children: ReactNode;
-}
+};
 
 /** A context menu: it opens at a point, and is open for as long as it is on the page. */
 export function PointMenu({ point, onClose, width = 236, children }: PointMenuProps) {

@@ -5,7 +5,7 @@ import { moveInMenu } from "./menu.tsx";
 import styles from "./popover.module.css";
 import { useTopmost } from "./topmost.ts";
 
-export interface PopoverProps {
+export type PopoverProps = {
   /** Draws the control that opens the panel: a button that takes over all the props. */
   trigger(props: ComponentProps<"button">, open: boolean): ReactElement;
   /** The panel's content; as a function it is given what closes the panel. */
@@ -15,7 +15,7 @@ export interface PopoverProps {
   align?: "start" | "end";
   width?: number;
   className?: string;
-}
+};
 
 /** A floating panel at the control that opens it. */
 export function Popover({

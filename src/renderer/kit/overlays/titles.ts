@@ -1,8 +1,8 @@
-export interface Tip {
+export type Tip = {
   text: string;
   /** What it belongs to, in window pixels. */
   at: DOMRect;
-}
+};
 
 const FIRST_MS = 500;
 /** Whoever goes along a row of buttons sees the next tooltip at once. */

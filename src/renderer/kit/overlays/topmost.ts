@@ -3,12 +3,12 @@ import { useEffect, useRef } from "react";
 const open: object[] = [];
 
 /** What the component library tells of a change that it is about to make. */
-interface Change {
+type Change = {
   reason: string;
   event: Event;
   cancel(): void;
   allowPropagation(): void;
-}
+};
 
 /**
  * Escape closes one thing at a time: of all open overlays, wherever their owners stand in the page, the one opened last,

@@ -29,11 +29,11 @@ const stage = {
 };
 Object.assign(window, { stage });
 
-interface PlacedProps extends Pick<PopoverProps, "align" | "width"> {
+type PlacedProps = Pick<PopoverProps, "align" | "width"> & {
   left: number;
   top: number;
   height: number;
-}
+};
 
 const SCENES = {
   /** A control 80 px wide and 20 px high, in a card that can be clicked itself. */

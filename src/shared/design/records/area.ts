@@ -99,13 +99,13 @@ export const AreaProps = z
   );
 export type AreaProps = z.infer<typeof AreaProps>;
 
-export const DEFAULT_LIGHT_ENERGY = 0.5;
-export const DAYLIGHT = "#fff1dc";
+const DEFAULT_LIGHT_ENERGY = 0.5;
+const DAYLIGHT = "#fff1dc";
 /** The same in every area. */
-export const LIGHT_ELEVATION = 0.15;
+const LIGHT_ELEVATION = 0.15;
 
 /** How strongly each depth fades into the fog colour at full haze. */
-export const BACKDROP_HAZE: Record<BackdropDepth, number> = {
+const BACKDROP_HAZE: Record<BackdropDepth, number> = {
   sky: 0,
   far: 0.6,
   mid: 0.36,

@@ -7,6 +7,11 @@ export const SpriteSize = Size.extend({
 }).describe("A processed image's size");
 export type SpriteSize = z.infer<typeof SpriteSize>;
 
+/** Changes with a processed picture; in the picture's address, it makes the window load a changed one anew. */
+export function spriteVersion({ width, height, rev }: SpriteSize): string {
+  return `${width}x${height}${rev ? `.${rev}` : ""}`;
+}
+
 export const ArtChecks = z
   .object({
     warnings: z.array(z.string()).default([]).describe("Problems found in the art"),

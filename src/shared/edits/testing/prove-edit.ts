@@ -28,6 +28,12 @@ export function proveOk(start: Design, edit: Edit): Extract<EditResult, { ok: tr
   return result;
 }
 
+/** What an edit must be refused with, as its whole text or a part of it. */
+export function proveRefused(start: Design, edit: Edit, error: string | RegExp): void {
+  const reason = typeof error === "string" ? error : expect.stringMatching(error);
+  expect(proveEdit(start, edit)).toEqual({ ok: false, error: reason });
+}
+
 function undo(after: Design, before: Design): Design {
   const result = applyEdit(after, undoOf(after, before));
   if (!result.ok) throw new Error(`undo refused: ${result.error}`);

@@ -1,18 +1,9 @@
 import type { Design } from "../../design/design.ts";
+import type { Pick } from "../../testing/random.ts";
 import type { EditType } from "../apply.ts";
 import type { Edit } from "../edit.ts";
 import { frameSheet, picture } from "./small-game.ts";
 
-/** A seeded generator: the same seed gives the same numbers, so that a failure can be run again. */
-export function numbers(seed: number): (below: number) => number {
-  let state = seed;
-  return (below) => {
-    state = (Math.imul(state, 1664525) + 1013904223) >>> 0;
-    return Math.floor((state / 2 ** 32) * below);
-  };
-}
-
-type Pick = (below: number) => number;
 type Maker = (design: Design, pick: Pick) => Record<string, unknown>;
 
 const NAMES = ["Door", "door", "Red Vial", "Keeper", "7 Seas", "!?", "Old Town", "Walk", "idle", ""];

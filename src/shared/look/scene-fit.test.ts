@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Style } from "./records/style.ts";
+import { Style } from "../design/records/style.ts";
 import { fitOf } from "./scene-fit.ts";
 
 const screenshot = { id: "pin_1", image: { id: "img_1", source: "generated", createdAt: "" }, frame: true };

@@ -1,10 +1,11 @@
 /** How exported art is made to sit in one scene: its pull toward the game's screenshot, and who the lights reach. */
-import { isPixelArt, lookFrame } from "../scale/sizes.ts";
-import type { NodeKind } from "./records/kinds.ts";
-import type { BoardNode } from "./records/node.ts";
-import type { Style } from "./records/style.ts";
+import type { NodeKind } from "../design/records/kinds.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import type { Style } from "../design/records/style.ts";
+import { lookFrame } from "./look-in-use.ts";
+import { isPixelArt } from "./sprite-styles.ts";
 
-export const DEFAULT_FIT = 0.5;
+const DEFAULT_FIT = 0.5;
 
 /** How far art is pulled toward the colours and values of the game's screenshot, from 0 (as drawn) to 1. */
 export function fitOf(style: Style): number {

@@ -1,8 +1,8 @@
-import { Hex } from "./records/primitives.ts";
+import { Hex } from "../design/records/primitives.ts";
 
 type Rgb = readonly [red: number, green: number, blue: number];
 
-export const UI_COLOR_DEFAULTS = {
+const UI_COLOR_DEFAULTS = {
   background: "#15131c",
   text: "#f2eee6",
   accent: "#f5a524",

@@ -1,33 +1,11 @@
-import { ZodError } from "zod";
-import type { Design } from "../design/design.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { Rig, RigAnim, type RigView } from "../design/records/rig.ts";
 import { RigPart } from "../design/records/rig-part.ts";
-import type { ScaleContract } from "../design/records/scale-contract.ts";
-import { isRecord } from "../record.ts";
 import { animProblems, rigProblems } from "../rig/validate.ts";
-import { applyScale, type ScalePatch } from "../scale/changes.ts";
 import { byId, type Edit, type EditHandler, type Failure, fail, type HandlerTable, issues } from "./edit.ts";
 import { pick, record, without } from "./fields.ts";
 
-export const artHandlers: HandlerTable = {
-  "style.scale"(_draft, edit, { before }) {
-    const patch: ScalePatch = record(edit, "patch");
-    for (const part of ["player", "movement"] as const)
-      if (patch[part] != null && !isRecord(patch[part])) return fail(`patch.${part} must be a record`);
-    const refused = wrongNames(patch, before.board);
-    if (refused) return refused;
-    let design: Design;
-    try {
-      design = applyScale(before, patch);
-    } catch (error) {
-      if (error instanceof ZodError) return fail(issues(error.issues, "patch"));
-      throw error;
-    }
-    const changesSets = patch.movement?.abilities || patch.movement?.profiles;
-    return { ok: true, design, warnings: changesSets ? unknownAbilities(design.style.scale) : [] };
-  },
-
+export const rigHandlers: HandlerTable = {
   "rig.set": onObject((node, { rig: given }) => {
     if (given === null) {
       delete node.rig;
@@ -80,12 +58,12 @@ export const artHandlers: HandlerTable = {
 };
 
 /** The side that an edit means: the rig itself (its side view), or its front or back view. */
-export function sideOf(rig: Rig, facing: unknown): Rig | RigView | undefined {
+function sideOf(rig: Rig, facing: unknown): Rig | RigView | undefined {
   if (!facing) return rig;
   return facing === "down" || facing === "up" ? rig.views?.[facing] : undefined;
 }
 
-export function facingWords(facing: unknown): string {
+function facingWords(facing: unknown): string {
   if (facing === "down") return "front (facing down)";
   return facing === "up" ? "back (facing up)" : "side";
 }
@@ -119,25 +97,4 @@ function refusal(path: string, problems: readonly string[]): Failure | undefined
 
 function noneNamed(what: "animation" | "part", node: BoardNode, { name, facing }: Edit): Failure {
   return fail(`${node.name} has no rig ${what} "${name}"${facing ? ` ${facingWords(facing)}` : ""}`);
-}
-
-/** Refuses what the contract's schema can't see: names that clash or lead nowhere. The patch isn't validated yet. */
-function wrongNames({ player, movement }: ScalePatch, board: readonly BoardNode[]): Failure | undefined {
-  const abilities = movement?.abilities;
-  const keys = Array.isArray(abilities) ? abilities.map((ability) => ability?.key) : [];
-  const repeated = keys.findIndex((key, index) => key && keys.indexOf(key) < index);
-  if (repeated >= 0)
-    return fail(`patch.movement.abilities.${repeated}.key: ability "${keys[repeated]}" is listed twice`);
-  const object = player?.object;
-  if (typeof object === "string" && !board.some((node) => node.id === object))
-    return fail(`patch.player.object: no object with id ${object}`);
-  return undefined;
-}
-
-function unknownAbilities({ movement }: ScaleContract): string[] {
-  const keys = new Set(movement.abilities.map((ability) => ability.key));
-  return movement.profiles.flatMap(({ id, abilities }) => {
-    const unknown = abilities.filter((key) => !keys.has(key));
-    return unknown.length > 0 ? [`Ability set "${id}" names abilities that don't exist: ${unknown.join(", ")}.`] : [];
-  });
 }

@@ -1,4 +1,5 @@
 import type { SpriteStyle } from "../design/records/kinds.ts";
+import type { Style } from "../design/records/style.ts";
 
 export type SpriteStyleInfo = {
   label: string;
@@ -55,3 +56,7 @@ export const SPRITE_STYLES: Readonly<Record<SpriteStyle, SpriteStyleInfo>> = {
   },
   custom: { label: "Custom", prompt: "" },
 };
+
+export function isPixelArt(style: Pick<Style, "preset">): boolean {
+  return style.preset !== undefined && SPRITE_STYLES[style.preset].pixel !== undefined;
+}
