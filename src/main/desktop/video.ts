@@ -8,12 +8,22 @@ const DECODE_LIMIT_MS = 120_000;
  */
 const PLAYERS = 4;
 
+/** A picture that has been sought is there by then, if it is another one at all. */
+const PICTURE_MS = 250;
+
 /** Runs in a page of its own. Frames leave it one by one, since a long clip's together are too large for one message. */
 const PAGE_SCRIPT = `
+  // The events of a video can come a moment before its new picture, and what is drawn then is the old one.
+  function nextPicture(video) {
+    const picture = new Promise((shown) => video.requestVideoFrameCallback(shown));
+    return () => Promise.race([picture, new Promise((pass) => setTimeout(pass, ${PICTURE_MS}))]);
+  }
+
   async function load(address) {
     const clip = URL.createObjectURL(await (await fetch(address)).blob());
     window.players = await Promise.all(Array.from({ length: ${PLAYERS} }, async () => {
       const video = document.createElement("video");
+      const isShown = nextPicture(video);
       await new Promise((loaded, failed) => {
         video.muted = true;
         video.preload = "auto";
@@ -21,6 +31,7 @@ const PAGE_SCRIPT = `
         video.onerror = failed;
         video.src = clip;
       });
+      await isShown();
       const canvas = document.createElement("canvas");
       canvas.width = video.videoWidth;
       canvas.height = video.videoHeight;
@@ -31,10 +42,12 @@ const PAGE_SCRIPT = `
 
   async function frameAt(player, seconds) {
     const { video, canvas } = players[player];
+    const isShown = nextPicture(video);
     await new Promise((sought) => {
       video.onseeked = sought;
       video.currentTime = seconds;
     });
+    await isShown();
     canvas.getContext("2d").drawImage(video, 0, 0);
     return canvas.toDataURL("image/png").split(",")[1];
   }
