@@ -6,7 +6,7 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import puppeteer, { type Page } from "puppeteer-core";
 
 /** Tests and benches run in the project's folder, where the studio is built before them. */
 const program = join(process.cwd(), "build", "main", "main.js");
@@ -45,8 +45,8 @@ export type Studio = {
 export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {}): Promise<Studio> {
   const port = await freePort();
   const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env });
-  const browser = await connect(port, studio.process);
-  const page = (await browser.pages())[0] as Page;
+  const page = await studioPage(port, studio);
+  page.setDefaultTimeout(10_000); // sooner than the test's own limit, which doesn't say what was waited for
   await page.waitForSelector("#root > *");
   return { ...studio, page };
 }
@@ -83,15 +83,17 @@ export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEn
   };
 }
 
-async function connect(port: number, child: ChildProcess): Promise<Browser> {
-  for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && child.exitCode === null; await wait(20)) {
+/** The window's page, once the studio's own has taken the place of the empty one that a browser opens with. */
+async function studioPage(port: number, { process, output }: Omit<Studio, "page">): Promise<Page> {
+  for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {
     const browser = await puppeteer
       .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
       .catch(() => null); // not up yet
-    if (browser && (await browser.pages()).length > 0) return browser;
+    const page = (await browser?.pages())?.find((page) => page.url().startsWith("http:"));
+    if (page) return page;
     await browser?.disconnect();
   }
-  throw new Error("the studio's window did not open");
+  throw new Error(`the studio's window did not open: ${output()}`);
 }
 
 async function freePort(): Promise<number> {
