@@ -1,3 +1,4 @@
+import type { ApprovalRequest } from "./chats.ts";
 import type { Edit } from "./edits/edit.ts";
 import type { ChatContext } from "./entities/chat-context.ts";
 import type { GameListing, ProjectState } from "./games.ts";
@@ -46,12 +47,15 @@ export const REQUESTS = {
   "changes:redo": request<(id: string, changesetId: string, options?: { force?: boolean }) => UndoResult>(),
   "changes:list": request<(id: string, limit?: number) => Changeset[]>(),
   "changes:detail": request<(id: string, changesetId: string, key: string) => { before: unknown; after: unknown }>(),
+  "approvals:list": request<() => ApprovalRequest[]>(),
+  "approvals:answer": request<(id: string, approved: boolean) => void>(),
 };
 
 /** Everything that the main process tells the window by itself, and the function that listens to it. */
 export const PUSHES = {
   "settings:changed": { listen: "onSettingsChanged", payload: push<WindowSettings>() },
   "project:changed": { listen: "onProjectChanged", payload: push<ProjectState>() },
+  "approvals:changed": { listen: "approvals.onChanged", payload: push<ApprovalRequest[]>() },
 } as const;
 
 export type RequestChannel = keyof typeof REQUESTS;
@@ -69,11 +73,18 @@ type Areas = {
   };
 };
 
+type ListenerName<Channel extends PushChannel> = (typeof PUSHES)[Channel]["listen"];
+type Listen<Channel extends PushChannel> = (listener: (payload: Payload<Channel>) => void) => () => void;
+
 type Listeners = {
-  [Channel in PushChannel as (typeof PUSHES)[Channel]["listen"]]: (
-    listener: (payload: Payload<Channel>) => void,
-  ) => () => void;
+  [Channel in PushChannel as Exclude<ListenerName<Channel>, `${string}.${string}`>]: Listen<Channel>;
+};
+
+type AreaListeners = {
+  [Channel in PushChannel as ListenerName<Channel> extends `${infer Area}.${string}` ? Area : never]: {
+    [Name in ListenerName<Channel> as Name extends `${string}.${infer Verb}` ? Verb : never]: Listen<Channel>;
+  };
 };
 
 /** The page's one way to everything that it can't do itself. */
-export type Bridge = { platform: string } & Areas & Listeners;
+export type Bridge = { platform: string } & Areas & Listeners & AreaListeners;

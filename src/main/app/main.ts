@@ -63,7 +63,7 @@ async function start(): Promise<void> {
     settings,
     store,
     sessions,
-    approvals: new Approvals(() => {}),
+    approvals: new Approvals((requests) => bridge.push("approvals:changed", requests)),
     bridge,
     gameAddress: server.gameAddress,
     games: { window: null, mcp: null },

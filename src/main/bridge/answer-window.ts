@@ -1,4 +1,5 @@
 import type { Deps } from "../app/deps.ts";
+import { registerApprovals } from "./approvals.ts";
 import { registerChanges } from "./changes.ts";
 import { registerProject } from "./project.ts";
 import { registerProjects } from "./projects.ts";
@@ -6,5 +7,6 @@ import { registerSettings } from "./settings.ts";
 
 /** Has every request of the window answered, area by area. */
 export function answerWindow(deps: Deps): void {
-  for (const register of [registerSettings, registerProjects, registerProject, registerChanges]) register(deps);
+  const areas = [registerSettings, registerProjects, registerProject, registerChanges, registerApprovals];
+  for (const register of areas) register(deps);
 }
