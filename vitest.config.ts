@@ -2,6 +2,7 @@ import { defineConfig } from "vitest/config";
 
 export default defineConfig({
   test: {
+    globalSetup: "scripts/setup.mjs",
     include: ["src/**/*.test.{ts,tsx}", "test/**/*.test.ts"],
     // What drives a real browser or another process gets room; everything else is over in milliseconds.
     testTimeout: 30_000,

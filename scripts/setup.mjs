@@ -25,6 +25,9 @@ export async function prepare() {
   await installBrowser();
 }
 
+/** Vitest calls it by this name: a build in the middle of the tests would take the studio's files away under them. */
+export const setup = prepare;
+
 /** Two starts at once would install and build into each other's files: the second waits until the first is done. */
 async function lock() {
   mkdirSync(buildFolder, { recursive: true });
