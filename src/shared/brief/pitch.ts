@@ -3,6 +3,7 @@ import type { Design } from "../design/design.ts";
 /** Markdown as plain text of at most `max` characters, ending at a sentence where one ends late enough. */
 export function plain(text: string, max: number): string {
   const words = text
+    .replace(/(?<![\w*_`])([*_`]{1,3})(?=\S)(.+?)(?<=\S)\1(?![\w*_`])/g, "$2") // or "**Wren**," would keep a gap
     .replace(/[#*_`>]+/g, " ")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
     .replace(/\s+/g, " ")
