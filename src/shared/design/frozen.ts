@@ -83,19 +83,28 @@ function changedList(
   before: readonly Entity[],
 ): readonly Entity[] | null {
   if (!Array.isArray(next)) return null;
+  // An edit touches one place of a list: what stands before and behind it is what stood there.
+  let start = 0;
+  while (start < next.length && next[start] === before[start]) start++;
+  let end = next.length;
+  for (let old = before.length; end > start && old > start && next[end - 1] === before[old - 1]; old--) end--;
+
   const entities: Entity[] = next.slice();
-  let sameKeys = true;
-  for (let i = 0; i < entities.length; i++) {
-    const entity = entities[i] as Entity;
-    if (entity === before[i]) continue;
-    const valid = settledOr<Entity>(ENTITIES[list], entity);
+  for (let i = start; i < end; i++) {
+    const valid = settledOr<Entity>(ENTITIES[list], entities[i] as Entity);
     if (!valid) return null;
     entities[i] = valid;
-    if (valid.key !== before[i]?.key) sameKeys = false;
   }
-  const keyed = list !== "concept" && list !== "mechanics";
-  if (keyed && !sameKeys && new Set(entities.map((entity) => entity.key)).size < entities.length) return null;
-  return Object.freeze(entities);
+  const isKeyed = list !== "concept" && list !== "mechanics";
+  return isKeyed && hasClash(entities, start, end) ? null : Object.freeze(entities);
+}
+
+/** Whether a key of the entities from `start` to `end` is there twice; the others' were unique before. */
+function hasClash(entities: readonly Entity[], start: number, end: number): boolean {
+  const keys = new Set<string | undefined>();
+  for (let i = start; i < end; i++) keys.add(entities[i]?.key);
+  if (keys.size < end - start) return true;
+  return keys.size > 0 && entities.some(({ key }, i) => (i < start || i >= end) && keys.has(key));
 }
 
 function settledOr<T extends object>(schema: z.ZodType<T>, value: T): T | null {
