@@ -95,16 +95,15 @@ function changedList(
     if (!valid) return null;
     entities[i] = valid;
   }
+  const changed = entities.slice(start, end);
+  const sameKeys = next.length === before.length && changed.every(({ key }, i) => key === before[start + i]?.key);
   const isKeyed = list !== "concept" && list !== "mechanics";
-  return isKeyed && hasClash(entities, start, end) ? null : Object.freeze(entities);
-}
-
-/** Whether a key of the entities from `start` to `end` is there twice; the others' were unique before. */
-function hasClash(entities: readonly Entity[], start: number, end: number): boolean {
-  const keys = new Set<string | undefined>();
-  for (let i = start; i < end; i++) keys.add(entities[i]?.key);
-  if (keys.size < end - start) return true;
-  return keys.size > 0 && entities.some(({ key }, i) => (i < start || i >= end) && keys.has(key));
+  if (isKeyed && !sameKeys) {
+    const keys = new Set(changed.map(({ key }) => key));
+    const isTaken = ({ key }: Entity, i: number) => (i < start || i >= end) && keys.has(key);
+    if (keys.size < changed.length || (keys.size > 0 && entities.some(isTaken))) return null;
+  }
+  return Object.freeze(entities);
 }
 
 function settledOr<T extends object>(schema: z.ZodType<T>, value: T): T | null {
