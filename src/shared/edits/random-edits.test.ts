@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Design } from "../design/design.ts";
+import { Design } from "../design/design.ts";
 import { numbers } from "../testing/random.ts";
 import { applyEdit } from "./apply.ts";
 import type { Edit, EditResult } from "./edit.ts";
@@ -21,6 +21,8 @@ test("thousands of edits, undone one by one, end at the exact first design", () 
     }
     steps.push({ edit, undo: undoOf(result.design, design), before: JSON.stringify(design) });
     design = result.design;
+    // Only what changed was validated: now and then the whole is.
+    if (round % 20 === 0) expect(Design.parse(design)).toEqual(design);
   }
   expect(steps.length).toBeGreaterThan(2000);
 
