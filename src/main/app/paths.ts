@@ -38,7 +38,7 @@ function defaultAppPaths(userData: string): AppPaths {
   const resources = join(appFolder, "resources");
   return {
     repoRoot: isPackaged ? null : appFolder,
-    runtimeDir: isPackaged ? join(resources, "runtime") : join(appFolder, "runtime"),
+    runtimeDir: join(resources, "runtime"),
     godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
     defaultProjectsDir: isPackaged ? join(homedir(), `${APP_NAME} Projects`) : join(appFolder, "projects"),
     userData,
