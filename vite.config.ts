@@ -14,7 +14,7 @@ export default defineConfig(({ isSsrBuild }) =>
         root,
         publicDir: false,
         // These have programs of their own beside them, which they look for in their package.
-        ssr: { noExternal: true, external: ["@napi-rs/keyring", "open", "trash"] },
+        ssr: { noExternal: true, external: ["@napi-rs/keyring", "open", "sharp", "trash"] },
         build: { emptyOutDir: true, target: "node20", sourcemap: true },
       }
     : {
