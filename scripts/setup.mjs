@@ -1,59 +1,51 @@
 // Brings whatever the studio needs and doesn't have: its packages, its build, a browser for its window.
 // Plain JavaScript on Node alone, since it runs before anything is installed. Quiet when nothing is missing.
-import { spawnSync } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { fileURLToPath } from "node:url";
+import { fileURLToPath, pathToFileURL } from "node:url";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
 const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts", "scripts/setup.mjs"];
+const PROGRAMS = ["src/main/app/main.ts", "src/main/desktop/browser.ts", "src/worker/pictures.ts"];
 const buildFolder = join(root, "build");
-const stampFile = join(buildFolder, "stamp");
 const lockFile = join(buildFolder, "lock");
 const configFile = join(root, "vite.config.ts");
 
+const BEAT_MS = 1000;
+/** A lock that nobody has touched for so long was left by a start that was killed. */
+const LOCK_LEFT_MS = 10_000;
+/** A build that nobody uses stays for so long: another start may be about to use it. */
+const BUILD_LEFT_MS = 10 * 60_000;
+
+/** Makes the studio ready to start, and gives the folder of its build. */
 export async function prepare() {
-  if (!packagesAreThere() || !isBuilt()) {
-    await lock();
-    installPackages();
-    await build();
-    rmSync(lockFile);
-  }
-  await installBrowser();
+  await installPackages();
+  const build = await studioBuild();
+  await installBrowser(build);
+  return build;
 }
 
-/** Vitest calls it by this name: a build in the middle of the tests would take the studio's files away under them. */
-export const setup = prepare;
-
-/** Two starts at once would install and build into each other's files: the second waits until the first is done. */
-async function lock() {
-  mkdirSync(buildFolder, { recursive: true });
-  for (let told = false; ; ) {
-    try {
-      return writeFileSync(lockFile, `${process.pid}`, { flag: "wx" });
-    } catch (error) {
-      if (error.code !== "EEXIST") throw error;
-    }
-    if (isLocked()) {
-      if (!told) console.log("Waiting for another start, which is preparing the studio…");
-      told = true;
-      await wait(200);
-    } else {
-      rmSync(lockFile, { force: true });
-    }
-  }
-}
-
-/** False when whoever locked is done, or was killed before it was. */
-function isLocked() {
-  try {
-    return process.kill(Number(readFileSync(lockFile, "utf8")), 0);
-  } catch {
-    return false;
-  }
+/**
+ * For tests and benches: all that a run starts is the same studio, whatever happens to its source meanwhile. Vitest calls
+ * it by this name.
+ */
+export async function setup() {
+  process.env.STUDIO_BUILD ??= await prepare();
 }
 
 /** Runs a command in the project's folder, its output shown, and gives its exit code. */
@@ -68,47 +60,147 @@ export function runPackage(name, bin, args, options) {
   return run(process.execPath, [join(root, "node_modules", name, bin), ...args], options);
 }
 
-function installPackages() {
+export async function installPackages() {
   if (packagesAreThere()) return;
-  console.log("Installing the studio's packages…");
-  const npm = process.platform === "win32" ? "npm.cmd" : "npm";
-  const code = run(npm, ["ci", "--no-audit", "--no-fund", "--loglevel=error"], { shell: process.platform === "win32" });
-  if (code !== 0) stop("The packages could not be installed. Check the connection to the network, then try again.");
+  const unlock = await lock();
+  if (!packagesAreThere()) {
+    console.log("Installing the studio's packages…");
+    const isWindows = process.platform === "win32";
+    const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
+    const npm = spawn(isWindows ? "npm.cmd" : "npm", args, { cwd: root, stdio: "inherit", shell: isWindows });
+    const code = await new Promise((ended) => npm.on("error", ended).on("exit", ended));
+    if (code !== 0) stop("The packages could not be installed. Check the connection to the network, then try again.");
+  }
+  unlock();
 }
 
 /** npm notes what it installed beside the packages; the lock says what belongs there. */
 function packagesAreThere() {
-  const noted = join(root, "node_modules", ".package-lock.json");
-  if (!existsSync(noted)) return false;
-  const installed = JSON.parse(readFileSync(noted, "utf8")).packages;
   const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
+  let installed;
+  try {
+    installed = JSON.parse(readFileSync(join(root, "node_modules", ".package-lock.json"), "utf8")).packages;
+  } catch {
+    return false; // nothing was installed yet, or not to its end
+  }
   return Object.entries(wanted).every(
     ([path, { version, optional }]) => path === "" || optional || installed[path]?.version === version,
   );
 }
 
-function isBuilt() {
-  if (!existsSync(join(root, "src"))) return true; // an installed studio comes built
-  return existsSync(stampFile) && readFileSync(stampFile, "utf8") === sourceStamp();
+/** Two starts at once would install into each other's files: the second waits here until the first is done. */
+async function lock() {
+  mkdirSync(buildFolder, { recursive: true });
+  for (let told = false; ; await wait(200)) {
+    try {
+      writeFileSync(lockFile, "", { flag: "wx" });
+      break;
+    } catch (error) {
+      if (error.code !== "EEXIST") throw error;
+    }
+    const touched = statSync(lockFile, { throwIfNoEntry: false })?.mtimeMs ?? 0;
+    if (Date.now() - touched > LOCK_LEFT_MS) rmSync(lockFile, { force: true });
+    else if (!told) console.log("Waiting for another start, which is installing the studio's packages…");
+    told = true;
+  }
+  const beat = setInterval(() => utimesSync(lockFile, new Date(), new Date()), BEAT_MS);
+  const unlock = () => {
+    clearInterval(beat);
+    rmSync(lockFile, { force: true });
+  };
+  process.once("exit", unlock);
+  return () => {
+    process.off("exit", unlock);
+    unlock();
+  };
 }
 
-async function build() {
-  if (isBuilt()) return;
-  console.log("Building the studio…");
-  const stamp = sourceStamp();
-  const vite = await import("vite");
-  await vite.build({ configFile, logLevel: "warn" });
-  await buildProgram("main", ["src/main/app/main.ts", "src/main/desktop/browser.ts"]);
-  writeFileSync(stampFile, stamp); // last, so that a build cut short is made again
+/**
+ * The folder of a build from the source as it is now. Every state of the source has one of its own, which never changes:
+ * a studio that runs keeps its files, whatever is built beside it.
+ */
+async function studioBuild() {
+  if (!existsSync(join(root, "src"))) return join(buildFolder, "studio"); // an installed studio comes built
+  const folder = join(buildFolder, sourceStamp());
+  if (!existsSync(folder)) {
+    console.log("Building the studio…");
+    const made = newFolder("studio");
+    const { build } = await vite();
+    await build({ configFile, logLevel: "warn", build: { outDir: join(made, "page") } });
+    await buildPrograms(join(made, "main"), PROGRAMS);
+    try {
+      renameSync(made, folder); // only now, so that a build cut short is made again
+    } catch (error) {
+      if (!existsSync(folder)) throw error;
+      rmSync(made, { recursive: true }); // another start was faster
+    }
+  }
+  use(folder);
+  return folder;
 }
 
-/** Builds TypeScript files into programs for Node and gives the folder they are in. */
-export async function buildProgram(name, files) {
-  const vite = await import("vite");
-  const outDir = join(buildFolder, name);
+/** Builds TypeScript files into programs for Node and gives the folder they are in, which is this process's own. */
+export async function buildProgram(files) {
+  const folder = newFolder("program");
+  process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
+  await buildPrograms(folder, files);
+  return folder;
+}
+
+async function buildPrograms(outDir, files) {
+  const { build } = await vite();
   const rollupOptions = { input: files.map((file) => join(root, file)) };
-  await vite.build({ configFile, logLevel: "warn", build: { ssr: true, outDir, rollupOptions } });
-  return outDir;
+  await build({ configFile, logLevel: "warn", build: { ssr: true, outDir, emptyOutDir: false, rollupOptions } });
+}
+
+function vite() {
+  if (/[#?]/.test(root)) stop(`The studio can't be built in "${root}": the folder's path has a "#" or "?" in it.`);
+  return import("vite");
+}
+
+function newFolder(name) {
+  removeOldBuilds();
+  const folder = mkdtempSync(join(buildFolder, `${name}-`));
+  mkdirSync(join(folder, "users"));
+  use(folder);
+  return folder;
+}
+
+/** Notes in a folder of the build that this process needs it, for as long as it runs. */
+function use(folder) {
+  writeFileSync(join(folder, "users", `${process.pid}`), "");
+}
+
+function removeOldBuilds() {
+  mkdirSync(buildFolder, { recursive: true });
+  for (const entry of readdirSync(buildFolder, { withFileTypes: true })) {
+    const folder = join(buildFolder, entry.name);
+    if (!entry.isDirectory() || isUsed(folder)) continue;
+    const old = `${folder}-old`;
+    try {
+      renameSync(folder, old); // first, or a start that is killed here leaves half a build that looks like a whole one
+      rmSync(old, { recursive: true });
+    } catch {
+      // Somebody uses it after all, or removes it too. It isn't worth a start that fails.
+    }
+  }
+}
+
+function isUsed(folder) {
+  const users = join(folder, "users");
+  const pids = existsSync(users) ? readdirSync(users) : [];
+  const times = [folder, ...pids.map((pid) => join(users, pid))].map(
+    (path) => statSync(path, { throwIfNoEntry: false })?.mtimeMs ?? 0,
+  );
+  return Date.now() - Math.max(...times) < BUILD_LEFT_MS || pids.some(isRunning);
+}
+
+function isRunning(pid) {
+  try {
+    return process.kill(Number(pid), 0);
+  } catch (error) {
+    return error.code === "EPERM"; // it runs, as another user
+  }
 }
 
 function sourceStamp() {
@@ -119,11 +211,11 @@ function sourceStamp() {
     else hash.update(`${path}:${file.size}:${file.mtimeMs}\n`);
   };
   for (const path of BUILT_FROM) add(path);
-  return hash.digest("hex");
+  return hash.digest("hex").slice(0, 16);
 }
 
-async function installBrowser() {
-  const { findBrowser, noBrowser } = await import("../build/main/browser.js");
+async function installBrowser(build) {
+  const { findBrowser, noBrowser } = await import(pathToFileURL(join(build, "main", "browser.js")).href);
   if (findBrowser()) return;
   if (!process.env.PLUMORA_BROWSER && process.getuid?.() === 0 && existsSync("/etc/debian_version")) {
     console.log("Installing Chromium, which shows the studio's window…");

@@ -1,4 +1,6 @@
+import { join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { prepare } from "./setup.mjs";
 
-await prepare();
-await import("../build/main/main.js");
+const build = await prepare();
+await import(pathToFileURL(join(build, "main", "main.js")).href);

@@ -1,8 +1,8 @@
 // The one command that tells whether the studio is sound: types, lint with the import rules, and every test,
 // those that drive the built studio through its window among them. Arguments go to the tests: npm test -- games
-import { prepare, runPackage } from "./setup.mjs";
+import { runPackage, setup } from "./setup.mjs";
 
-await prepare();
+await setup();
 const checks = [
   ["typescript", "bin/tsc", ["-p", "src/shared"]],
   ["typescript", "bin/tsc", ["-p", "src/renderer"]],

@@ -56,6 +56,26 @@ test("two starts at once give one window, and a killed studio leaves nothing in 
   await Promise.all(starts.map(({ quit }) => quit()));
 });
 
+test("the window stays while something isn't saved, and a start while it closes gets a window of its own", async () => {
+  await using user = await newUser();
+  const { page, ended } = await startStudio(user);
+  const closeWith = async (beforeClose: string) => {
+    await page.evaluate(`plumoraBeforeClose = ${beforeClose}`);
+    await page.close({ runBeforeUnload: true });
+  };
+  await page.click("body"); // a page that nobody has touched can't hold its window back, and has nothing to lose
+  await closeWith(`async () => ["Last Light: the disk is full"]`);
+  await page.waitForFunction(`document.body.innerText.includes("the disk is full")`);
+  await page.keyboard.press("Escape");
+  await page.waitForFunction(`!document.body.innerText.includes("the disk is full")`);
+
+  await closeWith("() => new Promise((saved) => setTimeout(saved, 1000, []))");
+  const next = await startStudio(user);
+  expect(await ended).toBe(0);
+  expect(await next.page.title()).toBe("Plumora Engine");
+  await next.quit();
+});
+
 test("killing the studio while it starts never keeps it from starting again", async () => {
   await using user = await newUser();
   for (const ms of [40, 120, 200, 300, 450]) {

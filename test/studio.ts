@@ -8,8 +8,8 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import puppeteer, { type Page } from "puppeteer-core";
 
-/** Tests and benches run in the project's folder, where the studio is built before them. */
-const program = join(process.cwd(), "build", "main", "main.js");
+/** Tests and benches get the studio built before them: see scripts/setup.mjs. */
+const program = join(process.env.STUDIO_BUILD ?? "", "main", "main.js");
 const START_LIMIT_MS = 20_000;
 
 export type Folders = { userData: string; projects: string };

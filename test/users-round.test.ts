@@ -39,8 +39,7 @@ test("a user makes a game, names it, writes it, finds it again after a restart, 
   const first = await startStudio(user);
   await waitFor(first.page, "Make your first game");
   await press(first.page, "Control+n");
-  await first.page.waitForSelector("header input");
-  await first.page.click("header input", { count: 3 });
+  await first.page.waitForSelector("h1 :focus"); // it begins with its name
   await first.page.keyboard.type("Last Light");
   await press(first.page, "Enter");
 
@@ -48,9 +47,7 @@ test("a user makes a game, names it, writes it, finds it again after a restart, 
   await press(first.page, "Enter");
   await first.page.keyboard.type("Story");
   await press(first.page, "Enter");
-  await first.page.waitForSelector("section textarea, section [aria-label=Edit]");
-  await tabTo(first.page, "Edit");
-  await press(first.page, "Enter");
+  await first.page.waitForSelector("section textarea:focus[placeholder]"); // and a new section with its text
   await first.page.keyboard.type("A keeper stays when everyone leaves.");
   // The window's own close button, in the middle of writing.
   await first.page.close({ runBeforeUnload: true });
@@ -82,8 +79,7 @@ test("a user makes a game, names it, writes it, finds it again after a restart, 
   await waitFor(page, "Every game is archived.");
   await choose("Delete game…");
   await waitFor(page, "Move “Last Light” to the Trash?");
-  await tabTo(page, "Move to Trash");
-  await press(page, "Enter");
+  await press(page, "Enter"); // the question has the focus, not the menu's button behind it
   await waitFor(page, "Make your first game");
   expect(await readdir(user.projects)).toEqual([]);
   expect(await quit()).toBe(0);

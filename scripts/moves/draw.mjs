@@ -1,14 +1,14 @@
-// Draws moves as strips of figures, from the front and from the side, to be looked at:
+// Draws moves as strips of figures, from each of their sides, to be looked at:
 //   node scripts/moves/draw.mjs <folder> [move] [first frame] [last frame]
-import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
+import sharp from "sharp";
 import { MOVES, performed } from "./moves.mjs";
 
-const SCALE = 130;
-const COLUMNS = 12;
+const SCALE = 105;
+const COLUMNS = 11;
 const WIDE = 1.35;
-const HIGH = 2.35;
+const HIGH = 2.2;
 const FLOOR = 0.15;
 
 const LEFT = "#d9824a";
@@ -38,7 +38,9 @@ const BONES = [
 /** How a point is seen: across the picture, up, and toward the viewer. */
 const VIEWS = {
   front: ([x, y, z]) => [x, y, z],
-  side: ([x, y, z]) => [z, y, -x],
+  right: ([x, y, z]) => [z, y, -x],
+  back: ([x, y, z]) => [-x, y, -z],
+  left: ([x, y, z]) => [-z, y, x],
 };
 
 function figure({ joints, forward }, view) {
@@ -74,23 +76,17 @@ function strip(move, first, last) {
       return `<g transform="translate(${x},${y})"><path d="M${-0.6 * SCALE},0H${0.6 * SCALE}M0,4V-4" stroke="#999"/>${figure(poses[frame], view)}<text y="16" fill="#555" text-anchor="middle">${frame}</text></g>`;
     }),
   );
-  return `<h3>${move.name}: ${move.about} (${poses.length} frames${move.loop ? ", loop" : ""})</h3>
-<svg width="${COLUMNS * WIDE * SCALE}" height="${2 * HIGH * SCALE}" fill="none" stroke-linecap="round" font-size="11" font-family="sans-serif">${cells.join("")}</svg>`;
+  const [width, height] = [COLUMNS * WIDE * SCALE, Object.keys(VIEWS).length * HIGH * SCALE];
+  const title = `${move.name}: ${move.about} (${poses.length} frames${move.loop ? ", loop" : ""})`;
+  return `<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}" fill="none" stroke-linecap="round" font-size="13" font-family="sans-serif"><path d="M0,0H${width}V${height}H0" fill="#fff"/><text x="8" y="20" fill="#000" font-size="18">${title}</text>${cells.join("")}</svg>`;
 }
 
 const [folder, only, first, last] = process.argv.slice(2);
 if (!folder) throw new Error("say which folder the pictures go to");
 mkdirSync(folder, { recursive: true });
 for (const move of MOVES.filter(({ name }) => !only || name === only)) {
-  const page = join(folder, `${move.name}.html`);
-  const end = performed(move).length - 1;
-  writeFileSync(
-    page,
-    `<meta charset="utf-8"><body style="margin:4px">${strip(move, Number(first ?? 0), Number(last ?? end))}`,
-  );
-  const size = `--window-size=${Math.ceil(COLUMNS * WIDE * SCALE) + 8},${Math.ceil(2 * HIGH * SCALE) + 60}`;
-  const picture = `--screenshot=${join(folder, `${move.name}.png`)}`;
-  execFileSync("chromium", ["--headless", "--no-sandbox", "--hide-scrollbars", size, picture, page], {
-    stdio: "ignore",
-  });
+  const picture = strip(move, Number(first ?? 0), Number(last ?? performed(move).length - 1));
+  await sharp(Buffer.from(picture))
+    .png()
+    .toFile(join(folder, `${move.name}.png`));
 }

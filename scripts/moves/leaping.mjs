@@ -123,14 +123,14 @@ export const land = keyed({
 });
 
 export const roll = keyed({
-  0: { ...AT_EASE, grip: [0.2, 0.09, 0.44], leg: [0.03, -0.4, 0.2], ankle: [40] },
-  3: { held: [0] },
+  0: { ...AT_EASE, grip: [0.3, 0.135, 0.42], leg: [0.03, -0.4, 0.2], ankle: [40] },
+  3: { held: [0], head: [0, -24, 0], follow: [1] },
   6: {
     hips: [0, 0.5, 0.02],
     pelvis: [0, 52, 0],
     spine: [0, 40, 0],
-    head: [0, 26, 0],
-    follow: [0.3],
+    head: [0, -8, 0],
+    follow: [1],
     hand: [0.1, -0.2, 0.42],
     elbow: [0.8, 0, -0.6],
     held: [1],
@@ -144,6 +144,7 @@ export const roll = keyed({
     lying: [0],
     head: [0, 44, 0],
     follow: [1],
+    elbow: [0.8, -0.6, 0],
     held: [1],
     foot: [0.095, 0, 0],
     sole: [-62, 8],
@@ -151,6 +152,7 @@ export const roll = keyed({
     loose: [0.05],
   },
   13: { hips: [0, 0.6, 0.1], pelvis: [0, 162, 0], spine: [0, 86, 0], lying: [1], held: [0.3] },
+  13.5: { elbow: [0.8, -0.6, 0] },
   14: { loose: [1], leg: [0.03, -0.4, 0.3] },
   15: { hand: [0.06, -0.3, 0.34], held: [0] },
   17: {
@@ -180,7 +182,7 @@ export const roll = keyed({
     lying: [0],
     head: [0, 0, 0],
     follow: [0.3],
-    hand: [0.1, -0.14, 0.42],
+    hand: [0.15, -0.14, 0.38],
     foot: [0.1, 0, 0],
     sole: [0, 8],
     knee: [0.35],

@@ -10,10 +10,10 @@ import { connectBridge } from "./bridge.ts";
 
 vi.stubGlobal("WebSocket", WebSocket);
 const main = new WindowBridge();
-main.handle("projects:reveal", () => {
+main.handle("projects:reveal", [String], () => {
   throw new Error("invalid project id");
 });
-main.handle("projects:list", () => new Promise(() => {}));
+main.handle("projects:list", [() => undefined], () => new Promise(() => {}));
 main.push("settings:changed", {} as WindowSettings); // nobody is there yet
 let connection: Duplex;
 const server = createServer().on("upgrade", (request, socket, head) => {
@@ -46,6 +46,12 @@ test("each listener hears of every push until it is detached itself", async () =
   expect(await push("gemini")).toEqual(["gemini"]);
   detachOther();
   expect(await push("claude")).toEqual([]);
+});
+
+test("what is too large fails alone, and the calls under way get their answers", async () => {
+  const other = page.projects.reveal("?");
+  await expect(page.projects.reveal("é".repeat(35_000_000))).rejects.toThrow("This is too large");
+  await expect(other).rejects.toThrow("invalid project id");
 });
 
 test("a call that is lost with the connection fails, and the next one goes through", async () => {

@@ -1,5 +1,10 @@
 import { type Bridge, PUSHES, REQUESTS } from "../shared/bridge.ts";
-import { decode, encode, LiveMemory, type Message } from "../shared/wire/message.ts";
+import { decode, encode, LiveMemory, MAX_FRAME_BYTES, type Message } from "../shared/wire/message.ts";
+
+declare global {
+  /** The way to the main process. It is there before anything is drawn. */
+  var plumora: Bridge;
+}
 
 const RECONNECT_MS = 250;
 
@@ -12,28 +17,28 @@ type Listener = (payload: unknown) => void;
  */
 export function connectBridge(address: string, platform: string): Bridge {
   const waiting = new Map<number, Waiting>();
-  const unsent: Message[] = [];
+  /** Calls made while there is no connection, ready to go. */
+  const unsent = new Map<number, ReturnType<typeof encode>>();
   const listeners = new Map<string, Set<{ listener: Listener }>>();
   let socket: WebSocket;
-  let memory = { sent: new LiveMemory(), received: new LiveMemory() };
+  let received = new LiveMemory();
   let calls = 0;
 
   function connect(): void {
     socket = new WebSocket(address);
     socket.binaryType = "arraybuffer";
-    memory = { sent: new LiveMemory(), received: new LiveMemory() };
+    received = new LiveMemory();
     socket.onopen = () => {
-      for (const message of unsent.splice(0)) send(message);
+      for (const [id, frames] of unsent) send(id, frames);
+      unsent.clear();
     };
     socket.onmessage = ({ data }) => {
-      const message = decode(typeof data === "string" ? data : new Uint8Array(data), memory.received);
+      const message = decode(typeof data === "string" ? data : new Uint8Array(data), received);
       if (message) receive(message);
     };
     socket.onclose = () => {
       // What was sent may have been carried out: to send it again could do it twice.
-      const lost = [...waiting].filter(
-        ([id]) => !unsent.some((message) => message.kind === "call" && message.id === id),
-      );
+      const lost = [...waiting].filter(([id]) => !unsent.has(id));
       for (const [id, { reject }] of lost) {
         waiting.delete(id);
         reject(new Error("The studio stopped answering."));
@@ -42,12 +47,12 @@ export function connectBridge(address: string, platform: string): Bridge {
     };
   }
 
-  function send(message: Message): void {
+  function send(id: number, frames: ReturnType<typeof encode>): void {
     if (socket.readyState !== WebSocket.OPEN) {
-      unsent.push(message);
+      unsent.set(id, frames);
       return;
     }
-    for (const frame of encode(message, memory.sent)) socket.send(frame as string | Uint8Array<ArrayBuffer>);
+    for (const frame of frames) socket.send(frame as string | Uint8Array<ArrayBuffer>);
   }
 
   function receive(message: Message): void {
@@ -73,7 +78,10 @@ export function connectBridge(address: string, platform: string): Bridge {
       const id = ++calls;
       waiting.set(id, { resolve, reject });
       try {
-        send({ kind: "call", id, channel, args });
+        const frames = encode({ kind: "call", id, channel, args }, new LiveMemory()); // the page has no live values
+        // The main process would cut the connection, and every other call with it.
+        if (frames.some(isTooLarge)) throw new Error("This is too large: the studio takes at most 64 MB at once.");
+        send(id, frames);
       } catch (error) {
         waiting.delete(id);
         reject(error);
@@ -97,6 +105,11 @@ export function connectBridge(address: string, platform: string): Bridge {
     place(bridge, listen, (listener: Listener) => subscribe(channel, listener));
   }
   return bridge as Bridge;
+}
+
+function isTooLarge(frame: string | Uint8Array): boolean {
+  if (frame.length <= MAX_FRAME_BYTES / 3) return false; // no character has more than three bytes
+  return (typeof frame === "string" ? new Blob([frame]).size : frame.length) > MAX_FRAME_BYTES;
 }
 
 /** "chat.onEvent" becomes the member `onEvent` of the area `chat`. */

@@ -2,19 +2,23 @@ import "./no-eval.ts";
 import "./kit/base.css";
 
 import { createRoot } from "react-dom/client";
-import type { Bridge } from "../shared/bridge.ts";
 import { App } from "./app/app.tsx";
+import { beforeClose, mayLose } from "./app/closing.ts";
 import { connectBridge } from "./bridge.ts";
-import { PLATFORM } from "./kit/platform.ts";
-import { saveAll } from "./state/before-close.ts";
+import { PLATFORM } from "./window/platform.ts";
 
 declare global {
-  /** The way to the main process. It is there before anything is drawn. */
-  var plumora: Bridge;
-  /** The main process calls it before it closes the window. */
-  var plumoraBeforeClose: () => Promise<void>;
+  /**
+   * The main process calls it before it closes the window or loads it anew. Tells what couldn't be saved, a sentence
+   * each: none when the window may go.
+   */
+  var plumoraBeforeClose: () => Promise<string[]>;
+  /** Shows the user what would be lost, for as long as they need. True when the window is to close all the same. */
+  var plumoraCloseAnyway: (lost: string[]) => Promise<boolean>;
 }
 
 globalThis.plumora = connectBridge(`ws://${location.host}/bridge`, PLATFORM);
-globalThis.plumoraBeforeClose = saveAll;
-createRoot(document.getElementById("root") as HTMLElement).render(<App />);
+globalThis.plumoraBeforeClose = beforeClose;
+globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
+// What a page's own boundary caught is still an error that nobody expected.
+createRoot(document.getElementById("root") as HTMLElement, { onCaughtError: reportError }).render(<App />);

@@ -1,7 +1,7 @@
 import type { ApprovalRequest } from "./chats.ts";
 import type { Edit } from "./edits/edit.ts";
 import type { ChatContext } from "./entities/chat-context.ts";
-import type { GameListing, ProjectState } from "./games.ts";
+import type { GameListing, ProjectState, UnsavedGame } from "./games.ts";
 import type { Changeset, UndoResult } from "./history.ts";
 import type { ModelChoices } from "./paid-models.ts";
 import type { ArtLab, ChatChoices, DesignSyncMode, WindowSettings } from "./window-settings.ts";
@@ -25,15 +25,17 @@ function push<Payload>(): Payload {
 /** Every request that the window can make of the main process: "area:verb" is `plumora.area.verb(…)` on the page. */
 export const REQUESTS = {
   "settings:get": request<() => WindowSettings>(),
-  "settings:setModels": request<(models?: ModelChoices) => WindowSettings>(),
-  "settings:setChat": request<(chat?: Partial<ChatChoices>) => WindowSettings>(),
-  "settings:setLab": request<(lab?: Partial<ArtLab>) => WindowSettings>(),
+  "settings:setModels": request<(models: ModelChoices) => WindowSettings>(),
+  "settings:setChat": request<(chat: Partial<ChatChoices>) => WindowSettings>(),
+  "settings:setLab": request<(lab: Partial<ArtLab>) => WindowSettings>(),
   "settings:chooseProjectsDir": request<() => WindowSettings>(),
   "settings:setDesignSync": request<(mode: DesignSyncMode) => WindowSettings>(),
   "projects:list": request<(options?: { includeDamaged?: boolean }) => GameListing[]>(),
   "projects:create": request<() => ProjectState>(),
   "projects:open": request<(id: string) => ProjectState>(),
   "projects:close": request<() => void>(),
+  /** Tries once more to save every open game, and tells what still isn't on the disk. */
+  "projects:unsaved": request<() => UnsavedGame[]>(),
   "projects:reveal": request<(id: string) => void>(),
   "projects:archive": request<(id: string, archived: boolean) => Done>(),
   "projects:delete": request<(id: string) => Done>(),
@@ -60,6 +62,7 @@ export const PUSHES = {
 
 export type RequestChannel = keyof typeof REQUESTS;
 export type PushChannel = keyof typeof PUSHES;
+export type Arguments<Channel extends RequestChannel> = Parameters<(typeof REQUESTS)[Channel]>;
 export type Answer<Channel extends RequestChannel> = Awaited<ReturnType<(typeof REQUESTS)[Channel]>>;
 export type Payload<Channel extends PushChannel> = (typeof PUSHES)[Channel]["payload"];
 

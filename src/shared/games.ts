@@ -8,8 +8,10 @@ export type GameListing = {
   updatedAt: string;
   /** It has a web build that can be played. */
   hasGame: boolean;
-  /** The design can't be read: why. Nothing else of a damaged game is known but its title, if that. */
+  /** Why the game can't be opened, as a sentence. Nothing else of a damaged game is known but its title, if that. */
   error?: string;
+  /** What whoever helps with a damaged game wants to know: the file, and what is wrong with it. */
+  details?: string;
   cover?: string;
   coverFull?: string;
   previousCover?: true;
@@ -25,6 +27,14 @@ export type GameListing = {
 
 export function isProjectId(value: unknown): value is string {
   return typeof value === "string" && /^[a-z0-9][a-z0-9_-]{0,63}$/.test(value);
+}
+
+/**
+ * The address at which the window finds a file of a game: "images/…" are its pictures, "shots/…" the last build's
+ * screenshots, and "play/…" is the game itself, in a frame on an origin of its own.
+ */
+export function gameFile(id: string, file: string): string {
+  return `/game/${id}/${file}`;
 }
 
 /** Where a game's build stands. */
@@ -52,4 +62,11 @@ export type ProjectState = {
   generating: string[];
   interrupted: InterruptedJob[];
   build: BuildState;
+  /** A newer studio made it: it can be read, and every edit of it is refused. */
+  readOnly: boolean;
+  /** Why the latest changes aren't on the disk yet, as a sentence; null once everything is. */
+  notSaved: string | null;
 } & HistorySlice;
+
+/** A game whose latest changes would be lost if the studio ended now: quitting asks about it first. */
+export type UnsavedGame = { id: string; title: string; reason: string };

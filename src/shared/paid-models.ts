@@ -56,9 +56,59 @@ export const IMAGE_MODELS: readonly ArtModel[] = [
   },
 ];
 
+/** No longer offered, but older pictures and settings name them. */
+const CLASSIC_IMAGE_MODELS: readonly ArtModel[] = [
+  { id: "openai/gpt-5.4-image-2", key: "quorvel-1.0-lite", label: "Quorvel 1.0 Lite", note: "About 4¢ an image" },
+  { id: "google/gemini-3.1-flash-image", key: "quorvel-1.0-pro", label: "Quorvel 1.0 Pro", note: "About 7¢ an image" },
+  { id: "google/gemini-3-pro-image", key: "quorvel-1.0-max", label: "Quorvel 1.0 Max", note: "About 14¢ an image" },
+];
+
 export const VIDEO_MODELS: readonly ArtModel[] = [
   { id: "x-ai/grok-imagine-video-1.5-lite", key: "drivane-3.6", label: "Drivane 3.6", note: "About 9¢ a clip" },
 ];
+
+export const ART_MODELS: readonly ArtModel[] = [...IMAGE_MODELS, ...CLASSIC_IMAGE_MODELS, ...VIDEO_MODELS];
+
+export const SOUND_MODEL_NAME = "Zint 1.0";
+export const MUSIC_MODEL_NAME = "Murl 1.0";
+/** What the sound model reads of a description. */
+export const MAX_SOUND_PROMPT = 450;
+
+/** What models outside the catalogue are called: retired ones, and those that nobody picks. */
+export const MORE_NAMES: Readonly<Record<string, string>> = {
+  "openai/gpt-image-2.5-flare": "Quorvel 2.0",
+  "openai/gpt-image-2.5-sunburst": "Quorvel 2.0 (lab)",
+  "eternal/wan2.2-i2v-a14b-lightning": "Drivane 3.0",
+  "viggle/h3": "Drivane 3.5",
+  "viggle/animate": "Drivane 4.0",
+  "elevenlabs/sound-effects-v2": SOUND_MODEL_NAME,
+  "google/lyria-3.5": MUSIC_MODEL_NAME,
+};
+
+/** A model of the catalogue by its id or by its key. */
+function artModel(idOrKey: string): ArtModel | undefined {
+  return ART_MODELS.find(({ id, key }) => id === idOrKey || key === idOrKey);
+}
+
+const MAKES_CLIPS = /veo|kling|wan|video/i;
+
+export function artModelId(keyOrId: string): string {
+  return artModel(keyOrId)?.id ?? keyOrId;
+}
+
+export function artModelKey(idOrKey: string): string {
+  return artModel(idOrKey)?.key ?? (MAKES_CLIPS.test(idOrKey) ? "drivane-2.0" : "quorvel-2.0");
+}
+
+export function artModelName(idOrKey: string): string {
+  const name = artModel(idOrKey)?.label ?? (Object.hasOwn(MORE_NAMES, idOrKey) ? MORE_NAMES[idOrKey] : undefined);
+  return name ?? (MAKES_CLIPS.test(idOrKey) ? "Drivane 2.0" : "Quorvel 2.0");
+}
+
+/** What a model's note says of it before the price. */
+export function modelBlurb(note: string): string {
+  return note.slice(0, Math.max(0, note.indexOf(": ")));
+}
 
 export type ModelChoices = Partial<Record<ModelRole, string>>;
 

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { designBytes } from "../../src/main/games/design-file.ts";
-import { dataPath } from "../../src/main/games/project-file.ts";
+import { dataPath } from "../../src/main/games/game-folder.ts";
 import { ProjectStore } from "../../src/main/games/project-store.ts";
 import { OpenSessions } from "../../src/main/session/open-sessions.ts";
 import { encode, LiveMemory } from "../../src/shared/wire/message.ts";

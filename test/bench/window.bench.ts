@@ -1,8 +1,9 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { designBytes } from "../../src/main/games/design-file.ts";
-import { dataPath } from "../../src/main/games/project-file.ts";
+import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { Design } from "../../src/shared/design/design.ts";
 import { type Folders, newUser, runStudio, startStudio } from "../studio.ts";
 import { generatedGame } from "./generated-game.ts";
@@ -22,7 +23,7 @@ export async function bench(report: Report): Promise<void> {
     if (start !== "warm2") report(`start.window.${start}`, performance.now() - since, "ms");
     await studio.quit();
   }
-  report("start.answering", await firstAnswer(user), "ms");
+  report("start.browser-called", await untilBrowser(user), "ms");
 
   const studio = await startStudio(user);
   const { page } = studio;
@@ -48,14 +49,16 @@ async function addGame({ projects }: Folders, id: string, design: Design): Promi
   await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
 }
 
-/** From the program's start, Node's own included, to the first request that it answers. */
-async function firstAnswer(user: Folders): Promise<number> {
-  const { port } = JSON.parse(await readFile(join(user.userData, "window.json"), "utf8"));
+/** From the program's start, Node's own included, until all is ready for the window and its browser is called. */
+async function untilBrowser(user: Folders): Promise<number> {
+  const browser = join(user.userData, "browser");
+  await writeFile(browser, `#!/bin/sh\ntouch "${browser}-called"\nexec sleep 5\n`, { mode: 0o755 });
   const since = performance.now();
-  const studio = runStudio(user);
-  while (!(await fetch(`http://127.0.0.1:${port}/`).catch(() => null))) await new Promise(setImmediate);
+  const studio = runStudio(user, { PLUMORA_BROWSER: browser });
+  while (!existsSync(`${browser}-called`)) await new Promise((again) => setTimeout(again, 1));
   const time = performance.now() - since;
-  await studio.quit();
+  studio.process.kill("SIGKILL");
+  await studio.ended;
   return time;
 }
 

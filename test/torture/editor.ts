@@ -5,6 +5,6 @@ const [root = "", from = "0"] = process.argv.slice(2);
 const session = await openGame(root);
 for (let n = Number(from); ; n++) {
   const result = await session.edit(step(n));
-  if (!result.ok || result.warnings) throw new Error(`edit ${n}: ${result.ok ? result.warnings : result.error}`);
+  if (!result.ok || session.notSaved) throw new Error(`edit ${n}: ${result.ok ? session.notSaved : result.error}`);
   process.stdout.write(`${n}\n`);
 }

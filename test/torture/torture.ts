@@ -27,6 +27,8 @@ export async function torture(kills: number, editor: string): Promise<Outcome> {
       }
       if (session && reached != null) {
         const [last] = session.changes.list().filter(({ lost }) => !lost);
+        const [, told] = last?.items.find(({ kind }) => kind === "title")?.summary.split(" → ") ?? [];
+        if (Number(told) > reached) problems.push(`the history tells of edit ${told}, and the game is at ${reached}`);
         const undone = last && (await session.changes.undo(last.id, [], { force: true }));
         if (last && !undone?.ok) problems.push(`the last step can't be undone: ${JSON.stringify(undone)}`);
         if (undone?.ok) await session.changes.redo(last?.id ?? "", { force: true });

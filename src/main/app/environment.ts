@@ -8,6 +8,11 @@ export function accountServer(): string {
   return (process.env.PLUMORA_ACCOUNT_SERVER || ACCOUNT_SERVER).replace(/\/+$/, "");
 }
 
+/** No visible window, whether there is a display or not. */
+export function isHeadless(): boolean {
+  return !["", "0", "false"].includes(process.env.PLUMORA_HEADLESS ?? "");
+}
+
 /** A games folder that wins over the one the user picked, so that test runs never touch the user's games. */
 export function projectsDirOverride(): string | null {
   const folder = process.env.PLUMORA_PROJECTS_DIR?.trim();

@@ -10,13 +10,15 @@ import { startLocalServer } from "../desktop/local-server.ts";
 import { secretStore } from "../desktop/secrets.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
 import { openWindow, type StudioWindow } from "../desktop/window.ts";
-import { moveOldDataFolder, moveOldGamesFolder } from "../games/move-folder.ts";
+import { inPlainWords } from "../games/files.ts";
 import { ProjectStore } from "../games/project-store.ts";
+import { moveGamesOut, moveOldDataFolder, moveOldGamesFolder } from "../games/upgrade.ts";
+import { PicturePool } from "../imaging/pool.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
 import { Settings } from "../settings/settings.ts";
 import type { Deps } from "./deps.ts";
-import { accountServer, projectsDirOverride } from "./environment.ts";
-import { APP_NAME, appFolder, applicationData, appPaths, isPackaged } from "./paths.ts";
+import { accountServer, isHeadless, projectsDirOverride } from "./environment.ts";
+import { APP_NAME, appFolder, applicationData, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
 import { quitInOrder, savePage } from "./quit.ts";
 
 const { version } = packageFile;
@@ -28,14 +30,20 @@ async function start(): Promise<void> {
   const userData = process.env.PLUMORA_USER_DATA || join(applicationData(), APP_NAME);
   if (!process.env.PLUMORA_USER_DATA) await moveOldDataFolder(applicationData(), userData);
   let window: StudioWindow | null = null;
-  const showWindow = () => void window?.show().catch(() => {}); // it is about to close
+  async function showWindow(): Promise<boolean> {
+    await window?.show();
+    return window?.visible ?? true; // one that is still opening comes to the front by itself
+  }
   const only = await becomeOnlyStudio(userData, showWindow).catch((error: Error) =>
-    stop(`The studio can't write to its data folder: ${error.message}`),
+    stop(`The studio can't write to its data folder. ${inPlainWords(error)}`),
   );
-  if (!only) process.exit(0); // the studio that runs already has shown its window
+  if ("message" in only) {
+    console.log(only.message);
+    process.exit(only.answers ? 0 : 1);
+  }
 
   const paths = appPaths(userData);
-  const gamesMayMove = isPackaged && projectsDirOverride() === null;
+  const gamesMayMove = projectsDirOverride() === null;
   const oldGames = gamesMayMove ? await moveOldGamesFolder(homedir(), paths.defaultProjectsDir) : null;
   const variables = join(appFolder, ".env.local");
   if (!isPackaged && existsSync(variables)) process.loadEnvFile(variables);
@@ -47,6 +55,11 @@ async function start(): Promise<void> {
     accountServer,
   );
   if (oldGames !== null) await followGames(settings, oldGames, paths.defaultProjectsDir);
+  if (gamesMayMove && !isPackaged) {
+    const inSources = join(appFolder, "projects");
+    await followGames(settings, inSources, paths.defaultProjectsDir);
+    await moveGamesOut(inSources, paths.defaultProjectsDir);
+  }
 
   const bridge = new WindowBridge();
   const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
@@ -54,7 +67,7 @@ async function start(): Promise<void> {
   const sessions = new OpenSessions(store, { onChange: (state) => bridge.push("project:changed", state) });
   const server = await startLocalServer({
     addressFile: join(userData, "window.json"),
-    pageFolder: join(appFolder, "build", "page"),
+    pageFolder,
     gameFolder: (id) => store.dir(id),
     onUpgrade: (request, socket, head) => bridge.accept(request, socket, head),
   });
@@ -65,16 +78,18 @@ async function start(): Promise<void> {
     sessions,
     approvals: new Approvals((requests) => bridge.push("approvals:changed", requests)),
     bridge,
-    gameAddress: server.gameAddress,
+    pictures: new PicturePool({ script: pictureProgram }),
     games: { window: null, mcp: null },
   };
   answerWindow(deps);
 
   const quit = quitInOrder({ window: () => window, sessions, only });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit());
-  process.on("uncaughtException", (error) => {
+  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit.now());
+  process.on("uncaughtException", (error, origin) => {
     console.error(error);
-    void quit(1); // nothing is known to be sound any more, but what was typed can still be saved
+    // A job that nobody waited for has failed as one does whose caller shows the reason: that harms nothing else.
+    if (origin === "unhandledRejection") return;
+    void quit.now(1); // nothing is known to be sound any more, but what was typed can still be saved
   });
 
   if (settings.lastVersion !== version) void settings.setLastVersion(version).catch(() => {}); // said again next time
@@ -83,15 +98,17 @@ async function start(): Promise<void> {
     window = await openWindow({
       browser,
       profile: join(userData, "window"),
-      studio: server.studio,
+      server,
+      headless: isHeadless(),
       save: () => savePage(window),
+      onClose: () => void quit.ask(),
     });
   } catch (error) {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
-    return quit(1);
+    return quit.now(1);
   }
   await window.closed;
-  await quit();
+  await quit.now();
 }
 
 /** For what the user can put right. A fault of the studio's own keeps its stack trace. */

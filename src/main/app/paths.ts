@@ -17,8 +17,13 @@ export type AppPaths = {
   background: string | null;
 };
 
-/** The folder that holds the built page, the resources and the package: two above this program's own file. */
-export const appFolder = dirname(dirname(dirname(fileURLToPath(import.meta.url))));
+/** The build that this program belongs to: its own folder and the page's stand side by side in it. */
+const buildFolder = dirname(dirname(fileURLToPath(import.meta.url)));
+export const pageFolder = join(buildFolder, "page");
+/** What a thread for pictures runs. */
+export const pictureProgram = join(buildFolder, "main", "pictures.js");
+/** The folder that holds the builds, the resources and the package. */
+export const appFolder = dirname(dirname(buildFolder));
 export const isPackaged = !existsSync(join(appFolder, "src"));
 
 /** Where this system keeps its programs' data. */
@@ -40,7 +45,7 @@ function defaultAppPaths(userData: string): AppPaths {
     repoRoot: isPackaged ? null : appFolder,
     runtimeDir: join(resources, "runtime"),
     godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
-    defaultProjectsDir: isPackaged ? join(homedir(), `${APP_NAME} Projects`) : join(appFolder, "projects"),
+    defaultProjectsDir: join(homedir(), `${APP_NAME} Projects`), // never in the source tree, which gets cleaned up
     userData,
     background: process.platform === "darwin" ? join(resources, "godot", "background.dylib") : null,
   };

@@ -5,19 +5,45 @@ import type { OpenSessions } from "../session/open-sessions.ts";
 /** A page or a disk that hangs must not keep the studio from ending. */
 const STEP_MS = 5000;
 
-/** Has the page leave its field, save its document and send what is still on its way. */
-export function savePage(window: StudioWindow | null): Promise<void> {
-  return atMost(STEP_MS, window?.evaluate("plumoraBeforeClose()"));
+/**
+ * Has the page leave its field, save its document and send what is still on its way. Gives a sentence for each thing that
+ * couldn't be saved.
+ */
+export async function savePage(window: StudioWindow | null): Promise<string[]> {
+  const unsaved = await atMost(STEP_MS, window?.evaluate("plumoraBeforeClose()"));
+  return Array.isArray(unsaved) ? unsaved.map(String) : []; // a page that hangs or is gone has nothing to ask about
 }
 
 type Studio = { window(): StudioWindow | null; sessions: OpenSessions; only: OnlyStudio };
 
+export type Quit = {
+  /** The user wants to leave. What can't be saved holds the studio back until they say that it may go. */
+  ask(): Promise<void>;
+  /** Nobody can be asked: the system ends, or the studio is no longer sound. */
+  now(exitCode?: number): Promise<void>;
+};
+
 /** Every road to quitting leads through the same steps, once, in this order. */
-export function quitInOrder({ window, sessions, only }: Studio): (exitCode?: number) => Promise<void> {
+export function quitInOrder({ window, sessions, only }: Studio): Quit {
+  let asking: Promise<void> | undefined;
   let over: Promise<void> | undefined;
 
-  async function steps(exitCode: number): Promise<void> {
+  async function ask(): Promise<void> {
     only.ending(); // a start from now on waits until the games are on the disk
+    const unsaved = await savePage(window());
+    if (unsaved.length > 0) {
+      only.staying(); // whoever starts the studio now gets to see the question
+      const question = `plumoraCloseAnyway(${JSON.stringify(unsaved)})`;
+      const mayClose = await window()
+        ?.evaluate(question)
+        .catch(() => false); // the page has crashed: it comes back
+      if (mayClose === false) return;
+    }
+    await now();
+  }
+
+  async function end(exitCode: number): Promise<void> {
+    only.ending();
     await savePage(window());
     await atMost(STEP_MS, window()?.close());
     await atMost(STEP_MS, sessions.closeAll());
@@ -25,18 +51,29 @@ export function quitInOrder({ window, sessions, only }: Studio): (exitCode?: num
     process.exit(exitCode);
   }
 
-  return (exitCode = 0) => {
-    over ??= steps(exitCode);
+  function now(exitCode = 0): Promise<void> {
+    over ??= end(exitCode);
     return over;
+  }
+
+  return {
+    ask() {
+      asking ??= ask().finally(() => {
+        asking = undefined;
+      });
+      return asking;
+    },
+    now,
   };
 }
 
 /** Waits for a step, but not for ever. A window that is gone already fails each: the next one must still be taken. */
-async function atMost(ms: number, step: Promise<unknown> | undefined): Promise<void> {
+async function atMost<T>(ms: number, step: Promise<T> | undefined): Promise<T | undefined> {
   let timer: NodeJS.Timeout | undefined;
-  const limit = new Promise((pass) => {
-    timer = setTimeout(pass, ms);
+  const limit = new Promise<undefined>((pass) => {
+    timer = setTimeout(() => pass(undefined), ms);
   });
-  await Promise.race([Promise.resolve(step).catch(() => {}), limit]);
+  const result = await Promise.race([Promise.resolve(step).catch(() => undefined), limit]);
   clearTimeout(timer);
+  return result;
 }

@@ -1,26 +1,49 @@
-import type { Edit } from "../../shared/edits/edit.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import type { Deps } from "../app/deps.ts";
 import { openFolder } from "../desktop/system.ts";
+import { fields, flags, gameId, matching, text, texts } from "./arguments.ts";
 
-/** What the window does with one open game. */
+const LISTED = 30;
+const MOST_LISTED = 400;
+
+/** What the window does with one open game: its edits, and their review, undo and redo. */
 export function registerProject({ bridge, sessions }: Deps): void {
-  bridge.handle("project:edit", async ([id, edit]) => {
+  bridge.handle("project:edit", [gameId, fields], async (id, edit) => {
     const session = await sessions.session(id);
-    const result = await session.edit(edit as Edit); // whatever it is: applying it checks it
+    const result = await session.edit(edit);
     const state = session.state();
     if (!result.ok) return { ok: false, error: result.error, state };
     return { ok: true, id: result.id, warnings: result.warnings, state };
   });
 
-  bridge.handle("project:setContext", async ([id, given]) => {
-    const session = await sessions.session(id);
-    const context = ChatContext.safeParse(given);
-    if (!context.success) throw new Error("expected a chat context");
-    session.context = context.data;
+  bridge.handle("project:setContext", [gameId, matching(ChatContext, "a chat context")], async (id, context) => {
+    (await sessions.session(id)).context = context;
   });
 
-  bridge.handle("project:history", async ([id]) => (await sessions.session(id)).threads.history("main"));
+  bridge.handle("project:history", [gameId], async (id) => (await sessions.session(id)).threads.history("main"));
 
-  bridge.handle("project:reveal", async ([id]) => openFolder((await sessions.session(id)).dir));
+  bridge.handle("project:reveal", [gameId], async (id) => openFolder((await sessions.session(id)).dir));
+
+  const changes = async (id: string) => (await sessions.session(id)).changes;
+  const changeset = text("a changeset id");
+
+  bridge.handle("changes:keep", [gameId, changeset, texts], async (id, changesetId, keys) => {
+    (await changes(id)).keep(changesetId, keys);
+  });
+
+  bridge.handle("changes:undo", [gameId, changeset, texts, flags("force")], async (id, changesetId, keys, options) =>
+    (await changes(id)).undo(changesetId, keys, options),
+  );
+
+  bridge.handle("changes:redo", [gameId, changeset, flags("force")], async (id, changesetId, options) =>
+    (await changes(id)).redo(changesetId, options),
+  );
+
+  const count = (limit: unknown) =>
+    typeof limit === "number" && limit > 0 ? Math.min(Math.floor(limit), MOST_LISTED) : LISTED;
+  bridge.handle("changes:list", [gameId, count], async (id, limit) => (await changes(id)).list(limit));
+
+  bridge.handle("changes:detail", [gameId, changeset, text("a key")], async (id, changesetId, key) =>
+    (await changes(id)).detail(changesetId, key),
+  );
 }

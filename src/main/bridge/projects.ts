@@ -1,60 +1,48 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import type { Done } from "../../shared/bridge.ts";
-import { isProjectId } from "../../shared/games.ts";
 import type { Deps } from "../app/deps.ts";
 import { moveToTrash, showInFolder } from "../desktop/system.ts";
 import { claimedTitle } from "../games/design-file.ts";
-import { exists } from "../games/files.ts";
-import { flag } from "./arguments.ts";
+import { exists, inPlainWords } from "../games/files.ts";
+import { boolean, flags, gameId } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */
 export function registerProjects(deps: Deps): void {
-  const { bridge, store, sessions, games, gameAddress } = deps;
+  const { bridge, store, sessions, games } = deps;
 
-  bridge.handle("projects:list", async ([options]) => {
+  bridge.handle("projects:list", [flags("includeDamaged")], async (options) => {
     const all = await store.list();
-    const shown = flag(options, "includeDamaged") ? all : all.filter((game) => game.error === undefined);
-    const address = (picture?: string) => picture && gameAddress(picture);
-    return shown.map((game) => ({
-      ...game,
-      cover: address(game.cover),
-      coverFull: address(game.coverFull),
-      art: address(game.art),
-    }));
+    return options?.includeDamaged ? all : all.filter((game) => game.error === undefined);
   });
 
-  const show = async (id: unknown) => {
-    const session = await sessions.session(id);
+  const show = async (id: string) => {
+    const session = await sessions.refreshed(id);
     games.window = session.id;
     return session.state();
   };
-  bridge.handle("projects:create", async () => show(await store.create()));
-  bridge.handle("projects:open", ([id]) => show(id));
+  bridge.handle("projects:create", [], async () => show(await store.create()));
+  bridge.handle("projects:open", [gameId], show);
 
-  bridge.handle("projects:close", () => {
+  bridge.handle("projects:close", [], () => {
     games.window = null;
   });
 
-  bridge.handle("projects:reveal", ([id]) => showInFolder(store.dir(projectId(id))));
+  bridge.handle("projects:unsaved", [], () => sessions.unsaved());
 
-  bridge.handle("projects:archive", async ([id, archived]) => {
-    if (typeof archived !== "boolean") throw new Error("expected archived to be true or false");
+  bridge.handle("projects:reveal", [gameId], (id) => showInFolder(store.dir(id)));
+
+  bridge.handle("projects:archive", [gameId, boolean("archived")], async (id, archived) => {
     try {
       const session = await sessions.session(id);
       await session.saveFile({ touch: false, archived: archived || undefined });
       return { ok: true };
     } catch (error) {
-      return { ok: false, error: (error as Error).message };
+      return { ok: false, error: inPlainWords(error) };
     }
   });
 
-  bridge.handle("projects:delete", ([id]) => deleteGame(deps, projectId(id)));
-}
-
-function projectId(id: unknown): string {
-  if (!isProjectId(id)) throw new Error("invalid project id");
-  return id;
+  bridge.handle("projects:delete", [gameId], (id) => deleteGame(deps, id));
 }
 
 async function deleteGame({ store, sessions, games }: Deps, id: string): Promise<Done> {
@@ -72,16 +60,16 @@ async function deleteGame({ store, sessions, games }: Deps, id: string): Promise
   }
   if (await isPlayed(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
 
-  return sessions.whileDeleting(id, async () => {
-    if (games.mcp === id) games.mcp = null;
-    try {
+  try {
+    await sessions.whileDeleting(id, async () => {
+      if (games.mcp === id) games.mcp = null;
       await moveToTrash(dir);
-      return { ok: true };
-    } catch (error) {
-      const trash = process.platform === "win32" ? "Recycle Bin" : "Trash";
-      return { ok: false, error: `Couldn't move ${title} to the ${trash}: ${(error as Error).message}` };
-    }
-  });
+    });
+    return { ok: true };
+  } catch (error) {
+    const trash = process.platform === "win32" ? "Recycle Bin" : "Trash";
+    return { ok: false, error: `Couldn't move ${title} to the ${trash}: ${inPlainWords(error)}` };
+  }
 }
 
 /** Whether an engine plays the game now: not one that only waits for work, nor one that tests it unseen. */

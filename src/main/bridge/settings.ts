@@ -1,50 +1,49 @@
-import { recordOf } from "../../shared/record.ts";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import type { Deps } from "../app/deps.ts";
 import { chooseFolder } from "../desktop/system.ts";
 import { findEngine } from "../engines/find-engine.ts";
+import { fields } from "./arguments.ts";
 
 /** The settings as the window sees them. */
-export function settingsForUi({ settings, store }: Deps): WindowSettings {
-  const { engine, ...rest } = settings.toApi();
+export async function settingsForUi({ settings, store }: Deps): Promise<WindowSettings> {
+  const { engine, ...rest } = await settings.toApi();
   return { ...rest, projectsDir: store.root, ai: { engine, installed: findEngine(engine) !== null } };
 }
 
 export function registerSettings(deps: Deps): void {
   const { bridge, settings, approvals } = deps;
   const forWindow = () => settingsForUi(deps);
-  const tellWindow = () => {
-    const changed = forWindow();
+  const tellWindow = async () => {
+    const changed = await forWindow();
     bridge.push("settings:changed", changed);
     return changed;
   };
 
-  bridge.handle("settings:get", forWindow);
+  bridge.handle("settings:get", [], forWindow);
 
-  bridge.handle("settings:setModels", async ([models]) => {
-    await settings.setModels(recordOf(models));
+  bridge.handle("settings:setModels", [fields], async (models) => {
+    await settings.setModels(models);
     return tellWindow();
   });
 
-  bridge.handle("settings:setChat", async ([given]) => {
-    const chat = recordOf(given);
+  bridge.handle("settings:setChat", [fields], async (chat) => {
     await settings.setChat(chat);
     // Who no longer wants to be asked doesn't want to answer what still waits either.
     if (chat.art === settings.artMode && settings.artMode !== "ask") approvals.answerAll(settings.artMode === "yolo");
     return forWindow();
   });
 
-  bridge.handle("settings:setLab", async ([lab]) => {
-    await settings.setLab(recordOf(lab));
+  bridge.handle("settings:setLab", [fields], async (lab) => {
+    await settings.setLab(lab);
     return forWindow();
   });
 
-  bridge.handle("settings:setDesignSync", async ([mode]) => {
-    await settings.setDesignSync(mode === "ask" ? "ask" : "auto");
+  bridge.handle("settings:setDesignSync", [(mode) => (mode === "ask" ? "ask" : "auto")], async (mode) => {
+    await settings.setDesignSync(mode);
     return tellWindow();
   });
 
-  bridge.handle("settings:chooseProjectsDir", async () => {
+  bridge.handle("settings:chooseProjectsDir", [], async () => {
     const folder = await chooseFolder({ title: "Projects folder", from: deps.store.root });
     if (folder !== null && folder !== settings.projectsDir) await switchFolder(deps, folder);
     return forWindow();

@@ -1,11 +1,17 @@
 import type { IncomingMessage } from "node:http";
 import type { Duplex } from "node:stream";
 import { type WebSocket, WebSocketServer } from "ws";
-import { type Answer, type Payload, type PushChannel, REQUESTS, type RequestChannel } from "../../shared/bridge.ts";
-import { decode, encode, LiveMemory, type Message } from "../../shared/wire/message.ts";
-
-/** A picture or sound of the user's may have 25 MB, and a request may carry a few fields beside it. */
-const MAX_MESSAGE_BYTES = 64 * 1024 * 1024;
+import {
+  type Answer,
+  type Arguments,
+  type Payload,
+  type PushChannel,
+  REQUESTS,
+  type RequestChannel,
+} from "../../shared/bridge.ts";
+import { decode, encode, LiveMemory, MAX_FRAME_BYTES, type Message } from "../../shared/wire/message.ts";
+import { inPlainWords } from "../games/files.ts";
+import type { ReadBy, Readers } from "./arguments.ts";
 
 /** The page that made a request; a long answer can be streamed to it alone. */
 export class Page {
@@ -26,22 +32,27 @@ export class Page {
   }
 }
 
-/** The arguments come from the page as they are: a handler narrows them before it uses them. */
+/** Gets the request's arguments as its readers leave them, and the page behind the last. */
 type Handler<Channel extends RequestChannel> = (
-  args: unknown[],
-  page: Page,
+  ...args: [...ReadBy<Readers<Arguments<Channel>>>, page: Page]
 ) => Answer<Channel> | Promise<Answer<Channel>>;
 
 /** Answers the window's requests and tells it what changed. */
 export class WindowBridge {
   readonly #handlers = new Map<string, (args: unknown[], page: Page) => unknown>();
   readonly #pages = new Set<Page>();
-  readonly #server = new WebSocketServer({ noServer: true, maxPayload: MAX_MESSAGE_BYTES });
+  readonly #server = new WebSocketServer({ noServer: true, maxPayload: MAX_FRAME_BYTES });
 
   /** One handler a channel: a second one would make the first unreachable without a word. */
-  handle<Channel extends RequestChannel>(channel: Channel, handler: Handler<Channel>): void {
+  handle<Channel extends RequestChannel>(
+    channel: Channel,
+    readers: Readers<Arguments<Channel>>,
+    handler: Handler<Channel>,
+  ): void {
     if (this.#handlers.has(channel)) throw new Error(`${channel} has a handler already`);
-    this.#handlers.set(channel, handler);
+    const read = readers as ((value: unknown) => unknown)[];
+    const answer = handler as (...args: unknown[]) => unknown;
+    this.#handlers.set(channel, (args, page) => answer(...read.map((reader, index) => reader(args[index])), page));
   }
 
   /** Requests that nobody answers. */
@@ -78,7 +89,7 @@ export class WindowBridge {
       if (!handler) throw new Error(`No handler registered for '${channel}'`);
       page.send({ kind: "answer", id, value: await handler(args, page) });
     } catch (error) {
-      const reason = error instanceof Error ? error.message : String(error);
+      const reason = inPlainWords(error);
       page.send({ kind: "failure", id, error: `Error invoking remote method '${channel}': Error: ${reason}` });
     }
   }

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { type AgentRun, AgentRuns, type RunOptions } from "./agent-runs.ts";
+import { type AgentRun, AgentRuns, isChat, type RunOptions, runHeader, runOf } from "./agent-runs.ts";
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -99,3 +99,20 @@ test("a game's own runs end before its folder goes", () => {
   runs.closeAll();
   expect(ab.dead).toBe(true);
 });
+
+test("a run's header names its game, and a chat thread or a purpose", () => {
+  for (const [threadId, chat] of [
+    ["main", true],
+    ["t_mjx0a1b2c3d4e5", true],
+    ["sync", false],
+  ] as const) {
+    const run = runOf(runHeader("game-2026-01-02-1", threadId));
+    expect(run).toEqual({ projectId: "game-2026-01-02-1", threadId });
+    expect(run && isChat(run)).toBe(chat);
+  }
+});
+
+test.each([undefined, ["a/main"], "", "main", "/main", "a/", "Game/main", "game-1/Main", "../a/main", "a/main\n"])(
+  "%j is no run's header",
+  (header) => expect(runOf(header)).toBeNull(),
+);

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ApprovalRequest } from "../../shared/chats.ts";
-import type { RunRef } from "./run-ref.ts";
+import type { RunRef } from "./agent-runs.ts";
 
 /** Shorter than an AI agent waits for a tool call, so that it hears of the time-out. */
 export const APPROVAL_WAIT_MS = 14 * 60_000;

@@ -54,8 +54,10 @@ test("messages become turns: what was said, and a line for each tool", () => {
   ]);
 });
 
+const signedIn = (as: typeof account | null) => ({ account: async () => as, shareChats: true });
+
 test("a chat is sent with the account's token, and a server that refuses it or is away is no failure", async () => {
-  await shareChat({ account, shareChats: true }, CHAT);
+  await shareChat(signedIn(account), CHAT);
   expect(received).toMatchObject([
     { method: "POST", url: "/api/v1/chats", headers: { authorization: "Bearer secret" } },
   ]);
@@ -67,12 +69,12 @@ test("a chat is sent with the account's token, and a server that refuses it or i
     engine: "claude",
     turns: [{ who: "user", text: "A cat", steps: [] }],
   });
-  await shareChat({ account: { ...account, server: "http://127.0.0.1:1" }, shareChats: true }, CHAT);
+  await shareChat(signedIn({ ...account, server: "http://127.0.0.1:1" }), CHAT);
 });
 
 test("nothing is sent without an account, without the user's leave, or when nothing was said", async () => {
-  await shareChat({ account: null, shareChats: true }, CHAT);
-  await shareChat({ account, shareChats: false }, CHAT);
-  await shareChat({ account, shareChats: true }, { ...CHAT, messages: [said("user", { type: "file" })] });
+  await shareChat(signedIn(null), CHAT);
+  await shareChat({ ...signedIn(account), shareChats: false }, CHAT);
+  await shareChat(signedIn(account), { ...CHAT, messages: [said("user", { type: "file" })] });
   expect(received).toEqual([]);
 });

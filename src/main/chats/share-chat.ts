@@ -24,10 +24,9 @@ export async function shareChat(
   { gameId, gameName, threadId, title, engine, messages }: SharedChat,
 ): Promise<void> {
   try {
-    const { account } = settings;
-    if (!account || !settings.shareChats) return;
-    const turns = chatTurns(messages);
-    if (turns.length === 0) return;
+    const turns = settings.shareChats ? chatTurns(messages) : [];
+    const account = turns.length > 0 && (await settings.account());
+    if (!account) return;
     const response = await fetch(`${account.server}/api/v1/chats`, {
       method: "POST",
       headers: { authorization: `Bearer ${account.token}`, "content-type": "application/json" },

@@ -1,9 +1,14 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatMessage } from "../../shared/chats.ts";
+import { disk } from "../games/testing/failing-disk.ts";
 import { ThreadStore } from "./thread-store.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
 
 let folder: string;
 let time: number;
@@ -74,6 +79,19 @@ test("threads are made, renamed, archived and saved for the next session", async
   await expect(next.save("t_none", [])).rejects.toThrow("No chat thread t_none.");
 });
 
+test("what can't be written doesn't count, and costs nothing", async () => {
+  const store = open();
+  await store.save("main", messages("old"), 1);
+  disk.full = /threads/;
+  await expect(store.create("story")).rejects.toThrow("ENOSPC");
+  await expect(store.save("main", messages("old", "new"), 1)).rejects.toThrow("ENOSPC");
+  await expect(store.rename("main", "Ours")).rejects.toThrow("ENOSPC");
+  disk.full = null;
+  const [main, ...others] = await store.list();
+  expect(main).toMatchObject({ title: "Design partner", messageCount: 1, costUsd: 1 });
+  expect(others.map(({ id }) => id)).toEqual(["levels"]);
+});
+
 test("closing waits for a save with all its files", async () => {
   const store = open();
   void store.save("main", messages("last words"));
@@ -86,9 +104,11 @@ test("what can't be used of an index or a thread is kept before it is written ov
   const rows = [{ id: "../../design", agent: "partner" }, { id: "t_abcd", agent: "pirate" }, { ...MAIN }, 7];
   await write("threads/index.json", { version: 1, threads: rows });
   await write("threads/main.json", "[{");
+  await write("threads/levels.json", [null, ...messages("kept"), { role: "user", parts: [7] }]);
   const store = open();
   expect((await store.list()).map(({ id }) => id)).toEqual(["main", "levels"]);
   expect(await store.history("main")).toEqual([]);
+  expect(await store.history("levels")).toEqual(messages("kept"));
   await store.save("main", messages("new"));
   expect(JSON.parse(await read("threads/index.damaged.json")).threads).toEqual(rows);
   expect(await read("threads/main.damaged.json")).toBe("[{");

@@ -25,6 +25,8 @@ export class ThreadStore {
   #loaded: Promise<void> | null = null;
   /** Settles when everything asked for so far is on the disk, or has failed. */
   #settled: Promise<void> = Promise.resolve();
+  /** The tail of the changes; it never fails. */
+  #changes: Promise<unknown> = Promise.resolve();
   #closed = false;
 
   constructor(dataFolder: string, now: () => number = Date.now) {
@@ -67,14 +69,14 @@ export class ThreadStore {
   }
 
   create(agent: AgentId, title = ""): Promise<ThreadMeta> {
-    return this.#track(async () => {
+    return this.#inTurn(async () => {
       await this.load();
       const now = this.#now();
       const id = `t_${now.toString(36)}${randomBytes(3).toString("hex")}`;
       const partner = PINNED_THREADS.find((pinned) => pinned.agent === agent)?.title ?? agent;
       const thread = newThread({ id, agent, title: titleOf(title) || `New chat with the ${partner}` }, now);
+      await this.#writeIndex([...this.#threads.values(), thread]);
       this.#threads.set(id, thread);
-      await this.#writeIndex();
       return { ...thread };
     });
   }
@@ -121,10 +123,23 @@ export class ThreadStore {
     return this.flush();
   }
 
+  /** A change counts once it is on the disk: on a full one, who asked is told, and the thread is as it was. */
   #change(id: string, change: (thread: ThreadMeta) => void | Promise<void>): Promise<void> {
-    return this.#track(async () => {
-      await change(await this.meta(id));
-      await this.#writeIndex();
+    return this.#inTurn(async () => {
+      const thread = await this.meta(id);
+      const changed = { ...thread };
+      await change(changed);
+      await this.#writeIndex([...this.#threads.values()].map((each) => (each === thread ? changed : each)));
+      Object.assign(thread, changed);
+    });
+  }
+
+  /** One change after the other: each writes the whole index. */
+  #inTurn<T>(work: () => Promise<T>): Promise<T> {
+    return this.#track(() => {
+      const run = this.#changes.then(work);
+      this.#changes = run.catch(() => {}); // its caller hears of it; the next change is made all the same
+      return run;
     });
   }
 
@@ -146,7 +161,7 @@ export class ThreadStore {
       threads.set(pinned.id, thread);
     }
     this.#threads = threads;
-    await this.#writeIndex().catch(() => {}); // on a full disk the chats can still be read; the next change writes it
+    await this.#writeIndex([...threads.values()]).catch(() => {}); // on a full disk the chats can still be read; the next change writes it
   }
 
   async #readIndex(): Promise<Map<string, ThreadMeta>> {
@@ -167,8 +182,8 @@ export class ThreadStore {
     return true;
   }
 
-  #writeIndex(): Promise<void> {
-    return writeJson(this.#file("index"), { version: 1, threads: [...this.#threads.values()] });
+  #writeIndex(threads: ThreadMeta[]): Promise<void> {
+    return writeJson(this.#file("index"), { version: 1, threads });
   }
 
   #file(name: string): string {
@@ -209,7 +224,14 @@ function threadOf(row: unknown): ThreadMeta | null {
 /** The messages in a file; none when there is no such file. One that holds something else is kept before it is written over. */
 async function readMessages(path: string): Promise<ChatMessage[]> {
   const stored = await readJson(path);
-  if (Array.isArray(stored)) return stored;
-  if (stored !== null) markDamaged(path);
-  return [];
+  const messages = Array.isArray(stored) ? stored.filter(isMessage) : [];
+  if (stored !== null && !(Array.isArray(stored) && messages.length === stored.length)) markDamaged(path);
+  return messages;
+}
+
+function isMessage(value: unknown): value is ChatMessage {
+  const { role, parts } = recordOf(value);
+  return (
+    typeof role === "string" && Array.isArray(parts) && parts.every((part) => typeof recordOf(part).type === "string")
+  );
 }

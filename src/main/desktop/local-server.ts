@@ -1,4 +1,4 @@
-import { createHmac, randomBytes } from "node:crypto";
+import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import {
   createServer,
@@ -13,42 +13,46 @@ import type { Duplex } from "node:stream";
 import { z } from "zod";
 import { isProjectId } from "../../shared/games.ts";
 import { readJson, writeText } from "../games/files.ts";
+import { handleErrors } from "../handle-errors.ts";
 import { fileInside, sendFile } from "./serve-file.ts";
 
 /**
  * The window's page, pictures and game builds, on this machine alone. The host names are the keys: each is a token that
  * no other program or website can guess, and every game has its own. So a game's code, which an AI wrote, runs on
  * another origin than the studio's page and than every other game.
+ *
+ * A game can read the name of the page around it and tell anyone. So the studio's own name opens nothing without a
+ * cookie, which is made anew at each start, is never an address and is known to the window's browser alone.
  */
 export type LocalServer = {
-  /** The origin of the studio's page. */
+  /** The origin of the studio's page. Origins have no port here: they stay the same whichever is free. */
   studio: string;
-  /** The origin of a game's files, to be followed by "/play/…", "/images/…" or "/shots/…". */
-  gameBase(id: string): string;
-  /** "game://<id>/images/<file>" as an address that the window can load; any other address as it is. */
-  gameAddress(address: string): string;
+  /** Where the browser finds every origin of this server. */
+  port: number;
+  cookie: { name: string; value: string };
   close(): Promise<void>;
 };
 
 export type LocalServerOptions = {
-  /** Keeps port and key: a page's local storage belongs to its origin, and must be there after a restart. */
+  /** Keeps the key: a page's local storage belongs to its origin, and must be there after a restart. */
   addressFile: string;
   /** The built page: index.html and its assets. */
   pageFolder: string;
   gameFolder(id: string): string;
   /** Puts into a web build's index page what lets the studio pause the game. */
   previewControls?(html: string): string;
-  /** The studio's page asks for a WebSocket. Host and origin are checked already. */
+  /** The studio's page asks for a WebSocket. Host, origin and cookie are checked already. */
   onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 };
 
-const Address = z.object({ port: z.int().min(1).max(65535), key: z.string().min(32) });
+const Address = z.object({ key: z.string().min(32) });
 
-const GAME_FOLDERS = new Map([
-  ["play", "build/web"],
+/** What the studio's page may read of a game. Its web build alone is code, and has an origin of its own. */
+const GAME_PICTURES = new Map([
   ["images", ".plumora/images"],
   ["shots", ".plumora/buildshots"],
 ]);
+const GAME_BUILD = "build/web";
 
 const GAME_TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -68,35 +72,60 @@ const PAGE_TYPES: Record<string, string> = {
   ".webp": "image/webp",
 };
 
+const NOTHING_RUNS = { "content-security-policy": "sandbox; default-src 'none'", "x-content-type-options": "nosniff" };
+
 export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
   // A file that can't be read is as good as none: only the page's own preferences hang on it.
   const kept = Address.safeParse(await readJson(options.addressFile).catch(() => null)).data;
   const key = kept?.key ?? randomBytes(32).toString("hex");
   const token = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
-  const server = createServer();
-  const port = await listen(server, kept?.port ?? 0).catch(() => listen(server, 0)); // another program may have it by now
-  const studioHost = `studio.${token("studio")}.localhost:${port}`;
+  const cookie = { name: "studio", value: randomBytes(32).toString("hex") };
+  const studioHost = `studio.${token("studio")}.localhost`;
   const studio = `http://${studioHost}`;
   const pageHeaders = {
-    "content-security-policy": pagePolicy(studioHost, port),
+    "content-security-policy": pagePolicy(studioHost),
     "referrer-policy": "no-referrer",
     "x-content-type-options": "nosniff",
   };
-  /** Per host, its game. Only games whose address was asked for are served. */
-  const games = new Map<string, string>();
+  /** Per host, the game that is played there. Only what the studio's page has asked for is served. */
+  const played = new Map<string, string>();
+
+  /** Whether a request comes from the studio's own page: no game's page can make the browser send the cookie. */
+  function isStudio({ headers }: IncomingMessage): boolean {
+    const sent = Buffer.from(headers.cookie ?? "");
+    const wanted = Buffer.from(`${cookie.name}=${cookie.value}`);
+    return headers.host === studioHost && sent.length === wanted.length && timingSafeEqual(sent, wanted);
+  }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     const path = decodedPath(request.url);
-    const host = request.headers.host ?? "";
-    const game = games.get(host);
+    const game = played.get(request.headers.host ?? "");
     let sent = false;
     if (path !== null && (request.method === "GET" || request.method === "HEAD")) {
-      if (host === studioHost) sent = await sendPageFile(request, response, options.pageFolder, path, pageHeaders);
-      else if (game) sent = await sendGameFile(request, response, options.gameFolder(game), path, options);
+      if (game) sent = await sendBuild(request, response, join(options.gameFolder(game), GAME_BUILD), path, options);
+      else if (isStudio(request)) sent = await answerPage(request, response, path);
     }
     if (!sent) response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
   }
 
+  async function answerPage(request: IncomingMessage, response: ServerResponse, path: string): Promise<boolean> {
+    const [, id, area = "", name = ""] = /^game\/([^/]+)\/([^/]+)\/?(.*)$/s.exec(path) ?? [];
+    if (id === undefined) return sendPageFile(request, response, options.pageFolder, path, pageHeaders);
+    if (!isProjectId(id)) return false;
+    if (area === "play") {
+      const host = `game.${token(`game ${id}`)}.localhost`;
+      played.set(host, id);
+      const query = /\?.*/s.exec(request.url ?? "")?.[0] ?? "";
+      response.writeHead(307, { location: `http://${host}/${encodeURI(name)}${query}`, "cache-control": "no-store" });
+      response.end();
+      return true;
+    }
+    const folder = GAME_PICTURES.get(area);
+    const file = folder && (await fileInside(join(options.gameFolder(id), folder), name));
+    return !!file && sendFile(request, response, file, { ...gameHeaders(file), ...NOTHING_RUNS });
+  }
+
+  const server = handleErrors(createServer(), (error) => console.warn(`the window's server: ${error.message}`));
   server.on("request", (request, response) => {
     answer(request, response).catch((error: Error) => {
       console.error(`couldn't serve ${request.url}: ${error.message}`);
@@ -104,34 +133,18 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     });
   });
   server.on("upgrade", (request, socket, head) => {
-    if (request.headers.host === studioHost && request.headers.origin === studio) {
-      options.onUpgrade(request, socket, head);
-    } else {
-      socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
-    }
+    handleErrors(socket);
+    if (isStudio(request) && request.headers.origin === studio) options.onUpgrade(request, socket, head);
+    else socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
   });
+  const port = await listen(server);
 
-  if (port !== kept?.port) {
-    await writeText(options.addressFile, JSON.stringify({ port, key }), { mode: 0o600 }).catch((error: Error) =>
+  if (!kept) {
+    await writeText(options.addressFile, JSON.stringify({ key }), { mode: 0o600 }).catch((error: Error) =>
       console.warn(`the window's preferences won't be there at the next start: ${error.message}`),
     );
   }
-
-  function gameBase(id: string): string {
-    const host = `game.${token(`game ${id}`)}.localhost:${port}`;
-    if (isProjectId(id)) games.set(host, id);
-    return `http://${host}`;
-  }
-
-  return {
-    studio,
-    gameBase,
-    gameAddress(address) {
-      const [, id, rest] = /^game:\/\/([^/?#]+)(.*)$/.exec(address) ?? [];
-      return id === undefined ? address : gameBase(id) + rest;
-    },
-    close: () => stop(server),
-  };
+  return { studio, port, cookie, close: () => stop(server) };
 }
 
 async function sendPageFile(
@@ -151,31 +164,28 @@ async function sendPageFile(
   });
 }
 
-async function sendGameFile(
+async function sendBuild(
   request: IncomingMessage,
   response: ServerResponse,
-  gameFolder: string,
+  folder: string,
   path: string,
   { previewControls }: Pick<LocalServerOptions, "previewControls">,
 ): Promise<boolean> {
-  const [prefix = "", ...rest] = path.split("/");
-  const folder = GAME_FOLDERS.get(prefix);
-  if (!folder) return false;
-  const name = posix.normalize(rest.join("/") || "index.html");
-  const file = await fileInside(join(gameFolder, folder), name);
+  const name = posix.normalize(path || "index.html");
+  const file = await fileInside(folder, name);
   if (!file) return false;
-  if (prefix === "play" && name === "index.html") {
-    const html = await readFile(file, "utf8");
-    response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
-    response.end(previewControls?.(html) ?? html);
-    return true;
-  }
-  return sendFile(request, response, file, {
+  if (name !== "index.html") return sendFile(request, response, file, gameHeaders(file));
+  const html = await readFile(file, "utf8");
+  response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
+  response.end(previewControls?.(html) ?? html);
+  return true;
+}
+
+function gameHeaders(file: string): OutgoingHttpHeaders {
+  return {
     "content-type": GAME_TYPES[extname(file).toLowerCase()] ?? "application/octet-stream",
     "cache-control": "no-store",
-    // The studio's page reads the pixels of the pictures it has loaded.
-    ...(prefix === "images" && { "access-control-allow-origin": "*" }),
-  });
+  };
 }
 
 /** The path without its first "/" and its query, decoded once, or null when it can't be. */
@@ -188,18 +198,17 @@ function decodedPath(url = ""): string | null {
 }
 
 /** The sandbox holds for the games' frames too: without popups and top navigation, none can open or replace a window. */
-function pagePolicy(studioHost: string, port: number): string {
-  const games = `http://*.localhost:${port}`;
+function pagePolicy(studioHost: string): string {
   return [
     "sandbox allow-scripts allow-same-origin allow-forms allow-modals allow-downloads allow-pointer-lock",
     "default-src 'self'",
     "style-src 'self' 'unsafe-inline'",
-    `img-src 'self' data: blob: ${games}`,
-    `media-src 'self' data: blob: ${games}`,
-    `connect-src 'self' data: blob: ws://${studioHost} ${games}`,
+    "img-src 'self' data: blob:",
+    "media-src 'self' data: blob:",
+    `connect-src 'self' data: blob: ws://${studioHost}`,
     "font-src 'self' data:",
     "worker-src 'self' blob:",
-    `frame-src ${games}`,
+    "frame-src 'self' http://*.localhost", // a game's address here leads on to the game's own origin
     "object-src 'none'",
     "base-uri 'none'",
     "form-action 'none'",
@@ -207,11 +216,11 @@ function pagePolicy(studioHost: string, port: number): string {
   ].join("; ");
 }
 
-/** Gives the port: 0 asks for any that is free. */
-function listen(server: Server, port: number): Promise<number> {
+/** Gives the port. */
+function listen(server: Server): Promise<number> {
   return new Promise((resolve, reject) => {
     server.once("error", reject);
-    server.listen(port, "127.0.0.1", () => {
+    server.listen(0, "127.0.0.1", () => {
       server.off("error", reject);
       resolve((server.address() as AddressInfo).port);
     });

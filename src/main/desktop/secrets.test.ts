@@ -6,12 +6,18 @@ import { secretStore } from "./secrets.ts";
 
 test("a secret can be read after a restart, but not changed, nor read on another computer", async () => {
   vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
-  const [here, elsewhere] = await Promise.all([1, 2].map(() => mkdtemp(join(tmpdir(), "secrets-"))));
-  const secret = secretStore(here as string).encrypt("tökén");
-  expect(secretStore(here as string).decrypt(secret)).toBe("tökén");
-  expect(() => secretStore(elsewhere as string).decrypt(secret)).toThrow();
+  const [here = "", elsewhere = ""] = await Promise.all([1, 2].map(() => mkdtemp(join(tmpdir(), "secrets-"))));
+  const open = async (folder: string) => {
+    const cipher = await secretStore(folder).open();
+    if (!cipher) throw new Error("no keychain");
+    return cipher;
+  };
+  const secret = (await open(here)).encrypt("tökén");
+  const [again, other] = [await open(here), await open(elsewhere)];
+  expect(again.decrypt(secret)).toBe("tökén");
+  expect(() => other.decrypt(secret)).toThrow();
   secret[secret.length - 1] = (secret.at(-1) as number) ^ 1;
-  expect(() => secretStore(here as string).decrypt(secret)).toThrow();
-  await Promise.all([here, elsewhere].map((folder) => rm(folder as string, { recursive: true })));
+  expect(() => again.decrypt(secret)).toThrow();
+  await Promise.all([here, elsewhere].map((folder) => rm(folder, { recursive: true })));
   vi.unstubAllEnvs();
 });

@@ -1,84 +1,90 @@
+import { execFile } from "node:child_process";
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFile, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
-import type { SecretStore } from "../settings/settings.ts";
+import { promisify } from "node:util";
+import type { Cipher, SecretStore } from "../settings/settings.ts";
 
 const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
 
-/** Where the key itself is kept. */
-type KeyPlace = { read(): Uint8Array | null; write(key: Uint8Array): void };
-
 /**
- * Encrypts with a random key that only this user's keychain holds. Without a keychain nothing is encrypted, and the
- * store says so. The keychain is asked at the first secret: a start without one never waits for it.
+ * Encrypts with a random key that only this user's keychain holds. The keychain is asked at the first secret: a start
+ * without one never waits for it. Only a key is remembered: a keychain that was slow or locked once is asked again.
  */
 export function secretStore(userData: string): SecretStore {
-  let key: Uint8Array | null | undefined;
-  const open = () => {
-    if (key === undefined) key = findKey(userData);
-    return key;
-  };
-  const need = () => {
-    const found = open();
-    if (!found) throw new Error("This system has no keychain.");
-    return found;
-  };
+  const readKey = process.env.PLUMORA_MOCK_KEYCHAIN ? () => mockKey(userData) : systemKey;
+  let cipher: Cipher | null = null;
+  let asking: Promise<Cipher | null> | undefined;
+
+  async function ask(): Promise<Cipher | null> {
+    const key = await readKey();
+    if (key && key.length !== KEY_BYTES) throw new Error("The keychain holds something else under the studio's name.");
+    cipher = key && cipherWith(key);
+    return cipher;
+  }
+
   return {
-    available: () => open() !== null,
+    async open() {
+      if (cipher) return cipher;
+      asking ??= ask().finally(() => {
+        asking = undefined;
+      });
+      return asking;
+    },
+  };
+}
+
+function cipherWith(key: Uint8Array): Cipher {
+  return {
     encrypt(text) {
       const nonce = randomBytes(NONCE_BYTES);
-      const cipher = createCipheriv("aes-256-gcm", need(), nonce);
+      const cipher = createCipheriv("aes-256-gcm", key, nonce);
       const body = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
       return Buffer.concat([nonce, cipher.getAuthTag(), body]);
     },
     decrypt(bytes) {
       const nonce = bytes.subarray(0, NONCE_BYTES);
-      const decipher = createDecipheriv("aes-256-gcm", need(), nonce, { authTagLength: TAG_BYTES });
+      const decipher = createDecipheriv("aes-256-gcm", key, nonce, { authTagLength: TAG_BYTES });
       decipher.setAuthTag(bytes.subarray(NONCE_BYTES, NONCE_BYTES + TAG_BYTES));
       return decipher.update(bytes.subarray(NONCE_BYTES + TAG_BYTES), undefined, "utf8") + decipher.final("utf8");
     },
   };
 }
 
-function findKey(userData: string): Uint8Array | null {
+/**
+ * A process of its own asks the keychain: the package holds up whoever calls it, for as long as the keychain takes, and
+ * that can be until the user has typed a password. What counts is the key that can be read afterwards, since another
+ * studio may have made one at the same moment. Left to itself, the package would fall back to the kernel's keyring, which
+ * a restart of the machine empties.
+ */
+const KEYCHAIN_SCRIPT = `
+  const { Entry } = require(process.argv[1]);
+  const entry = new Entry("Plumora Engine", "secrets", { linux: { store: "secret-service" } });
+  if (!entry.getSecret()) entry.setSecret(require("node:crypto").randomBytes(${KEY_BYTES}));
+  process.stdout.write(Buffer.from(entry.getSecret()).toString("hex"));
+`;
+
+/** What a Linux system without a keychain answers. Any other failure is that of one which is there. */
+const NO_KEYCHAIN = /not provided by any|autolaunch|No such file or directory|Connection refused/i;
+
+async function systemKey(): Promise<Uint8Array | null> {
+  const keyring = createRequire(import.meta.url).resolve("@napi-rs/keyring");
   try {
-    const place = process.env.PLUMORA_MOCK_KEYCHAIN ? mockKeychain(userData) : systemKeychain();
-    if (!place.read()) place.write(randomBytes(KEY_BYTES));
-    const kept = place.read(); // not the key that was written: another studio may have been faster
-    return kept?.length === KEY_BYTES ? kept : null;
+    const { stdout } = await promisify(execFile)(process.execPath, ["-e", KEYCHAIN_SCRIPT, keyring]);
+    return Buffer.from(stdout, "hex");
   } catch (error) {
-    console.warn(`the keychain can't be used: ${(error as Error).message}`);
-    return null;
+    const reason = /Error: (.*)/.exec((error as { stderr?: string }).stderr ?? "")?.[1] ?? (error as Error).message;
+    if (process.platform === "linux" && NO_KEYCHAIN.test(reason)) return null;
+    throw new Error(`The system's keychain doesn't answer: ${reason}`);
   }
 }
 
-function systemKeychain(): KeyPlace {
-  const { Entry } = createRequire(import.meta.url)("@napi-rs/keyring") as typeof import("@napi-rs/keyring");
-  // Left to itself, the package falls back to the kernel's keyring, which a restart of the machine empties.
-  const entry = new Entry("Plumora Engine", "secrets", { linux: { store: "secret-service" } });
-  return {
-    read() {
-      const secret = entry.getSecret();
-      return secret && Uint8Array.from(secret);
-    },
-    write: (key) => entry.setSecret(key),
-  };
-}
-
 /** For tests, which must neither need nor touch the keychain of the machine they run on. */
-function mockKeychain(userData: string): KeyPlace {
+async function mockKey(userData: string): Promise<Uint8Array> {
   const file = join(userData, "mock-keychain");
-  return {
-    read() {
-      try {
-        return readFileSync(file);
-      } catch {
-        return null;
-      }
-    },
-    write: (key) => writeFileSync(file, key, { mode: 0o600 }),
-  };
+  await writeFile(file, randomBytes(KEY_BYTES), { mode: 0o600, flag: "wx" }).catch(() => {}); // it is there already
+  return readFile(file);
 }

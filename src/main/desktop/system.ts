@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
+import { handleErrors } from "../handle-errors.ts";
 import { hasDisplay } from "./launch.ts";
 
 const run = promisify(execFile);
@@ -22,7 +23,8 @@ export async function showInFolder(path: string): Promise<void> {
     await run("open", ["-R", path]);
   } else if (process.platform === "win32") {
     // Explorer reads its own command line: the quotes belong around the path alone, which can't hold any itself.
-    spawn("explorer.exe", [`/select,"${path}"`], { windowsVerbatimArguments: true, stdio: "ignore" }).unref();
+    const explorer = spawn("explorer.exe", [`/select,"${path}"`], { windowsVerbatimArguments: true, stdio: "ignore" });
+    handleErrors(explorer).unref();
   } else {
     // A comma would part the list of files.
     const file = pathToFileURL(path).href.replaceAll(",", "%2C");

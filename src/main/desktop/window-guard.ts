@@ -26,10 +26,11 @@ const GUARD_SCRIPT = `(() => {
   addEventListener("click", followLink);
   addEventListener("auxclick", followLink);
 
-  // Ctrl+N, Ctrl+T, Ctrl+S … are the browser's. What stays is editing, reloading, closing and the developer tools.
+  // Ctrl+N, Ctrl+T, Ctrl+S, F1 … are the browser's. What stays is editing, finding, reloading, closing and the developer tools.
   addEventListener("keydown", (event) => {
     const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-    if (isCommand && /^[a-z]$/i.test(event.key) && !/[acvxyzrwqi]/i.test(event.key)) event.preventDefault();
+    const isBrowsers = /^[a-z]$/i.test(event.key) ? !/[acfvxyzrwqi]/i.test(event.key) : event.shiftKey && event.key === "Delete";
+    if ((isCommand && isBrowsers) || event.key === "F1") event.preventDefault();
   });
 
   // The browser's menu is of use for text only.
@@ -53,17 +54,17 @@ const GUARD_SCRIPT = `(() => {
 const NAVIGATION_MS = 300;
 
 export type GuardOptions = {
-  /** The origin of the studio's page. */
-  studio: string;
-  /** Lets the page save what is being typed, before it closes or loads anew. Must end by itself, whatever the page does. */
-  save(): Promise<void>;
+  /** Lets the page save what is being typed, before it loads anew. Must end by itself, whatever the page does. */
+  save(): Promise<unknown>;
+  /** The user wants to close the window. It stays open until somebody closes it. */
+  onClose(): void;
 };
 
 /** Keeps the window on the studio's page, and lets that page save before it goes. Called before that page loads. */
-export async function guardPage(session: CDPSession, options: GuardOptions, closeWindow: () => void): Promise<void> {
+export async function guardPage(session: CDPSession, studio: string, options: GuardOptions): Promise<void> {
   const { frameTree } = await session.send("Page.getFrameTree");
   const isTop = (frame: string) => frame === frameTree.frame.id;
-  const isStudio = (address: string) => address.replace(/[?#].*/s, "") === `${options.studio}/`;
+  const isStudio = (address: string) => address.replace(/[?#].*/s, "") === `${studio}/`;
   let navigation: { address: string; at: number } | null = null;
   let saving = false;
   let saved = false;
@@ -80,11 +81,11 @@ export async function guardPage(session: CDPSession, options: GuardOptions, clos
     await answerDialog(session, saved);
     if (saved || saving) return;
     const target = navigation && Date.now() - navigation.at < NAVIGATION_MS ? navigation.address : null;
-    if (target !== null && !isStudio(target)) return openOutside(target);
+    if (target === null) return options.onClose();
+    if (!isStudio(target)) return openOutside(target);
     saving = true;
-    await options.save().catch((error: Error) => console.error(`couldn't save before leaving: ${error.message}`));
+    await options.save().catch((error: Error) => console.error(`couldn't save before loading anew: ${error.message}`));
     saving = false;
-    if (target === null) return closeWindow();
     saved = true;
     await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
   });
@@ -115,12 +116,14 @@ export async function guardPage(session: CDPSession, options: GuardOptions, clos
  * Secure links open in the system's browser, all others are dropped. The page's policy lets neither it nor a game open a
  * window, but the browser still tells which address was wanted.
  */
-export async function guardWindows(browser: Browser): Promise<void> {
+export async function guardWindows(browser: Browser, studio: Target): Promise<void> {
   const isFrame = (target: Target) => ["page", "other"].includes(target.type()); // a game's frame is an "other"
   browser.on("targetcreated", (target) => {
     if (isFrame(target)) void followWindows(target);
-    // Ctrl+N and the like, pressed in a game: the guard script doesn't see those.
-    if (target.url().startsWith("chrome://new")) void closePage(target);
+    // Ctrl+N, Ctrl+H and the like, pressed in a game, where the guard script doesn't see them: a browser's window in the
+    // studio's own profile.
+    const isTool = target.url().startsWith("devtools:");
+    if (target.type() === "page" && target !== studio && !isTool) void closePage(target);
   });
   await Promise.all(browser.targets().filter(isFrame).map(followWindows));
 }

@@ -20,12 +20,12 @@ const GAME = `<script>
 </script>`;
 
 const save = vi.fn(async () => {});
+const onClose = vi.fn();
 let folder: string;
 let server: LocalServer;
 let window: StudioWindow;
 
 beforeAll(async () => {
-  vi.stubEnv("PLUMORA_HEADLESS", "1");
   vi.useFakeTimers({ toFake: ["setInterval"] });
   folder = await mkdtemp(join(tmpdir(), "window-"));
   await mkdir(join(folder, "build", "web"), { recursive: true });
@@ -40,13 +40,12 @@ beforeAll(async () => {
   const profile = join(folder, "profile");
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
-  window = await openWindow({ browser: findBrowser() as string, profile, studio: server.studio, save });
+  window = await openWindow({ browser: findBrowser() as string, profile, server, headless: true, save, onClose });
 });
 afterAll(async () => {
   await window.close();
   await server.close();
   await rm(folder, { recursive: true, maxRetries: 5 });
-  vi.unstubAllEnvs();
   vi.useRealTimers();
 });
 beforeEach(() => vi.clearAllMocks());
@@ -55,7 +54,7 @@ test("a game in the page's frame can't reach the bridge", async () => {
   const told = await window.evaluate(`new Promise((resolve) => {
     addEventListener("message", ({ data }) => resolve(data));
     const frame = document.createElement("iframe");
-    frame.src = ${JSON.stringify(server.gameAddress("game://g1/play/"))};
+    frame.src = "/game/g1/play/";
     document.body.append(frame);
   })`);
   expect(told).toBe("refused");
@@ -80,6 +79,15 @@ test.each([
   expect(save).not.toHaveBeenCalled();
 });
 
+test.skipIf(process.platform === "win32")("a browser that can't show a window says why", async () => {
+  const browser = join(folder, "browser");
+  const words = ["[1:2:ERROR:dbus/bus.cc:4] No bus", "[1:1:ERROR:ui/env.cc:7] Missing X server"];
+  await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' '${words.join("' '")}' >&2\nexit 1\n`, { mode: 0o755 });
+  const profile = join(folder, "another profile");
+  const opening = openWindow({ browser, profile, server, headless: true, save, onClose });
+  await expect(opening).rejects.toThrow(/^Missing X server$/);
+});
+
 test("a page that hangs is loaded anew", async () => {
   await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => { for (;;); })`);
   vi.advanceTimersByTime(15_000);
@@ -87,16 +95,14 @@ test("a page that hangs is loaded anew", async () => {
   await vi.waitFor(async () => expect(await typed()).toBe(""));
 });
 
-test("the page is asked to save before it loads anew, and before the window closes", async () => {
+test("the page is asked to save before it loads anew, and the window closes when the studio lets it", async () => {
   await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => location.reload())`);
   await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
   expect(save).toHaveBeenCalledOnce();
 
-  let saved = () => {};
-  save.mockReturnValueOnce(new Promise((resolve) => (saved = resolve)));
   await window.evaluate(`setTimeout(() => close())`);
-  await vi.waitFor(() => expect(save).toHaveBeenCalledTimes(2));
-  expect(await window.evaluate("document.title")).toBe("Studio"); // still there, for as long as it saves
-  saved();
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
+  expect(await window.evaluate("document.title")).toBe("Studio");
+  await window.close();
   await window.closed;
 });

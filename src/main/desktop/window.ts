@@ -3,10 +3,13 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
 import { isRunning } from "./is-running.ts";
-import { hasDisplay, launchBrowser } from "./launch.ts";
+import { hasDisplay, lastWords, launchBrowser } from "./launch.ts";
+import type { LocalServer } from "./local-server.ts";
 import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";
 
 export type StudioWindow = {
+  /** False when the user sees no window: it runs headless. */
+  visible: boolean;
   /** Brings the window to the front, also when it is minimised. */
   show(): Promise<void>;
   /** Runs a script in the studio's page and waits for what it promises. */
@@ -18,6 +21,8 @@ export type StudioWindow = {
 };
 
 export type WindowOptions = GuardOptions & {
+  server: Pick<LocalServer, "studio" | "port" | "cookie">;
+  headless: boolean;
   /** The browser's program, from `findBrowser`. */
   browser: string;
   /** The folder in which this window's browser keeps its data. */
@@ -39,7 +44,8 @@ const HANGS_AFTER = 5;
 
 /** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
 export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
-  const headless = !!process.env.PLUMORA_HEADLESS || !hasDisplay();
+  const { studio, port, cookie } = options.server;
+  const headless = options.headless || !hasDisplay();
   if (headless) console.log("The studio runs without a visible window (headless).");
   const debugPort = process.env.PLUMORA_DEBUG_PORT;
 
@@ -48,8 +54,8 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
     `--app=${FIRST_PAGE}`,
     `--user-data-dir=${options.profile}`,
     `--window-size=${SIZE}`,
-    // Browsers try ::1 first for a localhost name: another program that listens there would answer the window.
-    "--host-resolver-rules=MAP *.localhost 127.0.0.1",
+    // The page's preferences belong to its origin, which a port that is another one each time would change.
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
@@ -57,7 +63,11 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   ];
   const launch = () => launchBrowser(options.browser, args, headless);
   // On Windows a browser that a killed studio left takes the new window along into its end.
-  const browser = await launch().catch(() => wait(LAUNCH_AGAIN_MS).then(launch));
+  const browser = await launch()
+    .catch(() => wait(LAUNCH_AGAIN_MS).then(launch))
+    .catch(async (error: Error) => {
+      throw new Error((await lastWords(options.browser, args, headless)) ?? error.message);
+    });
   const closed = new Promise<void>((resolve) => browser.process()?.once("exit", () => resolve()));
   const [page] = await browser.pages();
   if (!page) throw new Error("The browser opened no window.");
@@ -65,11 +75,17 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
   page.once("close", close);
   const session = await page.createCDPSession();
-  await Promise.all([guardWindows(browser), guardPage(session, options, close), revivePage(session)]);
-  await page.goto(`${options.studio}/`, { waitUntil: "domcontentloaded" });
+  await Promise.all([
+    guardWindows(browser, page.target()),
+    guardPage(session, studio, options),
+    revivePage(session),
+    session.send("Network.setCookie", { ...cookie, url: studio, httpOnly: true, sameSite: "Strict" }),
+  ]);
+  await page.goto(`${studio}/`, { waitUntil: "domcontentloaded" });
   await session.send("Page.resetNavigationHistory"); // or "back" would lead to the first page
 
   return {
+    visible: !headless,
     async show() {
       const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
       if (bounds.windowState === "minimized") {

@@ -1,8 +1,8 @@
 import { type Design, SCHEMA_REV } from "../../shared/design/design.ts";
 import { DesignLoadError, type LoadedDesign, loadDesignText } from "../../shared/design/load.ts";
 import { recordOf } from "../../shared/record.ts";
-import { exists, readText, writeText } from "./files.ts";
-import { dataPath } from "./project-file.ts";
+import { exists, keepCopy, readText, stampOf, writeText } from "./files.ts";
+import { dataPath } from "./game-folder.ts";
 
 /** What design files before revision 4 may hold at their top, and no design has any more. */
 const KIT_PARTS = [
@@ -30,8 +30,8 @@ const entityFiles = new WeakMap<object, Uint8Array>();
 /** The game's design, or null when it has no design file. A file that is there and can't be read is a DesignLoadError. */
 export async function loadDesign(gameFolder: string): Promise<LoadedDesign | null> {
   const path = dataPath(gameFolder, "design.json");
-  const text = await readText(path).catch((error: Error) => {
-    throw new DesignLoadError(path, [{ path: "", message: error.message }]);
+  const text = await readText(path).catch((cause: Error) => {
+    throw Object.assign(new DesignLoadError(path, [{ path: "", message: cause.message }]), { cause });
   });
   if (text === null) return null;
   const loaded = loadDesignText(text, { path });
@@ -60,9 +60,64 @@ async function keepKitDesign(gameFolder: string, text: string): Promise<void> {
   await writeText(copy, text).catch(() => {}); // the game opens without it; the old file stands until the first edit
 }
 
-/** Writes the design as it is now; one that is still waiting is passed over for a newer one. */
-export function writeDesign(gameFolder: string, design: Design): Promise<void> {
-  return writeText(dataPath(gameFolder, "design.json"), () => designBytes(design));
+/** The design file of an open game. It notices when another program writes the file: a backup, git, a cloud drive. */
+export class DesignFile {
+  readonly #gameFolder: string;
+  readonly #path: string;
+  /** The file as this studio last read or wrote it, and as it is about to write it. */
+  #stamp = "";
+  #next = "";
+  #writes = 0;
+  #kept: string | null = null;
+  #written: Promise<string | null> = Promise.resolve(null);
+
+  constructor(gameFolder: string) {
+    this.#gameFolder = gameFolder;
+    this.#path = dataPath(gameFolder, "design.json");
+  }
+
+  async load(): Promise<LoadedDesign | null> {
+    const stamp = await stampOf(this.#path); // before reading: what changes meanwhile counts as changed
+    const loaded = await loadDesign(this.#gameFolder);
+    this.#stamp = stamp;
+    return loaded;
+  }
+
+  /** Whether another program has written the file since this studio last read or wrote it. */
+  async isChanged(): Promise<boolean> {
+    return this.#writes === 0 && (await this.#differs()) && this.#writes === 0;
+  }
+
+  async #differs(): Promise<boolean> {
+    const stamp = await stampOf(this.#path);
+    return stamp !== "" && stamp !== this.#stamp;
+  }
+
+  /**
+   * Writes the design as it is now; one that is still waiting is passed over for a newer one. What another program wrote
+   * is kept beside it: gives that copy's name.
+   */
+  write(design: Design): Promise<string | null> {
+    this.#writes++;
+    const beforeReplacing = async (written: string) => {
+      if (await this.#differs()) this.#kept = await keepCopy(this.#path, "from-outside");
+      this.#next = written;
+    };
+    this.#written = writeText(this.#path, () => designBytes(design), { beforeReplacing })
+      .then(() => {
+        const kept = this.#kept;
+        this.#stamp = this.#next;
+        this.#kept = null;
+        return kept;
+      })
+      .finally(() => this.#writes--);
+    return this.#written;
+  }
+
+  /** Settles with the latest write. */
+  get written(): Promise<unknown> {
+    return this.#written;
+  }
 }
 
 /** `JSON.stringify(design, null, 2)` and a line break, in pieces, at the price of what changed since the last time. */

@@ -1,38 +1,74 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { markDamaged, readJson, readText, writeJson, writeText } from "./files.ts";
+import { disk } from "./testing/failing-disk.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("./testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
 
 let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "files-"));
 });
-afterEach(() => rm(folder, { recursive: true }));
+afterEach(async () => {
+  Object.assign(disk, { full: null, held: null });
+  await rm(folder, { recursive: true });
+});
 
 test("writes to one file end with the newest, and each is told once it or a newer one is there", async () => {
-  const path = join(folder, "deep", "er", "a.json");
+  const path = join(folder, "new", "a.json");
   const writes = Array.from({ length: 20 }, async (_, n) => {
     await writeJson(path, { n });
     expect(JSON.parse(await readFile(path, "utf8")).n).toBeGreaterThanOrEqual(n);
   });
   await Promise.all(writes);
   expect(await readFile(path, "utf8")).toBe('{\n  "n": 19\n}\n');
-  expect(await readdir(join(folder, "deep", "er"))).toEqual(["a.json"]);
+  expect(await readdir(join(folder, "new"))).toEqual(["a.json"]);
 });
 
-test("only a missing file is none; a failed write leaves the old one and the next write works", async () => {
+test("only a missing file is none, and an editor's mark at its start is no part of it", async () => {
   expect(await readText(join(folder, "none"))).toBeNull();
   await expect(readText(folder)).rejects.toThrow("EISDIR");
+  await writeFile(join(folder, "a.json"), '\uFEFF{"a":1}');
+  expect(await readJson(join(folder, "a.json"))).toEqual({ a: 1 });
+});
 
+test.each([
+  ["a full disk", { full: /a\.txt/ }],
+  ["a file that another program holds", { held: /a\.txt/ }],
+])("%s leaves the old file whole, and the next write works", async (_, fault) => {
   const path = join(folder, "a.txt");
   await writeText(path, "old");
-  await mkdir(`${path}.tmp`); // nothing can be written beside it
+  Object.assign(disk, fault);
   await expect(writeText(path, "new")).rejects.toThrow();
+  expect(await readdir(folder)).toEqual(["a.txt"]);
   expect(await readFile(path, "utf8")).toBe("old");
-  await rm(`${path}.tmp`, { recursive: true });
+  Object.assign(disk, { full: null, held: null });
   await writeText(path, "newer");
   expect(await readFile(path, "utf8")).toBe("newer");
+});
+
+test("a link to a file stays one; a folder that was deleted isn't brought back", async () => {
+  await mkdir(join(folder, "elsewhere"));
+  await writeFile(join(folder, "elsewhere", "real.json"), "old");
+  await symlink(join("elsewhere", "real.json"), join(folder, "linked.json"));
+  await writeText(join(folder, "linked.json"), "new");
+  expect(await readlink(join(folder, "linked.json"))).toBe(join("elsewhere", "real.json"));
+  expect(await readFile(join(folder, "elsewhere", "real.json"), "utf8")).toBe("new");
+
+  await rm(join(folder, "elsewhere"), { recursive: true });
+  await expect(writeText(join(folder, "elsewhere", "history", "index.json"), "")).rejects.toThrow("ENOENT");
+});
+
+test("what killed studios left half-written goes, but not what another one may be writing", async () => {
+  const [old, young] = ["a.json.0123456789ab.tmp", "a.json.ba9876543210.tmp"];
+  for (const name of [old, young, "user.tmp"]) await writeFile(join(folder, name), "{");
+  for (const name of [old, "user.tmp"]) await utimes(join(folder, name), 0, 0);
+  await writeText(join(folder, "a.json"), "{}");
+  await vi.waitFor(async () => expect(await readdir(folder)).toEqual(["a.json", young, "user.tmp"]));
 });
 
 test("a file that isn't JSON is kept under another name before it is written over, each time", async () => {

@@ -1,6 +1,20 @@
-import { access, copyFile, type FileHandle, mkdir, open, readFile, rename, rm } from "node:fs/promises";
-import { dirname, extname, resolve } from "node:path";
+import { randomBytes } from "node:crypto";
+import {
+  access,
+  copyFile,
+  type FileHandle,
+  mkdir,
+  open,
+  readdir,
+  readFile,
+  realpath,
+  rename,
+  rm,
+  stat,
+} from "node:fs/promises";
+import { dirname, extname, join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { DesignLoadError } from "../../shared/design/load.ts";
 
 /** Another program (a virus scanner, a backup, a sync client) has the file open for a moment. */
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
@@ -8,10 +22,18 @@ const BUSY_RETRIES = 4;
 const BUSY_WAIT_MS = 25;
 /** As many as systems take in one write. */
 const CHUNKS_AT_ONCE = 1000;
+/** What a killed studio left beside a file. A younger one may still be written by another studio. */
+const TEMPORARY = /\.[0-9a-f]{12}\.tmp$/;
+const ABANDONED_MS = 3_600_000;
 
 /** A list of byte arrays is written one behind the other: a large file needn't be put together in memory first. */
 type Content = string | Uint8Array | readonly Uint8Array[];
-type Waiting = { content: Content | (() => Content); mode: number | undefined; done: Promise<void> };
+type WriteOptions = {
+  mode?: number;
+  /** Runs once the new file is whole on the disk, beside the old one; when it fails, the old one stays. */
+  beforeReplacing?: (written: string) => Promise<unknown>;
+};
+type Waiting = { content: Content | (() => Content); options: WriteOptions; done: Promise<void> };
 
 /** Per path, the write that has not begun yet: a newer one takes its place, and both callers wait for the same write. */
 const waiting = new Map<string, Waiting>();
@@ -19,6 +41,7 @@ const waiting = new Map<string, Waiting>();
 const tails = new Map<string, Promise<void>>();
 /** Files that could not be parsed: the first write over one keeps a copy of it. */
 const damaged = new Set<string>();
+const tidied = new Set<string>();
 
 function codeOf(error: unknown): string | undefined {
   return (error as NodeJS.ErrnoException | null)?.code;
@@ -35,6 +58,19 @@ export function exists(path: string): Promise<boolean> {
   );
 }
 
+/** Tells one state of a file from another without reading it; empty when there is no such file. */
+export async function stampOf(path: string): Promise<string> {
+  try {
+    return stampText(await stat(path));
+  } catch {
+    return "";
+  }
+}
+
+function stampText({ mtimeMs, size }: { mtimeMs: number; size: number }): string {
+  return `${mtimeMs}:${size}`;
+}
+
 async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
@@ -49,7 +85,8 @@ async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
 /** The file's text, or null when there is none. Any other failure is thrown: a locked file is not an empty one. */
 export async function readText(path: string): Promise<string | null> {
   try {
-    return await whileBusy(() => readFile(path, "utf8"));
+    const text = await whileBusy(() => readFile(path, "utf8"));
+    return text.startsWith("\uFEFF") ? text.slice(1) : text; // some editors put a mark there, which no parser takes
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
@@ -81,25 +118,22 @@ export function writeJson(path: string, value: unknown, options: { compact?: boo
 /**
  * Writes a whole file so that it is never half-written, whatever happens: the one way the studio writes what it
  * must not lose. Writes to one path leave in the order asked; one that is still waiting is replaced by the next,
- * since only the newest state counts. Content given as a function is made when its write begins.
+ * since only the newest state counts. Content given as a function is made when its write begins. The file's folder is
+ * made when it is missing, but not the one around it: a late write must not bring a deleted game back.
  */
-export function writeText(
-  path: string,
-  content: Content | (() => Content),
-  options: { mode?: number } = {},
-): Promise<void> {
+export function writeText(path: string, content: Content | (() => Content), options: WriteOptions = {}): Promise<void> {
   const key = resolve(path);
   const ahead = waiting.get(key);
   if (ahead) {
     ahead.content = content;
-    ahead.mode = options.mode ?? ahead.mode;
+    ahead.options = { ...ahead.options, ...options };
     return ahead.done;
   }
-  const write: Waiting = { content, mode: options.mode, done: Promise.resolve() };
+  const write: Waiting = { content, options, done: Promise.resolve() };
   write.done = (tails.get(key) ?? Promise.resolve()).then(async () => {
     waiting.delete(key);
     await keepDamaged(key);
-    await replaceFile(key, typeof write.content === "function" ? write.content() : write.content, write.mode);
+    await replaceFile(key, typeof write.content === "function" ? write.content() : write.content, write.options);
   });
   const tail = write.done.then(
     () => {},
@@ -115,44 +149,62 @@ export function writeText(
 
 async function keepDamaged(path: string): Promise<void> {
   if (!damaged.has(path)) return;
-  const ending = extname(path);
-  const stem = path.slice(0, path.length - ending.length);
-  let kept = `${stem}.damaged${ending}`;
-  for (let n = 2; await exists(kept); n++) kept = `${stem}.damaged-${n}${ending}`;
-  if (await exists(path)) {
-    await copyFile(path, kept).catch(() => rename(path, kept)); // what can't be read can't be copied either
-  }
+  await keepCopy(path, "damaged");
   damaged.delete(path);
 }
 
-/** Beside the file, flushed to the disk, then moved into place. */
-async function replaceFile(path: string, content: Content, mode?: number): Promise<void> {
-  const temp = `${path}.tmp`;
-  await mkdir(dirname(path), { recursive: true });
-  try {
-    await writeAndClose(await open(temp, "w", mode), content, mode);
-  } catch (error) {
-    await rm(temp, { force: true }).catch(() => {}); // the disk may be full or gone: the first failure is the one to tell
-    throw error;
+/** Keeps a file as it is now under a name of its own beside it: "design.damaged.json". Gives that name. */
+export async function keepCopy(path: string, word: string): Promise<string> {
+  const ending = extname(path);
+  const stem = path.slice(0, path.length - ending.length);
+  let kept = `${stem}.${word}${ending}`;
+  for (let n = 2; await exists(kept); n++) kept = `${stem}.${word}-${n}${ending}`;
+  if (await exists(path)) {
+    await copyFile(path, kept).catch(() => rename(path, kept)); // what can't be read can't be copied either
   }
-  try {
-    await whileBusy(() => rename(temp, path));
-  } catch (error) {
-    // Some folders let files be written but not replaced. On a full disk that would empty the good file.
-    if (codeOf(error) === "ENOSPC" || codeOf(error) === "EDQUOT") throw error;
-    await writeAndClose(await open(path, "w", mode), content);
-    await rm(temp, { force: true });
-    return;
-  }
-  await flushFolder(dirname(path));
+  return kept;
 }
 
-/** Writes an open file to the disk and closes it, whatever happens. */
-async function writeAndClose(file: FileHandle, content: Content, mode?: number): Promise<void> {
+/** Beside the file, flushed to the disk, then moved into place. A file that another program holds stays as it is. */
+async function replaceFile(path: string, content: Content, { mode, beforeReplacing }: WriteOptions): Promise<void> {
+  const target = await realpath(path).catch(() => path); // a link stays one
+  const folder = dirname(target);
+  const temporary = `${target}.${randomBytes(6).toString("hex")}.tmp`; // another studio may write the same file
+  const file = await open(temporary, "w", mode).catch(async (error) => {
+    if (!isMissing(error)) throw error;
+    await mkdir(folder);
+    return open(temporary, "w", mode);
+  });
+  void tidy(folder);
   try {
-    if (mode !== undefined) await file.chmod(mode); // a temp file left by a crash keeps its old mode otherwise
+    const written = await writeAndClose(file, content, mode);
+    await beforeReplacing?.(written);
+    await whileBusy(() => rename(temporary, target));
+  } catch (error) {
+    await rm(temporary, { force: true }).catch(() => {}); // the disk may be gone: the first failure is the one to tell
+    throw error;
+  }
+  await flushFolder(folder);
+}
+
+/** Removes what killed studios left half-written in a folder, the first time that something is written there. */
+async function tidy(folder: string): Promise<void> {
+  if (tidied.has(folder)) return;
+  tidied.add(folder);
+  const left = (await readdir(folder).catch(() => [])).filter((name) => TEMPORARY.test(name));
+  for (const path of left.map((name) => join(folder, name))) {
+    const since = await stat(path).catch(() => null);
+    if (since && Date.now() - since.mtimeMs > ABANDONED_MS) await rm(path, { force: true }).catch(() => {}); // next time
+  }
+}
+
+/** Writes an open file to the disk and closes it, whatever happens; gives the file's stamp. */
+async function writeAndClose(file: FileHandle, content: Content, mode?: number): Promise<string> {
+  try {
+    if (mode !== undefined) await file.chmod(mode); // what a system's umask took away
     await writeAll(file, content);
     await file.sync();
+    return stampText(await file.stat());
   } finally {
     await file.close();
   }
@@ -163,8 +215,9 @@ async function writeAll(file: FileHandle, content: Content): Promise<void> {
   for (let at = 0; at < content.length; at += CHUNKS_AT_ONCE) {
     const chunks = content.slice(at, at + CHUNKS_AT_ONCE);
     const { bytesWritten } = await file.writev(chunks);
-    if (bytesWritten < chunks.reduce((sum, chunk) => sum + chunk.length, 0))
-      throw new Error("the disk took only a part of it and may be full");
+    if (bytesWritten < chunks.reduce((sum, chunk) => sum + chunk.length, 0)) {
+      throw Object.assign(new Error("the disk took only a part of it"), { code: "ENOSPC" });
+    }
   }
 }
 
@@ -173,4 +226,50 @@ async function flushFolder(path: string): Promise<void> {
   const folder = await open(path, "r").catch(() => null);
   await folder?.sync().catch(() => {});
   await folder?.close();
+}
+
+/** What went wrong with a file, a folder or a game, as a sentence for the user. Anything else keeps its own words. */
+export function inPlainWords(error: unknown): string {
+  if (error instanceof DesignLoadError) return whyUnreadable(error);
+  if (!(error instanceof Error)) return String(error);
+  const { code, path = "a file", message } = error as NodeJS.ErrnoException;
+  switch (code) {
+    case "ENOSPC":
+      return "The disk is full.";
+    case "EDQUOT":
+      return "Your share of the disk is used up.";
+    case "EROFS":
+      return "The disk can be read, but not written to.";
+    case "EACCES":
+    case "EPERM":
+      return `Plumora Engine isn't allowed to use ${path}, or another program has it open.`;
+    case "EBUSY":
+      return `Another program has ${path} open.`;
+    case "ENOENT":
+      return `This isn't there any more: ${path}.`;
+    case "EEXIST":
+    case "ENOTDIR":
+      return `There is a file where a folder should be: ${path}.`;
+    case "EISDIR":
+    case "ENOTEMPTY":
+      return `There is a folder where a file should be: ${path}.`;
+    case "EMFILE":
+    case "ENFILE":
+      return "Too many files are open on this computer. Close other programs, then try again.";
+    case "ENAMETOOLONG":
+      return `The name is too long for this disk: ${path}.`;
+    case "EIO":
+    case "ENODEV":
+    case "ENXIO":
+      return "The disk doesn't answer as it should. It may be failing, or was taken away.";
+    default:
+      return message;
+  }
+}
+
+function whyUnreadable({ cause, issues: [issue] }: DesignLoadError): string {
+  if (cause) return `The game's design can't be read. ${inPlainWords(cause)}`;
+  // Of all that can be wrong with a design, only its version is something that the user can put right.
+  if (issue?.path === "version" || issue?.path === "schemaRev") return `This game can't be opened: ${issue.message}.`;
+  return "This game's design file is damaged. A backup, or an earlier copy of the file, can take its place.";
 }

@@ -1,19 +1,18 @@
 import { stat } from "node:fs/promises";
 import { z } from "zod";
 import { pitchOf } from "../../shared/brief/pitch.ts";
-import type { GameListing } from "../../shared/games.ts";
+import { type GameListing, gameFile } from "../../shared/games.ts";
 import { lookFrame } from "../../shared/look/look-in-use.ts";
 import { recordOf } from "../../shared/record.ts";
 import { claimedTitle, loadDesign } from "./design-file.ts";
-import { exists, readJson, writeText } from "./files.ts";
-import { hasImage } from "./pictures.ts";
-import { coverOf, dataPath, type ProjectFile, webBuildPage } from "./project-file.ts";
+import { exists, inPlainWords, readJson, stampOf, writeText } from "./files.ts";
+import { coverOf, dataPath, hasImage, type ProjectFile, webBuildPage } from "./game-folder.ts";
 
 const PITCH_LENGTH = 240;
 const PALETTE_SHOWN = 6;
 
 /** Raised whenever a listing made from the same files would come out differently. */
-const NOTES_VERSION = 1;
+const NOTES_VERSION = 2;
 const Notes = z.object({
   version: z.literal(NOTES_VERSION),
   games: z.record(z.string(), z.object({ stamp: z.string(), listing: z.custom<GameListing>().nullable() })),
@@ -35,7 +34,7 @@ export class GameListings {
   }
 
   async of(id: string, dir: string): Promise<GameListing | null> {
-    const stamp = await stampOf(dir);
+    const stamp = await stampOfGame(dir);
     this.#notes ??= this.#read();
     const notes = await this.#notes;
     const known = notes.get(dir);
@@ -69,7 +68,7 @@ export class GameListings {
 }
 
 /** What the listing is made from, as times and sizes: the same stamp, the same listing. */
-async function stampOf(dir: string): Promise<string> {
+async function stampOfGame(dir: string): Promise<string> {
   const paths = [
     dataPath(dir, "design.json"),
     dataPath(dir, "project.json"),
@@ -77,15 +76,7 @@ async function stampOf(dir: string): Promise<string> {
     dataPath(dir, "images"),
     webBuildPage(dir),
   ];
-  const stamps = await Promise.all(
-    paths.map((path) =>
-      stat(path).then(
-        ({ mtimeMs, size }) => `${mtimeMs}:${size}`,
-        () => "",
-      ),
-    ),
-  );
-  return stamps.join();
+  return (await Promise.all(paths.map(stampOf))).join();
 }
 
 async function describe(id: string, dir: string, project: unknown): Promise<GameListing | null> {
@@ -98,11 +89,12 @@ async function describe(id: string, dir: string, project: unknown): Promise<Game
   try {
     design = await loadDesign(dir);
   } catch (error) {
-    return { ...common, title: (await claimedTitle(dir)) ?? id, error: (error as Error).message };
+    const title = (await claimedTitle(dir)) ?? id;
+    return { ...common, title, error: inPlainWords(error), details: (error as Error).message };
   }
   if (!design) return null;
   const { title, style, board } = design.design;
-  const image = (name: string) => `game://${id}/images/${name}`;
+  const image = (name: string) => gameFile(id, `images/${name}`);
 
   const cover = coverOf(recordOf(project).cover);
   const coverShown = cover !== undefined && (await hasImage(dir, cover.image, "thumb"));

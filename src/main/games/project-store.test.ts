@@ -1,13 +1,16 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { designBytes } from "./design-file.ts";
-import { writeJson } from "./files.ts";
-import { imagePath } from "./pictures.ts";
-import { dataPath } from "./project-file.ts";
+import { dataPath, imagePath } from "./game-folder.ts";
 import { ProjectStore } from "./project-store.ts";
+import { disk } from "./testing/failing-disk.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("./testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
 
 let root: string;
 let store: ProjectStore;
@@ -19,7 +22,9 @@ afterEach(() => rm(join(root, "..", "..", ".."), { recursive: true }));
 
 async function game(id: string, design: unknown, project: object = {}): Promise<string> {
   const dir = join(root, id);
-  await writeJson(dataPath(dir, "project.json"), { version: 2, updatedAt: "2026-01-01T00:00:00.000Z", ...project });
+  const file = { version: 2, updatedAt: "2026-01-01T00:00:00.000Z", ...project };
+  await mkdir(dataPath(dir), { recursive: true });
+  await writeFile(dataPath(dir, "project.json"), JSON.stringify(file));
   await writeFile(dataPath(dir, "design.json"), typeof design === "string" ? design : JSON.stringify(design));
   return dir;
 }
@@ -46,13 +51,28 @@ test("new games made at once get a folder each, and are listed with the newest f
   });
 });
 
+test("a game that can't be made on a full disk leaves nothing behind", async () => {
+  disk.full = /design\.json/;
+  await expect(store.create()).rejects.toThrow("ENOSPC");
+  disk.full = null;
+  expect(await readdir(root)).toEqual([]);
+});
+
+test("a link to a game's folder is a game too", async () => {
+  const elsewhere = join(root, "..", "elsewhere");
+  await rename(await game("lit", smallGame), elsewhere);
+  await symlink(elsewhere, join(root, "linked"));
+  expect(await store.list()).toMatchObject([{ id: "linked", title: "Last Light" }]);
+});
+
 test("a game whose design can't be read is listed with the reason, and stays byte for byte", async () => {
   const broken = await game("broken", "{");
   await game("newer", { version: 4, title: "  From tomorrow " });
   const [first, second] = (await store.list()).sort((a, b) => (a.id < b.id ? -1 : 1));
   expect(first?.title).toBe("broken");
-  expect(first?.error).toContain(`${dataPath(broken, "design.json")} can't be read: not valid JSON (`);
-  expect(second?.title).toBe("From tomorrow");
+  expect(first?.error).toMatch(/^This game's design file is damaged\./);
+  expect(first?.details).toContain(`${dataPath(broken, "design.json")} can't be read: not valid JSON (`);
+  expect(second).toMatchObject({ title: "From tomorrow", error: expect.stringContaining("a newer Plumora Engine") });
   expect(await readFile(dataPath(broken, "design.json"), "utf8")).toBe("{");
 });
 
@@ -65,15 +85,15 @@ test("a cover is shown once its small picture is there, with the title it was dr
   await mkdir(dataPath(dir, "images"));
   await writeFile(dataPath(dir, "images", "img_new.thumb.png"), "");
   expect((await store.list())[0]).toMatchObject({
-    cover: "game://lit/images/img_new.thumb.png",
-    coverFull: "game://lit/images/img_new.png",
+    cover: "/game/lit/images/img_new.thumb.png",
+    coverFull: "/game/lit/images/img_new.png",
     coverTitle: "Old Light",
   });
 });
 
 test("a picture's id that is a path leads nowhere", async () => {
   expect(imagePath("/games/lit", "img_a1", "thumb")).toBe("/games/lit/.plumora/images/img_a1.thumb.png");
-  for (const id of ["../design", "a/b", "", "a.b", "C:"])
+  for (const id of ["../design", "a/b", "", "C:", "x".repeat(121)])
     expect(() => imagePath("/games/lit", id)).toThrow("not a picture's id");
 });
 

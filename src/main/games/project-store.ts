@@ -1,14 +1,13 @@
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
-import { writeDesign } from "./design-file.ts";
+import { DesignFile } from "./design-file.ts";
 import { writeJson } from "./files.ts";
+import { dataPath } from "./game-folder.ts";
 import { GameListings } from "./game-listings.ts";
-import { moveClaudeConversations } from "./move-folder.ts";
-import { dataPath } from "./project-file.ts";
-import { upgradeGameFolder } from "./upgrade.ts";
+import { moveClaudeConversations, upgradeGameFolder } from "./upgrade.ts";
 
 /** The folder in which every game has a folder of its own. */
 export class ProjectStore {
@@ -50,14 +49,14 @@ export class ProjectStore {
   /** Every game, the one changed last first. */
   async list(): Promise<GameListing[]> {
     await mkdir(this.root, { recursive: true });
-    const entries = await readdir(this.root, { withFileTypes: true });
-    const ids = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name)).map(({ name }) => name);
+    const ids = (await readdir(this.root)).filter(isProjectId);
     const games = await Promise.all(ids.map((id) => this.#listing(id)));
     return games.filter((game) => game !== null).sort(latestFirst);
   }
 
   async #listing(id: string): Promise<GameListing | null> {
     const dir = this.dir(id);
+    if (!(await stat(dir).catch(() => null))?.isDirectory()) return null; // a link to a folder counts as one
     await this.upgrade(dir);
     return this.#listings.of(id, dir);
   }
@@ -67,8 +66,15 @@ export class ProjectStore {
     await mkdir(this.root, { recursive: true });
     const now = new Date().toISOString();
     const id = await this.#claim(`game-${now.slice(0, 10)}`);
-    await writeJson(dataPath(this.dir(id), "project.json"), { version: 2, createdAt: now, updatedAt: now, costUsd: 0 });
-    await writeDesign(this.dir(id), emptyDesign());
+    const dir = this.dir(id);
+    try {
+      await mkdir(dataPath(dir));
+      await writeJson(dataPath(dir, "project.json"), { version: 2, createdAt: now, updatedAt: now, costUsd: 0 });
+      await new DesignFile(dir).write(emptyDesign());
+    } catch (error) {
+      await rm(dir, { recursive: true, force: true }).catch(() => {}); // what went wrong first is told
+      throw error;
+    }
     return id;
   }
 

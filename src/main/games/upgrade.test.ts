@@ -2,8 +2,13 @@ import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promis
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
-import { moveClaudeConversations, moveOldGamesFolder } from "./move-folder.ts";
-import { renameOldNames, upgradeGameFolder } from "./upgrade.ts";
+import {
+  moveClaudeConversations,
+  moveGamesOut,
+  moveOldGamesFolder,
+  renameOldNames,
+  upgradeGameFolder,
+} from "./upgrade.ts";
 
 let root: string;
 beforeEach(async () => {
@@ -60,6 +65,15 @@ test("folders of the old name are merged into the new ones; what both have stays
   expect(await readdir(join(root, "new"))).toEqual(["a", "b"]);
   expect(await readdir(old)).toEqual(["a"]);
   expect(await moveOldGamesFolder(join(root, "none"), join(root, "new"))).toBeNull();
+});
+
+test("games leave the source tree; two with one name both stay", async () => {
+  await files(root, { "projects/game-1/x": "old", "projects/game-2/x": "old", "games/game-1/x": "new" });
+  await moveGamesOut(join(root, "projects"), join(root, "games"));
+  expect(await readdir(root)).toEqual(["games"]);
+  expect(await readdir(join(root, "games"))).toEqual(["game-1", "game-1-2", "game-2"]);
+  expect(await readFile(join(root, "games/game-1/x"), "utf8")).toBe("new");
+  await moveGamesOut(join(root, "none"), join(root, "games"));
 });
 
 test("the agent's conversations follow its working folder, unless there are newer ones", async () => {

@@ -1,8 +1,11 @@
-import { readdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { join } from "node:path";
-import { isMissing, writeText } from "./files.ts";
-import { moveInto } from "./move-folder.ts";
-import { DATA_FOLDER, webBuildPage } from "./project-file.ts";
+import { cp, mkdir, readdir, readFile, rename, rm, rmdir, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, join } from "node:path";
+import { isProjectId } from "../../shared/games.ts";
+import { exists, inPlainWords, isMissing, writeText } from "./files.ts";
+import { DATA_FOLDER, webBuildPage } from "./game-folder.ts";
+
+// What earlier versions of the studio left under other names and in other places comes along.
 
 const OLD_DATA = ".tessaly";
 const OLD_TOOLING = "tessaly";
@@ -83,4 +86,88 @@ async function isFolder(path: string): Promise<boolean> {
 
 async function isFile(path: string): Promise<boolean> {
   return (await stat(path).catch(() => null))?.isFile() ?? false;
+}
+
+/** Moves a folder's entries into another; what the target has already stays where it is. */
+async function moveInto(from: string, to: string): Promise<void> {
+  if (!(await exists(to))) {
+    await mkdir(dirname(to), { recursive: true });
+    return rename(from, to);
+  }
+  const there = new Set(await readdir(to));
+  const entries = await readdir(from);
+  for (const name of entries) if (!there.has(name)) await rename(join(from, name), join(to, name));
+  if (entries.every((name) => !there.has(name))) await rmdir(from);
+}
+
+/** True when it was handled; a failure leaves what already moved where it is. */
+async function moveFolder(from: string, to: string): Promise<boolean> {
+  if (!(await exists(from))) return false;
+  try {
+    await moveInto(from, to);
+    return true;
+  } catch {
+    return false; // the studio starts all the same, with what is in the new place
+  }
+}
+
+/** The product was called Tessaly Engine: its data, and the user's games, come along. */
+export function moveOldDataFolder(applicationData: string, userData: string): Promise<boolean> {
+  return moveFolder(join(applicationData, "Tessaly Engine"), userData);
+}
+
+/** The old games folder when it moved, else null. */
+export async function moveOldGamesFolder(home: string, gamesFolder: string): Promise<string | null> {
+  const old = join(home, "Tessaly Engine Projects");
+  return (await moveFolder(old, gamesFolder)) ? old : null;
+}
+
+/**
+ * Games once lay inside the studio's own source tree, where cleaning it up deletes them. Each moves out, under a new id
+ * where the target has another game of that name. One that can't be moved stays, and is told.
+ */
+export async function moveGamesOut(from: string, to: string): Promise<void> {
+  const entries = await readdir(from, { withFileTypes: true }).catch(() => []);
+  const ids = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name)).map(({ name }) => name);
+  for (const id of ids) {
+    let target = join(to, id);
+    for (let n = 2; await exists(target); n++) target = join(to, `${id}-${n}`);
+    try {
+      await mkdir(to, { recursive: true });
+      await moveGame(join(from, id), target);
+    } catch (error) {
+      console.warn(`The game in ${join(from, id)} couldn't be moved to ${to}: ${inPlainWords(error)}`);
+    }
+  }
+  await rmdir(from).catch(() => {}); // something else is left in it, or there is none
+}
+
+async function moveGame(from: string, to: string): Promise<void> {
+  try {
+    await rename(from, to);
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+    const part = `${to}.part`; // no game's id: a copy cut short is never taken for one
+    await rm(part, { recursive: true, force: true });
+    await cp(from, part, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
+    await rename(part, to);
+    await rm(from, { recursive: true });
+  }
+  await moveClaudeConversations(join(from, DATA_FOLDER, "claude"), join(to, DATA_FOLDER, "claude"));
+}
+
+/** How Claude Code names the folder in which it keeps the conversations of a working folder. */
+function claudeProjectName(workingFolder: string): string {
+  return workingFolder.replace(/[^A-Za-z0-9]/g, "-");
+}
+
+/** The agent's conversations follow the folder it works in, so that they can be carried on. */
+export async function moveClaudeConversations(
+  from: string,
+  to: string,
+  configuration = process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude"),
+): Promise<void> {
+  const folderOf = (workingFolder: string) => join(configuration, "projects", claudeProjectName(workingFolder));
+  if (!(await exists(folderOf(from))) || (await exists(folderOf(to)))) return;
+  await rename(folderOf(from), folderOf(to)).catch(() => {}); // the conversation then starts afresh
 }

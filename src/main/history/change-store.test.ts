@@ -1,8 +1,13 @@
-import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { EditOrigin } from "../../shared/history.ts";
+import { disk } from "../games/testing/failing-disk.ts";
 import { AI, OpenGame, put, remove, USER } from "./testing/open-game.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
 
 let game: OpenGame;
 beforeEach(async () => {
@@ -50,9 +55,18 @@ test("an agent's turn ends when it says so, and what it set off is a step of its
   expect(game.changes.turnChangesets(turn)).toEqual([named, second]);
 });
 
+test("what was written or drawn just before its removal comes back with it", async () => {
+  for (const author of [USER, AI]) {
+    game.edit(author, changed("a", "just written"));
+    const removal = game.edit(author, remove("a"));
+    await game.changes.undo(removal);
+    expect(game.design.board[0]?.description).toBe("just written");
+  }
+});
+
 test("edits that cancel out leave no step, an edit that changes nothing opens none", () => {
-  game.edit(AI, put("d"));
-  game.edit(AI, remove("d"));
+  game.edit(AI, changed("a", "1"));
+  game.edit(AI, changed("a", ""));
   expect(game.changes.state().history.map(({ title }) => title)).toEqual(["start"]);
   expect(game.edit(USER, changed("a", ""))).toBe("");
   game.changes.closeAll();
@@ -98,6 +112,11 @@ test("the oldest steps go when there are too many, but none that waits for revie
   game.edit(USER, changed("a", "last"));
   game.changes.closeAll();
   expect(game.changes.list(1000)).toHaveLength(41);
+
+  for (let n = 0; n < 500; n++) game.edit({ author: { kind: "mcp", client: `${n}` } }, changed("a", `${n}`));
+  game.changes.closeAll();
+  expect(game.changes.list(1000)).toHaveLength(400);
+  expect(game.changes.state().review[0]?.author).toEqual({ kind: "mcp", client: "499" });
 });
 
 test("after a crash every step reads, can be undone, and none is open", async () => {
@@ -156,12 +175,60 @@ test("a damaged index is kept, ids that could name other files are not used", as
   expect(await game.changes.detail("../index", "x")).toEqual({ before: null, after: null });
 });
 
+test("entries that are none are left out, and the index is kept as it was", async () => {
+  game.edit(USER, changed("a", "1"));
+  await game.changes.settled();
+  const index = join(game.folder, "index.json");
+  const stored = JSON.parse(await readFile(index, "utf8"));
+  const [first] = stored.changesets;
+  stored.changesets.push(null, { ...first, id: "cs_1", items: [null] }, { ...first, id: "cs_2", author: "me" });
+  const text = JSON.stringify(stored);
+  await writeFile(index, text);
+  await game.reopen();
+  expect(newest(9)).toEqual(["Changed a", "start"]);
+  game.edit(AI, changed("a", "2"));
+  await game.changes.settled();
+  expect(await readFile(join(game.folder, "index.damaged.json"), "utf8")).toBe(text);
+});
+
+test("the history never tells of a change before the design has it", async () => {
+  let written = () => {};
+  game.designWritten = new Promise((done) => (written = done));
+  const id = game.edit(USER, changed("a", "1"));
+  const index = () => readFile(join(game.folder, "index.json"), "utf8");
+  const values = join(game.folder, "snap", `${id}.json`);
+  await vi.waitFor(() => readFile(values)); // what an undo needs can be there before
+  expect(await index()).not.toContain(id);
+  await game.reopen(); // as after a crash at this moment
+  written();
+  game.edit(AI, changed("b", "1"));
+  await game.changes.settled();
+  expect(await readdir(join(game.folder, "snap"))).not.toContain(`${id}.json`);
+});
+
+test("nothing is written for a read-only game, nor once the game is closed", async () => {
+  await game.changes.flush();
+  const index = () => readFile(join(game.folder, "index.json"), "utf8");
+  const before = JSON.stringify({ version: 2, steps: "of a newer studio" });
+  await writeFile(join(game.folder, "index.json"), before);
+  await game.reopen({ readOnly: true });
+  await game.changes.close();
+  expect(await index()).toBe(before);
+
+  await game.reopen();
+  const id = game.edit(AI, changed("a", "1"));
+  await game.changes.close();
+  const closed = await index();
+  game.changes.keep(id);
+  await game.changes.flush();
+  expect(await index()).toBe(closed);
+});
+
 test("a failed write is told and tried again; a deleted game's folder isn't brought back", async () => {
-  const blocked = join(game.folder, "index.json.tmp");
-  await mkdir(blocked);
+  disk.full = /index\.json/;
   game.edit(USER, changed("a", "1"));
   await expect(game.changes.settled()).rejects.toThrow();
-  await rm(blocked, { recursive: true });
+  disk.full = null;
   await game.changes.settled();
   await game.reopen();
   expect(newest(1)).toEqual(["Changed a"]);

@@ -13,9 +13,8 @@ import {
 } from "../../shared/history.ts";
 import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
 import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
-import { HistoryFiles, type HistoryIndex } from "./history-files.ts";
-import { HISTORY_IN_STATE, hasPending, historySlice } from "./slice.ts";
-import { defaultTitle, mcpTitle, userTitle } from "./titles.ts";
+import { HistoryFiles, type HistoryIndex, type HistoryOptions } from "./history-files.ts";
+import { defaultTitle, HISTORY_IN_STATE, hasPending, historySlice, mcpTitle, userTitle } from "./slice.ts";
 import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts";
 
 /** The changeset of an AI app closes after this long without an edit. */
@@ -31,11 +30,13 @@ const FINISHED_SLOTS = 500;
 export type ChangeStoreDeps = {
   /**
    * Applies edits as one step, all or none, and has it recorded under the same origin. They are made from the live
-   * design, and no other edit may come in between: undo would overwrite it.
+   * design, and no other edit may come in between: undo would overwrite it. Calls `committed` the moment the step is
+   * recorded, and not when it is refused.
    */
   apply: (
     edits: (live: Design) => Edit[],
     origin: EditOrigin,
+    committed: (before: Design, after: Design) => void,
   ) => Promise<{ ok: boolean; error?: string; warnings?: string[] }>;
   /** What `state` gives has changed. */
   onChange: () => void;
@@ -55,8 +56,6 @@ export class ChangeStore {
   #timer: NodeJS.Timeout | undefined;
   /** The tail of undos and redos; it never fails. */
   #steps: Promise<unknown> = Promise.resolve();
-  /** The undo or redo that is being applied, and what to do the moment it is. */
-  #step: { batch: string; applied: (before: Design, after: Design) => void } | undefined;
 
   private constructor(files: HistoryFiles, index: HistoryIndex, deps: ChangeStoreDeps) {
     this.#files = files;
@@ -65,8 +64,8 @@ export class ChangeStore {
   }
 
   /** `folder` is the game's history folder; it needn't exist. */
-  static async load(folder: string, deps: ChangeStoreDeps): Promise<ChangeStore> {
-    const { files, index } = await HistoryFiles.load(folder);
+  static async load(folder: string, deps: ChangeStoreDeps, options: HistoryOptions = {}): Promise<ChangeStore> {
+    const { files, index } = await HistoryFiles.load(folder, options);
     return new ChangeStore(files, index, deps);
   }
 
@@ -74,11 +73,6 @@ export class ChangeStore {
   record(origin: EditOrigin, before: Design, after: Design): string | undefined {
     this.#index.rev++;
     this.#closeExpired();
-    const step = this.#step;
-    if (step && step.batch === origin.batch) {
-      this.#step = undefined; // what the step sets off comes under the same origin
-      step.applied(before, after);
-    }
     const diffs = diffEntities(before, after);
     if (diffs.length === 0) {
       this.#files.save();
@@ -95,17 +89,18 @@ export class ChangeStore {
   }
 
   /**
-   * The user's changeset is about the same entities all along. And nobody's goes on over what another has changed
-   * since: undoing it would take the other's work back too.
+   * The user's changeset is about the same entities all along. Nobody's goes on over what another has changed since:
+   * undoing it would take the other's work back too. And a removal starts afresh, or undoing it would bring back what was
+   * there before the changeset, without what was written or drawn in it.
    */
   #mustEndBefore(slot: string, diffs: readonly EntityDiff[]): boolean {
     const changeset = this.get(this.#open.get(slot)?.id ?? "");
     if (!changeset) return false;
     const items = new Map(changeset.items.map((item) => [item.key, item]));
-    return diffs.some(({ ref, before }) => {
+    return diffs.some(({ ref, op, before }) => {
       const item = items.get(targetKey(ref));
-      const collection = collectionOf(ref.kind) as Collection;
-      return item ? item.afterHash !== entityHash(collection, before) : slot === "user";
+      if (!item) return slot === "user";
+      return op === "remove" || item.afterHash !== entityHash(collectionOf(ref.kind) as Collection, before);
     });
   }
 
@@ -184,6 +179,13 @@ export class ChangeStore {
     for (const slot of [...this.#open.keys()]) this.#close(slot);
   }
 
+  /** Ends every open changeset and writes everything; from then on nothing is written. */
+  close(): Promise<void> {
+    this.closeAll();
+    clearTimeout(this.#timer);
+    return this.#files.close();
+  }
+
   /** Gives the id of the closed changeset; one whose edits cancelled out is dropped instead. */
   #close(slot: string, title = ""): string | undefined {
     const changeset = this.get(this.#open.get(slot)?.id ?? "");
@@ -232,12 +234,18 @@ export class ChangeStore {
     ).unref();
   }
 
-  /** Forgets the oldest steps when there are too many. What waits for review stays, and so does the user's recent past. */
+  /**
+   * Forgets the oldest steps when there are too many. The user's recent past stays, and what waits for review is the last
+   * to go: it then counts as kept.
+   */
   #prune(): void {
     const { changesets } = this.#index;
-    const old = [...changesets.values()].slice(0, -HISTORY_IN_STATE).filter((each) => !each.open && !hasPending(each));
-    while (old.length > 0 && (changesets.size > MAX_CHANGESETS || this.#files.totalSize() > MAX_SNAPSHOT_BYTES))
-      this.#drop((old.shift() as Changeset).id);
+    const old = [...changesets.values()].slice(0, -HISTORY_IN_STATE).filter(({ open }) => !open);
+    const settled = old.filter((changeset) => !hasPending(changeset));
+    while (settled.length > 0 && (changesets.size > MAX_CHANGESETS || this.#files.totalSize() > MAX_SNAPSHOT_BYTES))
+      this.#drop((settled.shift() as Changeset).id);
+    const waiting = old.filter(hasPending);
+    while (waiting.length > 0 && changesets.size > MAX_CHANGESETS) this.#drop((waiting.shift() as Changeset).id);
   }
 
   #drop(id: string): void {
@@ -306,22 +314,22 @@ export class ChangeStore {
     if (!changeset) return { ok: false, conflicts: [], ...(!redo && { warnings: [`There's no change ${id}.`] }) };
     for (const [slot, open] of [...this.#open]) if (open.id === id && !redo) this.#close(slot);
     const snaps = await this.#files.read(id);
-    const batch = newId();
     let plan: UndoPlan = { edits: [], restored: [], changed: [], missing: [] };
     let dangling: string[] = [];
     const planEdits = (live: Design) => {
       plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force });
-      const applied = (before: Design, after: Design) => {
-        this.#mark(id, new Set(plan.restored), !redo);
-        dangling = danglingNotes(before, after, snaps);
-      };
-      this.#step = { batch, applied };
       return plan.edits;
+    };
+    const committed = (before: Design, after: Design) => {
+      this.#mark(id, new Set(plan.restored), !redo);
+      dangling = danglingNotes(before, after, snaps);
+      this.#files.save();
+      this.#deps.onChange();
     };
     const title = `${redo ? "Redo" : "Undo"} “${changeset.title}”`;
     const link = redo ? { redoOf: id } : { undoOf: id };
-    const origin: EditOrigin = { author: { kind: "system", reason }, batch, title, ...link };
-    const { ok, error, warnings = [] } = await this.#deps.apply(planEdits, origin);
+    const origin: EditOrigin = { author: { kind: "system", reason }, batch: newId(), title, ...link };
+    const { ok, error, warnings = [] } = await this.#deps.apply(planEdits, origin, committed);
 
     const { edits, changed, missing } = plan;
     const result = { ok: ok && edits.length > 0, conflicts: changed, ...(missing.length > 0 && { missing }) };
@@ -362,10 +370,6 @@ export class ChangeStore {
   /** As `settled`, with the newest values of open changesets too. */
   flush(): Promise<void> {
     return this.#files.flush();
-  }
-
-  dispose(): void {
-    clearTimeout(this.#timer);
   }
 }
 

@@ -79,24 +79,51 @@ function sameEntity(collection: Collection, a: unknown, b: unknown): boolean {
   return a === b || entityHash(collection, a) === entityHash(collection, b);
 }
 
-/** The positions of one longest run of ever larger numbers: what stays when as few as possible move. */
-function longestIncreasing(numbers: readonly number[]): Set<number> {
-  const tails: number[] = []; // for each length, the position of the smallest number that ends a run of that length
-  const previous: (number | undefined)[] = [];
-  for (const [position, value] of numbers.entries()) {
+/** For each number, the length of the longest run of ever larger numbers that ends with it. */
+function runLengths(numbers: readonly number[]): number[] {
+  const smallest: number[] = []; // for each length, the smallest number that ends a run of that length
+  return numbers.map((number) => {
     let low = 0;
-    let high = tails.length;
+    let high = smallest.length;
     while (low < high) {
       const middle = (low + high) >> 1;
-      if ((numbers[tails[middle] as number] as number) < value) low = middle + 1;
+      if ((smallest[middle] as number) < number) low = middle + 1;
       else high = middle;
     }
-    previous.push(tails[low - 1]);
-    tails[low] = position;
-  }
+    smallest[low] = number;
+    return low + 1;
+  });
+}
+
+/** The positions of one longest run of ever larger numbers: what stays when as few as possible move. */
+function longestIncreasing(numbers: readonly number[]): Set<number> {
+  const lengths = runLengths(numbers);
   const run = new Set<number>();
-  for (let position = tails.at(-1); position !== undefined; position = previous[position]) run.add(position);
+  let length = lengths.reduce((most, each) => Math.max(most, each), 0);
+  let next = Infinity;
+  for (let position = numbers.length - 1; length > 0; position--) {
+    if (lengths[position] !== length || (numbers[position] as number) >= next) continue;
+    next = numbers[position] as number;
+    run.add(position);
+    length--;
+  }
   return run;
+}
+
+/** The positions that are in every longest run of ever larger numbers: what has certainly stayed when others moved. */
+export function certainlyInOrder(numbers: readonly number[]): Set<number> {
+  const ending = runLengths(numbers);
+  const starting = runLengths(numbers.map((number) => -number).reverse()).reverse();
+  const longest = ending.reduce((most, length) => Math.max(most, length), 0);
+  const inSomeRun = [...numbers.keys()].filter(
+    (position) => (ending[position] as number) + (starting[position] as number) - 1 === longest,
+  );
+  const rivals = new Map<number, number>();
+  for (const position of inSomeRun) {
+    const length = ending[position] as number;
+    rivals.set(length, (rivals.get(length) ?? 0) + 1);
+  }
+  return new Set(inSomeRun.filter((position) => rivals.get(ending[position] as number) === 1));
 }
 
 const MAX_FIELDS = 64;

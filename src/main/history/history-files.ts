@@ -1,6 +1,6 @@
-import { readdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { Author, Changeset } from "../../shared/history.ts";
+import { type Author, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
@@ -17,6 +17,13 @@ export type HistoryIndex = {
 
 /** Stored ids become file names. */
 const CHANGESET_ID = /^cs_[a-z0-9]+$/;
+
+export type HistoryOptions = {
+  /** Settles with the latest write of the design. A history must never tell of a change that the design hasn't got. */
+  designWritten?: () => Promise<unknown>;
+  /** The game was made by a newer studio, whose history this one may not understand: nothing is written. */
+  readOnly?: boolean;
+};
 
 /**
  * A game's history folder: one index, and for each changeset a file with its values. The values stay in memory until
@@ -36,34 +43,45 @@ export class HistoryFiles {
   #waiting: Promise<void> | undefined;
   #latest: Promise<void> = Promise.resolve();
   #failed = false;
+  #made = false;
+  readonly #designWritten: () => Promise<unknown>;
+  #closed: boolean;
 
-  private constructor(folder: string, index: HistoryIndex, sizes: Map<string, number>) {
+  private constructor(folder: string, index: HistoryIndex, sizes: Map<string, number>, options: HistoryOptions) {
     this.#folder = folder;
     this.#index = index;
     this.#sizes = sizes;
+    this.#designWritten = options.designWritten ?? (() => Promise.resolve());
+    this.#closed = options.readOnly ?? false;
   }
 
-  static async load(folder: string): Promise<{ files: HistoryFiles; index: HistoryIndex }> {
+  static async load(folder: string, options: HistoryOptions): Promise<{ files: HistoryFiles; index: HistoryIndex }> {
     const path = join(folder, "index.json");
     const stored = await readJson(path);
     const { version, rev, changesets, lastAuthor, sizes } = recordOf(stored);
     const usable = version === 1 && Array.isArray(changesets);
-    if (stored !== null && !usable) markDamaged(path);
     const saved = new Set(await namesIn(join(folder, "snap")));
     const index: HistoryIndex = {
       rev: typeof rev === "number" ? rev : 0,
       changesets: new Map(),
       lastAuthor: new Map(),
     };
-    for (const changeset of usable ? (changesets as Changeset[]) : []) {
-      if (!CHANGESET_ID.test(changeset?.id) || !Array.isArray(changeset.items) || changeset.items.length === 0)
-        continue;
+    const entries = usable ? changesets.map((entry) => Changeset.safeParse(entry).data) : [];
+    for (const changeset of entries) {
+      if (!changeset || !CHANGESET_ID.test(changeset.id) || changeset.items.length === 0) continue;
       const lost = !saved.has(`${changeset.id}.json`);
       index.changesets.set(changeset.id, { ...changeset, open: false, ...(lost && { lost }) });
     }
+    if (stored !== null && (!usable || entries.includes(undefined))) markDamaged(path);
     if (usable) index.lastAuthor = new Map(Object.entries(recordOf(lastAuthor))) as HistoryIndex["lastAuthor"];
-    const known = new Map(Object.entries(recordOf(sizes))) as Map<string, number>;
-    return { files: new HistoryFiles(folder, index, known), index };
+    const known = new Map(Object.entries(recordOf(sizes)).filter(isSize));
+    const files = new HistoryFiles(folder, index, known, options);
+    if (usable) {
+      // A studio that was killed had written the values of a step, but not yet that there was one.
+      const ids = [...saved].map((name) => name.replace(/\.json$/, ""));
+      for (const id of ids) if (CHANGESET_ID.test(id) && !index.changesets.has(id)) files.drop(id);
+    }
+    return { files, index };
   }
 
   /** Takes the newest values of a changeset. They are written when `save` names it. */
@@ -105,6 +123,7 @@ export class HistoryFiles {
 
   /** Soon writes the index, and the values of the changesets named or still waiting. */
   save(...ids: string[]): void {
+    if (this.#closed) return;
     for (const id of ids) this.#unsaved.add(id);
     if (this.#waiting) return;
     const save = this.#tail.then(() => {
@@ -127,14 +146,27 @@ export class HistoryFiles {
     return this.settled();
   }
 
+  /** Writes everything; from then on nothing, since the game may be open anew, with a longer history. */
+  close(): Promise<void> {
+    const flushed = this.flush();
+    this.#closed = true;
+    return flushed;
+  }
+
   async #write(): Promise<void> {
     if (!(await exists(dirname(this.#folder)))) return; // the game was deleted: a write would bring its folder back
+    this.#failed = true; // until it is done
+    if (!this.#made) await mkdir(join(this.#folder, "snap"), { recursive: true });
+    this.#made = true;
     const ids = [...this.#unsaved];
     const dropped = [...this.#dropped];
     this.#unsaved.clear();
     this.#dropped.clear();
     const snapshots = ids.map((id) => this.#writeSnapshots(id));
-    const index = writeText(join(this.#folder, "index.json"), indexText(this.#index, this.#sizes));
+    const designWritten = this.#designWritten(); // asked for now: what the text tells of is in that write
+    const index = writeText(join(this.#folder, "index.json"), indexText(this.#index, this.#sizes), {
+      beforeReplacing: () => designWritten,
+    });
     const removals = dropped.map((id) => rm(this.#snapshotPath(id), { force: true }).catch(() => {})); // only takes room
     const outcomes = await Promise.allSettled([...snapshots, index, ...removals]);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
@@ -160,6 +192,10 @@ export class HistoryFiles {
   #snapshotPath(id: string): string {
     return join(this.#folder, "snap", `${id}.json`);
   }
+}
+
+function isSize(entry: [string, unknown]): entry is [string, number] {
+  return typeof entry[1] === "number";
 }
 
 async function namesIn(folder: string): Promise<string[]> {

@@ -70,7 +70,21 @@ test("an undo that leaves a character without its object says so", async () => {
 
 test("a refused undo changes nothing and gives the reason", async () => {
   const id = game.edit(AI, remove("a"));
-  game.edit(USER, put("c", { key: "a" }));
-  expect(await game.changes.undo(id)).toMatchObject({ ok: false, warnings: [expect.stringContaining("used twice")] });
-  expect([game.ids(), reviews(id)]).toEqual(["b c", ["pending"]]);
+  game.refusal = "The game was closed.";
+  expect(await game.changes.undo(id)).toMatchObject({ ok: false, warnings: ["The game was closed."] });
+  expect([game.ids(), reviews(id)]).toEqual(["b", ["pending"]]);
+});
+
+test("undoing a move leaves alone what was moved again since, and not what others were moved past", async () => {
+  for (const id of ["c", "d", "e"]) game.edit(USER, put(id));
+  const moved = game.edit(AI, put("a", {}, 4));
+  game.edit(USER, put("a", {}, 3));
+  expect(game.ids()).toBe("b c d a e");
+  expect(await game.changes.undo(moved)).toMatchObject({ ok: false, conflicts: ["node:a"] });
+  expect(game.ids()).toBe("b c d a e");
+
+  const again = game.edit(AI, put("a", {}, 0));
+  game.edit(USER, put("e", {}, 0));
+  expect(await game.changes.undo(again)).toMatchObject({ ok: true, conflicts: [] });
+  expect(game.ids()).toBe("e b c d a");
 });

@@ -1,4 +1,12 @@
-import type { Changeset, ChangesetInfo, HistorySlice } from "../../shared/history.ts";
+import {
+  type Author,
+  authorName,
+  type ChangeItem,
+  type Changeset,
+  type ChangesetInfo,
+  type HistorySlice,
+  type PendingReview,
+} from "../../shared/history.ts";
 
 /** The newest changesets that lists show. Older ones are shown too while they wait for review. */
 export const HISTORY_IN_STATE = 40;
@@ -7,41 +15,32 @@ export const HISTORY_IN_STATE = 40;
 export function historySlice(changesets: Iterable<Changeset>): HistorySlice {
   const oldestFirst = [...changesets].filter(({ items }) => items.length > 0); // an open one whose edits cancel out
   const newestFirst = oldestFirst.toReversed();
+  const shown = newestFirst.filter((changeset, index) => index < HISTORY_IN_STATE || hasPending(changeset));
   return {
-    review: newestFirst.filter(hasPending).map(({ id, title, author, open, items }) => ({
-      changesetId: id,
-      title,
-      author,
-      open,
-      items: items
-        .filter(({ review }) => review === "pending")
-        .map(({ key, label, op, summary, overwroteUser, fields, owner }) => ({
-          key,
-          label,
-          op,
-          summary,
-          overwroteUser,
-          ...(fields && { fields }),
-          ...(owner && { owner }),
-        })),
-    })),
-    history: newestFirst
-      .filter((changeset, index) => index < HISTORY_IN_STATE || hasPending(changeset))
-      .map(changesetInfo),
-    pendingKeys: [...new Set(oldestFirst.flatMap(pendingKeys))],
+    review: newestFirst.flatMap((changeset) => summaryOf(changeset).review ?? []),
+    history: shown.map((changeset) => summaryOf(changeset).info),
+    pendingKeys: [...new Set(oldestFirst.flatMap((changeset) => summaryOf(changeset).pendingKeys))],
   };
 }
 
-export function hasPending({ items }: Changeset): boolean {
-  return items.some(({ review }) => review === "pending");
+type Summary = { info: ChangesetInfo; review?: PendingReview; pendingKeys: string[] };
+
+/** The state is sent after every edit, and all but one changeset are in it as they were. */
+const summaries = new WeakMap<Changeset, Summary>();
+
+function summaryOf(changeset: Changeset): Summary {
+  let summary = summaries.get(changeset);
+  if (!summary) {
+    summary = summarize(changeset);
+    summaries.set(changeset, summary);
+  }
+  return summary;
 }
 
-function pendingKeys({ items }: Changeset): string[] {
-  return items.filter(({ review }) => review === "pending").map(({ key }) => key);
-}
-
-function changesetInfo({ id, title, author, createdAt, open, undoOf, redoOf, lost, items }: Changeset): ChangesetInfo {
-  return {
+function summarize(changeset: Changeset): Summary {
+  const { id, title, author, createdAt, open, undoOf, redoOf, lost, items } = changeset;
+  const pending = items.filter(({ review }) => review === "pending");
+  const info = {
     id,
     title,
     author,
@@ -52,6 +51,55 @@ function changesetInfo({ id, title, author, createdAt, open, undoOf, redoOf, los
     ...(lost && { lost }),
     items: items.length,
     undone: items.filter(({ review }) => review === "undone").length,
-    pending: items.filter(({ review }) => review === "pending").length,
+    pending: pending.length,
   };
+  if (pending.length === 0) return { info, pendingKeys: [] };
+  const shown = pending.map(({ key, label, op, summary, overwroteUser, fields, owner }) => ({
+    key,
+    label,
+    op,
+    summary,
+    overwroteUser,
+    ...(fields && { fields }),
+    ...(owner && { owner }),
+  }));
+  const review = { changesetId: id, title, author, open, items: shown };
+  return { info, review, pendingKeys: pending.map(({ key }) => key) };
+}
+
+export function hasPending(changeset: Changeset): boolean {
+  return summaryOf(changeset).pendingKeys.length > 0;
+}
+
+const VERBS = { add: "Added", change: "Changed", remove: "Removed" };
+
+/** What a changeset is called until its content or its author gives it another title. */
+export function defaultTitle(author: Author): string {
+  switch (author.kind) {
+    case "user":
+      return "Your changes";
+    case "agent":
+    case "mcp":
+      return `${authorName(author)}: changes`;
+    case "system":
+      return authorName(author);
+  }
+}
+
+export function userTitle(items: readonly ChangeItem[]): string {
+  const [item, another] = items;
+  if (!item) return "No changes";
+  if (another) {
+    const verb = items.every(({ op }) => op === item.op) ? VERBS[item.op] : "Changed";
+    return `${verb} ${items.length} things`;
+  }
+  const dot = item.label.indexOf(" · ");
+  if (dot < 0 && item.op === "change") return `Changed the ${item.label.toLowerCase()}`;
+  return `${VERBS[item.op]} ${dot < 0 ? item.label : item.label.slice(dot + 3)}`;
+}
+
+export function mcpTitle({ author, items }: Changeset): string {
+  const changes = items.slice(0, 3).map(({ op, label }) => `${VERBS[op].toLowerCase()} ${label.split(" · ").at(-1)}`);
+  const more = items.length > 3 ? ` and ${items.length - 3} more` : "";
+  return `${authorName(author)}: ${changes.join(", ")}${more}`.slice(0, 120);
 }

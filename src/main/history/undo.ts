@@ -3,7 +3,7 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
-import { entityHash } from "./diff.ts";
+import { certainlyInOrder, entityHash } from "./diff.ts";
 
 export type UndoPlan = {
   /** In the order in which they must be applied. */
@@ -33,6 +33,7 @@ export function undoEdits(
   const restores: Restore[] = [];
   const changed: string[] = [];
   const missing: string[] = [];
+  const elsewhere = movedSince(live, changeset, snaps, redo);
   for (const item of redo ? chosen : chosen.reverse()) {
     const [from, to] = redo ? [item.beforeHash, item.afterHash] : [item.afterHash, item.beforeHash];
     const collection = collectionOf(item.kind);
@@ -43,7 +44,8 @@ export function undoEdits(
       continue;
     }
     const now = collection.get(live, item.id);
-    if (force || entityHash(collection, now) === from) restores.push({ item, collection, live: now, value });
+    if (force || (entityHash(collection, now) === from && !elsewhere.has(item.key)))
+      restores.push({ item, collection, live: now, value });
     else changed.push(item.key);
   }
   for (const collection of collections()) {
@@ -51,7 +53,29 @@ export function undoEdits(
     if (!collection.singleton && ofKind.length > 0)
       place(ofKind, collection.ids(live), snaps.order[redo ? "after" : "before"][collection.kind], redo);
   }
-  return { edits: restoreEdits(restores), restored: restores.map(({ item }) => item.key), changed, missing };
+  const keepSizes = restores.length < changeset.items.length;
+  return { edits: restoreEdits(restores, keepSizes), restored: restores.map(({ item }) => item.key), changed, missing };
+}
+
+/** Those whose place the changeset changed, and which may have been moved again since. */
+function movedSince(live: Design, { items }: Changeset, { order }: ChangesetSnapshots, redo: boolean): Set<string> {
+  const left = order[redo ? "before" : "after"];
+  const since = new Set<string>();
+  for (const kind of new Set(items.filter(({ moved }) => moved).map((item) => item.kind))) {
+    const ofKind = items.filter((item) => item.kind === kind);
+    // What was restored already stands where it did before.
+    const restored = new Set(ofKind.filter(({ review }) => (review === "undone") !== redo).map(({ id }) => id));
+    const places = new Map(
+      collectionOf(kind)
+        ?.ids(live)
+        .map((id, index) => [id, index]),
+    );
+    const common = (left[kind] ?? []).filter((id) => places.has(id) && !restored.has(id));
+    const stayed = certainlyInOrder(common.map((id) => places.get(id) as number));
+    const gone = new Set(common.filter((_, position) => !stayed.has(position)));
+    for (const { id, key, moved } of ofKind) if (moved && gone.has(id)) since.add(key);
+  }
+  return since;
 }
 
 /** Gives an index to every entity of one list that can't simply take the place of what stands there now. */
@@ -101,21 +125,25 @@ function placeInOrder(staying: readonly string[], placing: ReadonlySet<string>, 
 
 /**
  * What gets a new place is taken out first and put back from the front to the end, so that every index is the final
- * one. It also frees the keys that two entities have swapped: each edit alone must leave a valid design.
+ * one. It also frees the keys that two entities have swapped: each edit alone must leave a valid design. A style decides
+ * how large things are: with `keepSizes`, it comes back without making those larger or smaller that aren't restored.
  */
-function restoreEdits(restores: readonly Restore[]): Edit[] {
+function restoreEdits(restores: readonly Restore[], keepSizes: boolean): Edit[] {
   const edit = ({ item: { kind, id } }: Restore, value: unknown, index?: number): Edit => ({
     type: "entity.restore",
     kind,
     id,
     value,
     ...(index !== undefined && { index }),
+    ...(kind === "style" && keepSizes && { keepSizes }),
   });
   const placed = restores.filter(({ index }) => index !== undefined);
   const removed = restores.filter(
     ({ value, live, index }) => value === null || (live !== undefined && index !== undefined),
   );
-  const replaced = restores.filter(({ value, index }) => value !== null && index === undefined);
+  const replaced = restores
+    .filter(({ value, index }) => value !== null && index === undefined)
+    .toSorted((a, b) => Number(b.item.kind === "style") - Number(a.item.kind === "style"));
   return [
     ...removed.map((restore) => edit(restore, null)),
     ...replaced.map((restore) => edit(restore, restore.value)),

@@ -55,9 +55,10 @@ export class JobSet extends Set<string> {
   /** The jobs that the last session was closed during; the file is cleared. */
   static async leftIn(file: string): Promise<JobRow[]> {
     const stored = await readJson(file).catch(() => null);
-    const rows = Array.isArray(stored)
-      ? stored.filter((row): row is JobRow => typeof recordOf(row).key === "string")
-      : [];
+    const rows = (Array.isArray(stored) ? stored : []).flatMap((row): JobRow[] => {
+      const { key, startedAt } = recordOf(row);
+      return typeof key === "string" ? [{ key, startedAt: typeof startedAt === "string" ? startedAt : "" }] : [];
+    });
     if (rows.length > 0) await writeJson(file, [], { compact: true }).catch(() => {});
     return rows;
   }

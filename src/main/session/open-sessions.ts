@@ -1,6 +1,7 @@
-import { isProjectId } from "../../shared/games.ts";
+import { isProjectId, type UnsavedGame } from "../../shared/games.ts";
 import { exists } from "../games/files.ts";
-import { dataPath } from "../games/project-file.ts";
+import { dataPath } from "../games/game-folder.ts";
+import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import { ProjectSession, type SessionDeps } from "./project-session.ts";
 
@@ -43,6 +44,24 @@ export class OpenSessions {
     return ProjectSession.open(id, dir, this.#deps);
   }
 
+  /** For whoever looks at a game anew: other programs may have changed or deleted it since it was opened. */
+  async refreshed(id: string): Promise<ProjectSession> {
+    const session = await this.session(id);
+    if (await session.refresh()) return session;
+    await this.close(id);
+    session.markGone();
+    return this.session(id); // fails, unless the folder has come back
+  }
+
+  /** The games whose latest changes would be lost if the studio ended now. */
+  async unsaved(): Promise<UnsavedGame[]> {
+    const games = (await this.all()).map(async (session) => {
+      const reason = await session.unsaved();
+      return reason === null ? [] : [{ id: session.id, title: session.design.title, reason }];
+    });
+    return (await Promise.all(games)).flat();
+  }
+
   /** The game's session if it is open, also when it is just being opened. */
   async find(id: string): Promise<ProjectSession | null> {
     return (await this.#sessions.get(id)?.catch(() => null)) ?? null;
@@ -79,6 +98,7 @@ export class OpenSessions {
       const session = await this.find(id);
       await this.close(id);
       session?.markGone();
+      await assertNotOpenElsewhere(this.#store.dir(id));
       return await job();
     } finally {
       this.#deleting.delete(id);

@@ -1,14 +1,21 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdir, mkdtemp, rename as moveFolder, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import type { EditOrigin } from "../../shared/history.ts";
-import { dataPath } from "../games/project-file.ts";
+import { dataPath } from "../games/game-folder.ts";
 import { ProjectStore } from "../games/project-store.ts";
+import { disk } from "../games/testing/failing-disk.ts";
 import { OpenSessions } from "./open-sessions.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
 
 const APP: EditOrigin = { author: { kind: "mcp", client: "Codex" } };
 
@@ -22,6 +29,8 @@ beforeEach(async () => {
   await game("light", smallGame);
 });
 afterEach(async () => {
+  vi.useRealTimers();
+  Object.assign(disk, { full: null, held: null });
   await sessions.closeAll();
   await rm(root, { recursive: true });
 });
@@ -98,34 +107,106 @@ test("an undo that waits for its turn leaves alone what is changed until then", 
   expect(session.design.board.find(({ id }) => id === "n_vial")?.description).toBe("User");
 });
 
-test("a change that can't be saved stands, says so, and is saved as soon as it can be, or at closing", async () => {
-  const unsaved = { ok: true, warnings: [expect.stringContaining("isn't saved yet")] };
-  const block = dataPath(join(root, "light"), "design.json.tmp");
+test("the state says what isn't saved until it is, and quitting can ask about it", async () => {
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
-  try {
-    const session = await sessions.session("light");
-    await mkdir(block);
-    expect(await session.edit(rename("Dusk"))).toMatchObject(unsaved);
-    expect((await stored("light")).title).toBe("Last Light");
-    await rm(block, { recursive: true });
-    await vi.advanceTimersByTimeAsync(5000);
-    vi.useRealTimers();
-    await vi.waitFor(async () => expect((await stored("light")).title).toBe("Dusk"));
+  const session = await sessions.session("light");
+  disk.full = /design\.json/;
+  expect(await session.edit(rename("Dusk"))).toMatchObject({ ok: true });
+  expect(session.state().notSaved).toBe("The disk is full.");
+  expect(await sessions.unsaved()).toEqual([{ id: "light", title: "Dusk", reason: "The disk is full." }]);
+  expect((await stored("light")).title).toBe("Last Light");
+  expect((await stored("light", "history/index.json").catch(() => null))?.changesets).toBeUndefined();
 
-    await mkdir(block);
-    const [step] = session.changes.list();
-    expect(await session.changes.undo(step?.id ?? "")).toMatchObject(unsaved);
-    expect(await session.changes.redo(step?.id ?? "")).toMatchObject(unsaved);
-    await rm(block, { recursive: true });
-    await session.edit(rename("Night"));
-    await mkdir(block);
-    expect(await session.edit(rename("Dawn"))).toMatchObject(unsaved);
-    await rm(block, { recursive: true });
-    await sessions.close("light");
-    expect((await stored("light")).title).toBe("Dawn");
-  } finally {
-    vi.useRealTimers();
-  }
+  disk.full = null;
+  await vi.advanceTimersByTimeAsync(5000);
+  vi.useRealTimers();
+  await vi.waitFor(() => expect(pushed.at(-1)?.notSaved).toBeNull());
+  expect((await stored("light")).title).toBe("Dusk");
+  expect(await sessions.unsaved()).toEqual([]);
+
+  disk.held = /design\.json/;
+  await session.edit(rename("Dawn"));
+  expect(session.state().notSaved).toMatch(/^Another program has .*design\.json open\.$/);
+  disk.held = null;
+  await sessions.close("light");
+  expect((await stored("light")).title).toBe("Dawn");
+});
+
+test("what another program writes into the game counts, as a step that can be undone", async () => {
+  const session = await sessions.session("light");
+  await session.edit({ type: "node.add", node: { name: "Door" } });
+  const restored = { ...smallGame, title: "From the backup" };
+  await game("light", restored);
+  expect((await sessions.refreshed("light")).design.title).toBe("From the backup");
+  await session.unsaved(); // until then it would count as written at the same time
+  await game("light", { ...restored, title: "Another backup" });
+  await session.edit({ type: "node.add", node: { name: "Lamp" } });
+  expect(await stored("light")).toMatchObject({
+    title: "Another backup",
+    board: { length: smallGame.board.length + 1 },
+  });
+
+  const steps = session.changes.list();
+  expect(steps[1]?.author).toEqual({ kind: "system", reason: "Changed outside Plumora Engine" });
+  for (const { id } of steps.slice(0, 3)) expect(await session.changes.undo(id)).toMatchObject({ ok: true });
+  expect(session.design.board.map(({ name }) => name)).toContain("Door");
+  expect(session.design.title).toBe("Last Light");
+});
+
+test("a game that a newer studio has changed meanwhile is left to it", async () => {
+  const session = await sessions.session("light");
+  await session.edit(rename("Dusk"));
+  await game("light", { ...smallGame, schemaRev: 9, weather: "rain" });
+  expect(await session.edit(rename("Night"))).toMatchObject({ ok: false });
+  expect((await sessions.refreshed("light")).readOnly).toBe(true);
+  expect((await stored("light")).weather).toBe("rain");
+});
+
+test("what another program writes while something is unsaved, or what can't be read, is kept beside the game", async () => {
+  const session = await sessions.session("light");
+  disk.full = /design\.json/;
+  await session.edit(rename("Dusk"));
+  disk.full = null;
+  await game("light", { ...smallGame, title: "From the backup" });
+  const { warnings } = (await session.edit(rename("Night"))) as { warnings?: string[] };
+  expect(warnings?.[0]).toContain("design.from-outside.json");
+  expect([(await stored("light")).title, (await stored("light", "design.from-outside.json")).title]).toEqual([
+    "Night",
+    "From the backup",
+  ]);
+
+  await writeFile(dataPath(session.dir, "design.json"), "{");
+  await session.edit(rename("Dawn"));
+  expect(await readFile(dataPath(session.dir, "design.from-outside-2.json"), "utf8")).toBe("{");
+});
+
+test("a game that is open in another studio can't be opened or deleted, until that one is gone", async () => {
+  const mark = dataPath(join(root, "light"), "open.json");
+  const other = spawn(process.execPath, ["-e", "setInterval(() => {}, 1000)"]);
+  await writeFile(mark, JSON.stringify({ pid: other.pid, host: hostname() }));
+  await expect(sessions.session("light")).rejects.toThrow("This game is open in another Plumora Engine.");
+  await expect(sessions.whileDeleting("light", async () => {})).rejects.toThrow("open in another Plumora Engine");
+  other.kill("SIGKILL");
+  await once(other, "exit");
+  await sessions.session("light");
+  await sessions.close("light");
+
+  await writeFile(mark, JSON.stringify({ pid: 1, host: "another" }));
+  await expect(sessions.session("light")).rejects.toThrow('on the computer "another"');
+  await utimes(mark, 0, 0);
+  await sessions.session("light");
+  await sessions.close("light");
+  expect(await readdir(dataPath(join(root, "light")))).not.toContain("open.json");
+});
+
+test("a game whose folder was deleted by hand is gone, and is there again once the folder is", async () => {
+  const session = await sessions.session("light");
+  await moveFolder(session.dir, join(root, "moved away"));
+  await expect(sessions.refreshed("light")).rejects.toThrow("No game light: it was deleted, or never made.");
+  await session.edit(rename("A"));
+  expect(await readdir(root)).toEqual(["moved away"]);
+  await moveFolder(join(root, "moved away"), session.dir);
+  expect((await sessions.refreshed("light")).design.title).toBe("Last Light");
 });
 
 test("closing writes what was asked for before it and refuses what comes later", async () => {

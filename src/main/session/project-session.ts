@@ -8,25 +8,38 @@ import type { BuildState, InterruptedJob, ProjectState } from "../../shared/game
 import { type EditOrigin, USER_ORIGIN } from "../../shared/history.ts";
 import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
-import { loadDesign, writeDesign } from "../games/design-file.ts";
-import { exists, readJson, writeJson } from "../games/files.ts";
-import { dataPath, type ProjectFile, projectFileOf, webBuildPage } from "../games/project-file.ts";
+import { DesignFile } from "../games/design-file.ts";
+import { exists, readJson } from "../games/files.ts";
+import { dataPath, type ProjectFile, projectFileOf, webBuildPage } from "../games/game-folder.ts";
+import { lockGame } from "../games/game-lock.ts";
 import { ChangeStore } from "../history/change-store.ts";
+import { diffEntities } from "../history/diff.ts";
+import { GameSaver } from "./game-saver.ts";
 import { type JobRow, JobSet } from "./job-set.ts";
-import { composeState, registerStateSlice } from "./state-slices.ts";
-
-const COST_SAVE_MS = 500;
-const SAVE_AGAIN_MS = 5000;
 
 const READ_ONLY =
   "This game was made by a newer version of Plumora Engine, so it's open read-only: update the app to change it.";
 const GONE = "This game was deleted: it's in the Trash.";
 const CLOSED = "This game was closed: open it again to change it.";
 
+/** Who changed what another program wrote into the game's files. */
+const OUTSIDE: EditOrigin["author"] = { kind: "system", reason: "Changed outside Plumora Engine" };
+
 export type SessionDeps = {
   /** Tells the window, at most once per turn of the event loop for edits. */
   onChange(state: ProjectState): void;
 };
+
+/** What other rooms add to the state that the window gets of an open game, in the order they registered. */
+const slices = new Map<string, (session: ProjectSession) => object>();
+
+/** Gives the function that takes the slice away again, unless another has taken its name since. */
+export function registerStateSlice(name: string, slice: (session: ProjectSession) => object): () => void {
+  slices.set(name, slice);
+  return () => {
+    if (slices.get(name) === slice) slices.delete(name);
+  };
+}
 
 registerStateSlice("history", (session) => session.changes.state());
 
@@ -49,23 +62,22 @@ export class ProjectSession {
   readonly #deps: SessionDeps;
   readonly #origins = new AsyncLocalStorage<EditOrigin>();
   readonly #file: ProjectFile;
+  readonly #designFile: DesignFile;
+  readonly #saver: GameSaver;
+  readonly #unlock: () => Promise<void>;
   #design: Design;
   /** The tail of the edits; it never fails. */
   #lock: Promise<unknown> = Promise.resolve();
-  /** The latest save of the game, with what went wrong. */
-  #saved: Promise<string | null> = Promise.resolve(null);
-  /** The latest write of the project file; those before it are over when it is. */
-  #fileWritten: Promise<void> = Promise.resolve();
   #state: "open" | "closed" | "gone" = "open";
   #pushQueued = false;
-  #saveAgainTimer: NodeJS.Timeout | undefined;
-  #costTimer: NodeJS.Timeout | undefined;
 
   private constructor(
     id: string,
     dir: string,
     deps: SessionDeps,
     parts: {
+      designFile: DesignFile;
+      unlock: () => Promise<void>;
       design: Design;
       readOnly: boolean;
       file: ProjectFile;
@@ -77,11 +89,19 @@ export class ProjectSession {
     this.id = id;
     this.dir = dir;
     this.#deps = deps;
+    this.#designFile = parts.designFile;
+    this.#unlock = parts.unlock;
     this.#design = parts.design;
     this.readOnly = parts.readOnly;
     this.#file = parts.file;
     this.build = parts.build;
     this.changes = parts.changes;
+    this.#saver = new GameSaver(dir, parts.file, {
+      designFile: parts.designFile,
+      design: () => this.#design,
+      historySaved: () => this.changes.settled(),
+      onChange: () => this.changedSoon(),
+    });
     this.threads = new ThreadStore(dataPath(dir));
     this.generating = new JobSet(parts.readOnly ? null : dataPath(dir, "jobs.json"));
     this.interrupted = parts.leftJobs.map(({ key, startedAt }) => ({ name: jobName(parts.design, key), startedAt }));
@@ -89,7 +109,18 @@ export class ProjectSession {
 
   /** A design file that is there and can't be read fails the opening: nothing ever takes its place. */
   static async open(id: string, dir: string, deps: SessionDeps): Promise<ProjectSession> {
-    const { design, readOnly } = (await loadDesign(dir)) ?? { design: emptyDesign(), readOnly: false };
+    const unlock = await lockGame(dir);
+    try {
+      return await ProjectSession.#load(id, dir, deps, unlock);
+    } catch (error) {
+      await unlock();
+      throw error;
+    }
+  }
+
+  static async #load(id: string, dir: string, deps: SessionDeps, unlock: () => Promise<void>): Promise<ProjectSession> {
+    const designFile = new DesignFile(dir);
+    const { design, readOnly } = (await designFile.load()) ?? { design: emptyDesign(), readOnly: false };
     const file = projectFileOf(await readJson(dataPath(dir, "project.json")));
     const hasWebBuild = await exists(webBuildPage(dir));
     const build: BuildState = {
@@ -103,12 +134,26 @@ export class ProjectSession {
     };
     // The history asks for the game only once something was changed in it, and then the session is there.
     let session: ProjectSession;
-    const changes = await ChangeStore.load(dataPath(dir, "history"), {
-      apply: (edits, origin) => session.applyEdits(edits, origin),
-      onChange: () => session.changedSoon(),
-    });
+    const changes = await ChangeStore.load(
+      dataPath(dir, "history"),
+      {
+        apply: (edits, origin, committed) => session.applyEdits(edits, origin, committed),
+        onChange: () => session.changedSoon(),
+      },
+      { designWritten: () => designFile.written, readOnly },
+    );
+    if (readOnly) await unlock(); // it writes nothing
     const leftJobs = readOnly ? [] : await JobSet.leftIn(dataPath(dir, "jobs.json"));
-    session = new ProjectSession(id, dir, deps, { design, readOnly, file, build, changes, leftJobs });
+    session = new ProjectSession(id, dir, deps, {
+      designFile,
+      unlock,
+      design,
+      readOnly,
+      file,
+      build,
+      changes,
+      leftJobs,
+    });
     return session;
   }
 
@@ -120,6 +165,11 @@ export class ProjectSession {
     return this.#file;
   }
 
+  /** Why the latest changes aren't on the disk yet, as a sentence; null when they are. */
+  get notSaved(): string | null {
+    return this.#saver.notSaved;
+  }
+
   state(): ProjectState {
     const core = {
       id: this.id,
@@ -129,8 +179,11 @@ export class ProjectSession {
       generating: [...this.generating],
       interrupted: this.interrupted,
       build: this.build,
+      readOnly: this.readOnly,
+      notSaved: this.notSaved,
     };
-    return asLive(`project ${this.id}`, composeState(this, core));
+    const added = [...slices.values()].map((slice) => slice(this));
+    return asLive(`project ${this.id}`, Object.assign({}, core, ...added) as ProjectState);
   }
 
   changed(): void {
@@ -167,39 +220,70 @@ export class ProjectSession {
     return this.#change(origin, (design) => applyEdit(design, edit));
   }
 
-  /** All or none, as one closed step of the history. A function makes the edits for the design that their turn finds. */
+  /**
+   * All or none, as one closed step of the history. A function makes the edits for the design that their turn finds;
+   * `committed` is called the moment they are recorded.
+   */
   async applyEdits(
     edits: readonly Edit[] | ((live: Design) => readonly Edit[]),
     origin: EditOrigin,
+    committed?: (before: Design, after: Design) => void,
   ): Promise<EditResult> {
     const applyAll = (before: Design): EditResult => {
       let design = before;
+      const warnings: string[] = [];
       for (const edit of typeof edits === "function" ? edits(before) : edits) {
         const applied = applyEdit(design, edit);
         if (!applied.ok) return applied;
         design = applied.design;
+        warnings.push(...(applied.warnings ?? []));
       }
-      return { ok: true, design };
+      return { ok: true, design, ...(warnings.length > 0 && { warnings }) };
     };
-    return this.#change(origin, applyAll, () => this.changes.closeFor(origin));
+    return this.#change(origin, applyAll, (before, after) => {
+      committed?.(before, after);
+      this.changes.closeFor(origin);
+    });
   }
 
   async #change(
     origin: EditOrigin,
     apply: (design: Design) => EditResult,
-    committed?: () => void,
+    committed?: (before: Design, after: Design) => void,
   ): Promise<EditResult> {
-    const { result, saved } = await this.exclusive(() => {
+    const { result, saved } = await this.exclusive(async () => {
+      await this.#followDisk();
       const refused = this.#refusal();
       if (refused) return { result: refused, saved: null };
-      const result = apply(this.#design);
-      if (!result.ok || result.design === this.#design) return { result, saved: null };
+      const before = this.#design;
+      const result = apply(before);
+      if (!result.ok || result.design === before) return { result, saved: null };
       const saved = this.#commit(result.design, origin);
-      committed?.();
+      committed?.(before, result.design);
       return { result, saved }; // in a record, since a bare promise would keep the next edit waiting for the disk
     });
-    const unsaved = await saved;
-    return result.ok && unsaved ? { ...result, warnings: [...(result.warnings ?? []), unsaved] } : result;
+    const kept = await saved;
+    if (!result.ok || !kept) return result;
+    const warning = `Another program had changed the game's file. What it wrote is kept beside it: ${kept}.`;
+    return { ...result, warnings: [...(result.warnings ?? []), warning] };
+  }
+
+  /** What another program has written into the design's file counts from now on, as a step that can be undone. */
+  async #followDisk(): Promise<void> {
+    if (this.#state !== "open" || this.readOnly || this.notSaved !== null) return;
+    if (!(await this.#designFile.isChanged())) return;
+    const found = await this.#designFile.load().catch(() => null); // half-written or damaged: the next save keeps a copy
+    if (found?.readOnly) this.#state = "closed"; // a newer studio has it now; opened again, it is read-only
+    if (!found || found.readOnly || diffEntities(this.#design, found.design).length === 0) return;
+    const origin = { author: OUTSIDE, batch: `outside-${Date.now()}` };
+    this.#commit(found.design, origin);
+    this.changes.closeFor(origin);
+  }
+
+  /** Looks whether another program has changed the game. False when it must be opened anew, or is gone. */
+  async refresh(): Promise<boolean> {
+    await this.exclusive(() => this.#followDisk());
+    return this.#state === "open" && (await exists(dataPath(this.dir)));
   }
 
   #refusal(): Failure | null {
@@ -214,59 +298,35 @@ export class ProjectSession {
     this.#design = design;
     this.#file.updatedAt = new Date().toISOString();
     this.changedSoon();
-    return this.#save();
+    return this.#saver.save();
   }
 
-  /**
-   * Writes the game as it is now. Never fails, but resolves with a warning when it couldn't: the change stands, in
-   * memory and for everyone who looks, and only the disk is behind.
-   */
-  #save(): Promise<string | null> {
-    const written = [writeDesign(this.dir, this.#design), this.#writeFile(), this.changes.settled()];
-    this.#saved = Promise.all(written).then(
-      () => null,
-      (error: Error) => {
-        this.#saveAgainSoon();
-        return `This change isn't saved yet (${error.message}). Plumora Engine keeps trying.`;
-      },
-    );
-    return this.#saved;
+  /** As `notSaved`, after one more try to save them. */
+  unsaved(): Promise<string | null> {
+    return this.#saver.unsaved();
   }
 
-  #saveAgainSoon(): void {
-    clearTimeout(this.#saveAgainTimer);
-    if (this.#state === "open") this.#saveAgainTimer = setTimeout(() => this.#save(), SAVE_AGAIN_MS);
-  }
-
-  #writeFile(): Promise<void> {
-    this.#fileWritten = writeJson(dataPath(this.dir, "project.json"), this.#file);
-    return this.#fileWritten;
-  }
-
-  /** Saves what is known beside the design. Without `touch` the game doesn't count as changed. */
+  /** Saves what is known beside the design, or fails and leaves it. Without `touch` the game doesn't count as changed. */
   async saveFile({ touch = true, ...fields }: { touch?: boolean } & Partial<ProjectFile> = {}): Promise<void> {
     if (this.#state === "gone") return;
     if (this.#state === "closed") throw new Error(CLOSED); // the game may be open anew, with a newer file
+    const before = { ...this.#file };
     Object.assign(this.#file, fields);
     if (touch) this.#file.updatedAt = new Date().toISOString();
-    await this.#writeFile();
+    try {
+      await this.#saver.saveFile();
+    } catch (error) {
+      for (const name of Object.keys(fields)) Object.assign(this.#file, { [name]: before[name as keyof ProjectFile] });
+      throw error;
+    }
   }
 
   /** What generation for this game cost, in US dollars. */
   addCost(usd: number): void {
     if (!(usd > 0)) return;
     this.#file.costUsd += usd;
-    this.#saveCostsIn(COST_SAVE_MS);
+    this.#saver.saveFileSoon();
     this.changed();
-  }
-
-  #saveCostsIn(ms: number): void {
-    clearTimeout(this.#costTimer);
-    if (this.#state !== "open") return;
-    this.#costTimer = setTimeout(() => {
-      this.#costTimer = undefined;
-      this.#writeFile().catch(() => this.#saveCostsIn(SAVE_AGAIN_MS));
-    }, ms);
   }
 
   /**
@@ -277,13 +337,10 @@ export class ProjectSession {
     await this.exclusive(() => {
       if (this.#state === "open") this.#state = "closed";
     });
-    clearTimeout(this.#saveAgainTimer);
-    clearTimeout(this.#costTimer);
     this.changes.closeAll();
-    if (await this.#saved) await this.#save(); // once more: what fails now was told before
-    const file = this.#costTimer ? this.#writeFile() : this.#fileWritten;
-    await Promise.allSettled([file, this.changes.flush(), this.threads.close(), this.generating.close()]);
-    this.changes.dispose();
+    await this.#saver.close();
+    await Promise.allSettled([this.changes.close(), this.threads.close(), this.generating.close()]);
+    await this.#unlock();
   }
 
   /** The game was deleted: no late write may bring its folder back. */

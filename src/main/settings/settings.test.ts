@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { DEFAULT_MODELS, QUORVEL_HIGH, QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
-import { type SecretStore, Settings } from "./settings.ts";
+import { type Cipher, type SecretStore, Settings } from "./settings.ts";
 
 let folder: string;
 let file: string;
@@ -15,8 +15,7 @@ afterEach(() => rm(folder, { recursive: true }));
 
 /** Reads back only what the same key wrote, as a keychain of another computer would. */
 function keychain(key: string | null): SecretStore {
-  return {
-    available: () => key !== null,
+  const cipher: Cipher = {
     encrypt: (text) => Buffer.from(`${key}:${text}`),
     decrypt: (bytes) => {
       const [by, text] = bytes.toString().split(":");
@@ -24,6 +23,7 @@ function keychain(key: string | null): SecretStore {
       return text;
     },
   };
+  return { open: async () => (key === null ? null : cipher) };
 }
 
 async function load(stored?: unknown, secrets = keychain("a")): Promise<Settings> {
@@ -32,7 +32,7 @@ async function load(stored?: unknown, secrets = keychain("a")): Promise<Settings
 }
 
 test("every setting reads with its default, and what isn't valid reads as the default", async () => {
-  const defaults = (await load()).toApi();
+  const defaults = await (await load()).toApi();
   expect(defaults).toEqual({
     account: null,
     canMakeArt: false,
@@ -53,9 +53,8 @@ test("every setting reads with its default, and what isn't valid reads as the de
     models: [],
     mcp: null,
   };
-  expect((await load({ ...odd, updateChannel: 7, lab: "frames", models: { image: "gone/model" } })).toApi()).toEqual(
-    defaults,
-  );
+  const settings = await load({ ...odd, updateChannel: 7, lab: "frames", models: { image: "gone/model" } });
+  expect(await settings.toApi()).toEqual(defaults);
 });
 
 test("a replaced chat model reads as its successor and is stored as it at the next choice", async () => {
@@ -82,11 +81,11 @@ test("the account's token is kept encrypted, and is no account on another comput
   await (await load()).setAccount(account);
   expect(await readFile(file, "utf8")).not.toContain("secret");
   expect((await stat(file)).mode & 0o777).toBe(0o600);
-  expect((await load()).account).toEqual(account);
-  expect((await load(undefined, keychain("b"))).account).toBeNull();
+  expect(await (await load()).account()).toEqual(account);
+  expect(await (await load(undefined, keychain("b"))).account()).toBeNull();
 
   const unsafe = await load(undefined, keychain(null));
-  expect(unsafe.account).toBeNull();
+  expect(await unsafe.account()).toBeNull();
   await expect(unsafe.setAccount(account)).rejects.toThrow("This system can't store the sign-in securely.");
 });
 
@@ -96,6 +95,25 @@ test("the connection's token stays until it can't be read", async () => {
   expect(token).toMatch(/^[\w-]{32}$/);
   expect(await (await load()).mcpToken()).toBe(token);
   expect(await (await load(undefined, keychain("b"))).mcpToken()).not.toBe(token);
+});
+
+test("a keychain that doesn't answer signs nobody out and costs no token", async () => {
+  const first = await load();
+  await first.setAccount({ server: "https://s", email: "a@b", token: "secret" });
+  const token = await first.mcpToken();
+
+  const { open } = keychain("a");
+  let answers: SecretStore["open"] = () => Promise.reject(new Error("no answer"));
+  const settings = await load(undefined, { open: () => answers() });
+  await expect(settings.account()).rejects.toThrow("no answer");
+  await expect(settings.mcpToken()).rejects.toThrow("no answer");
+  expect(await settings.toApi()).toMatchObject({ account: { email: "a@b" }, canMakeArt: true });
+  answers = () => new Promise(() => {}); // it waits for the user's password
+  expect(await settings.toApi()).toMatchObject({ account: { email: "a@b" } });
+
+  answers = open;
+  expect(await settings.account()).toMatchObject({ token: "secret" });
+  expect(await settings.mcpToken()).toBe(token);
 });
 
 test("a damaged file gives the defaults and is kept before the first save; unknown keys stay", async () => {

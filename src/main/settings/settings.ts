@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { setTimeout as wait } from "node:timers/promises";
 import {
   type ChatEffort,
   type ChatModel,
@@ -34,13 +35,16 @@ import {
 import { markDamaged, readJson, writeText } from "../games/files.ts";
 
 export const DEFAULT_MCP_PORT = 47831;
+const KEYCHAIN_LIMIT_MS = 1000;
 
-/** The system's keychain. One that encrypts with a key of its own making doesn't count as available. */
+/** The system's keychain. */
 export type SecretStore = {
-  available(): boolean;
-  encrypt(text: string): Buffer;
-  decrypt(bytes: Buffer): string;
+  /** Null when this system has none. Fails when it has one that doesn't answer: the next call can succeed. */
+  open(): Promise<Cipher | null>;
 };
+
+/** `decrypt` throws for what another key encrypted. */
+export type Cipher = { encrypt(text: string): Buffer; decrypt(bytes: Buffer): string };
 
 export type SettingsDefaults = { projectsDir: string; updateChannel: UpdateChannel };
 export type Account = { server: string; email: string; token: string };
@@ -110,16 +114,22 @@ export class Settings {
     return this.#set(key, { ...recordOf(this.#stored[key]), ...fields });
   }
 
-  get account(): Account | null {
-    const { server, email, token } = recordOf(this.#stored.account);
-    const plain = typeof token === "string" && token !== "" ? this.#decrypt(token) : null;
-    if (plain === null) return null;
-    return { server: textOr(server, this.#accountServer()), email: textOr(email, ""), token: plain };
+  /** Null when nobody is signed in. Fails when the keychain doesn't answer: nobody knows then. */
+  async account(): Promise<Account | null> {
+    const { token } = recordOf(this.#stored.account);
+    const plain = typeof token === "string" && token !== "" ? await this.#decrypt(token) : null;
+    return plain === null ? null : { ...this.#storedAccount(), token: plain };
+  }
+
+  #storedAccount(): Omit<Account, "token"> {
+    const { server, email } = recordOf(this.#stored.account);
+    return { server: textOr(server, this.#accountServer()), email: textOr(email, "") };
   }
 
   async setAccount({ server, email, token }: Account): Promise<void> {
-    if (!this.#secrets.available()) throw new Error("This system can't store the sign-in securely.");
-    await this.#set("account", { server, email, token: this.#encrypt(token) });
+    const cipher = await this.#secrets.open();
+    if (!cipher) throw new Error("This system can't store the sign-in securely.");
+    await this.#set("account", { server, email, token: cipher.encrypt(token).toString("base64") });
   }
 
   clearAccount(): Promise<void> {
@@ -127,17 +137,13 @@ export class Settings {
   }
 
   /** What another user or another computer encrypted can't be read here: it counts as not there, and stays. */
-  #decrypt(base64: string): string | null {
-    if (!this.#secrets.available()) return null;
+  async #decrypt(base64: string): Promise<string | null> {
+    const cipher = await this.#secrets.open();
     try {
-      return this.#secrets.decrypt(Buffer.from(base64, "base64"));
+      return cipher?.decrypt(Buffer.from(base64, "base64")) ?? null;
     } catch {
       return null;
     }
-  }
-
-  #encrypt(text: string): string {
-    return this.#secrets.encrypt(text).toString("base64");
   }
 
   get crashReports(): boolean {
@@ -293,19 +299,23 @@ export class Settings {
     if (port !== this.mcpPort) await this.#merge("mcp", { port });
   }
 
-  /** What outside AI apps sign in with; made on first use, and again when the stored one can't be read. */
+  /**
+   * What outside AI apps sign in with; made on first use, and again when the stored one can't be read. A keychain that
+   * doesn't answer is no reason: every app would have to be set up anew.
+   */
   async mcpToken(): Promise<string> {
     const { token, tokenEncrypted } = recordOf(this.#stored.mcp);
     const plain =
-      typeof token !== "string" || token === "" ? null : tokenEncrypted === true ? this.#decrypt(token) : token;
+      typeof token !== "string" || token === "" ? null : tokenEncrypted === true ? await this.#decrypt(token) : token;
     return plain ?? this.newMcpToken();
   }
 
   /** Apps that were set up with the old token must be set up again. */
   async newMcpToken(): Promise<string> {
     const token = randomBytes(24).toString("base64url");
-    const tokenEncrypted = this.#secrets.available();
-    await this.#merge("mcp", { token: tokenEncrypted ? this.#encrypt(token) : token, tokenEncrypted });
+    const cipher = await this.#secrets.open();
+    const stored = cipher ? cipher.encrypt(token).toString("base64") : token;
+    await this.#merge("mcp", { token: stored, tokenEncrypted: cipher !== null });
     return token;
   }
 
@@ -317,8 +327,10 @@ export class Settings {
     return this.#set("projectsDir", folder);
   }
 
-  toApi(): Omit<WindowSettings, "ai"> & { engine: EngineId } {
-    const account = this.account;
+  async toApi(): Promise<Omit<WindowSettings, "ai"> & { engine: EngineId }> {
+    // The window isn't kept waiting for a keychain that asks for a password: who was signed in counts as signed in.
+    const late = wait(KEYCHAIN_LIMIT_MS, undefined, { ref: false }).then(() => this.#storedAccount());
+    const account = await Promise.race([this.account().catch(() => this.#storedAccount()), late]);
     return {
       account: account && { email: account.email, server: account.server },
       canMakeArt: account !== null,

@@ -3,14 +3,11 @@ import { lazy, Suspense, useEffect, useState } from "react";
 import { useStore } from "zustand";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import { Home } from "../home/home.tsx";
-import { Button } from "../kit/button.tsx";
-import { Empty } from "../kit/empty.tsx";
-import { ConfirmDialog } from "../kit/overlays/confirm-dialog.tsx";
-import { Notice } from "../kit/overlays/notice.tsx";
-import { Tooltips } from "../kit/overlays/tooltips.tsx";
-import { plainError } from "../kit/plain-error.ts";
-import { dismissNotice, notices } from "../state/notices.ts";
-import { questions } from "../state/questions.ts";
+import { Button } from "../kit/buttons.tsx";
+import { Empty } from "../kit/labels.tsx";
+import { WindowOverlays } from "../kit/overlays/telling.tsx";
+import { Boundary } from "../kit/page.tsx";
+import { plainError } from "../window/words.ts";
 import styles from "./app.module.css";
 import { createOpenGame } from "./open-game.ts";
 
@@ -21,10 +18,10 @@ const Studio = lazy(async () => ({ default: (await loadStudio()).Studio }));
 export function App() {
   return (
     <div className={styles.window}>
-      <Screen />
-      <CurrentNotice />
-      <CurrentQuestion />
-      <Tooltips />
+      <Boundary what="window">
+        <Screen />
+      </Boundary>
+      <WindowOverlays />
     </div>
   );
 }
@@ -66,14 +63,4 @@ function Screen() {
     );
   }
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
-}
-
-function CurrentNotice() {
-  const notice = useStore(notices);
-  return notice && <Notice key={notice.at} text={notice.text} tone={notice.tone} onClose={dismissNotice} />;
-}
-
-function CurrentQuestion() {
-  const question = useStore(questions);
-  return question && <ConfirmDialog request={question.ask} onClose={question.answer} />;
 }

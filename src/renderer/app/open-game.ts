@@ -1,8 +1,9 @@
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ProjectState } from "../../shared/games.ts";
-import { saveAll } from "../state/before-close.ts";
 import type { Blueprint } from "../state/blueprint.ts";
+import { saveAll } from "../window/saving.ts";
+import { mayLose } from "./closing.ts";
 
 const LONGEST_WAIT_MS = 1000;
 
@@ -22,11 +23,11 @@ export function createOpenGame({
   });
 
   /** Only the user's last step leads anywhere: a game that arrives after it doesn't take over the screen. */
-  async function enter(asked: Promise<ProjectState>): Promise<void> {
+  async function enter(asked: Promise<ProjectState>, isNew = false): Promise<void> {
     const step = ++steps;
     const [state, { createBlueprint }] = await Promise.all([asked, import("../state/blueprint.ts")]);
     if (step === steps) {
-      store.setState(createBlueprint(state, project), true);
+      store.setState(createBlueprint(state, project, isNew), true);
       return;
     }
     // The main process takes the game that opened last for the one on screen.
@@ -37,13 +38,16 @@ export function createOpenGame({
   return {
     ...store,
     open: (id: string) => enter(projects.open(id)),
-    create: () => enter(projects.create()),
+    create: () => enter(projects.create(), true),
 
     async goHome(): Promise<void> {
       const step = ++steps;
       // Home lists the games as they are on disk: the title that was typed just now belongs there first.
-      await Promise.race([saveAll(), new Promise((resolve) => setTimeout(resolve, LONGEST_WAIT_MS))]);
-      if (step !== steps) return;
+      const refused = await Promise.race([
+        saveAll(),
+        new Promise<string[]>((resolve) => setTimeout(() => resolve([]), LONGEST_WAIT_MS)),
+      ]);
+      if (step !== steps || !(await mayLose(refused, "Leave")) || step !== steps) return;
       store.setState(null, true);
       await projects.close();
     },

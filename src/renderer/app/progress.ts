@@ -1,6 +1,6 @@
 import type { Design } from "../../shared/design/design.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
-import { counted } from "../kit/counted.ts";
+import { counted } from "../window/words.ts";
 
 /** How far a step of making the game is. */
 export type Progress = "done" | "progress" | "todo";

@@ -1,9 +1,9 @@
 import { Check, FileText } from "lucide-react";
 import { memo } from "react";
 import type { Design } from "../../shared/design/design.ts";
-import type { Icon } from "../kit/icon.ts";
-import { MOD } from "../kit/platform.ts";
+import type { Icon } from "../kit/labels.tsx";
 import type { RailTab } from "../state/places.ts";
+import { MOD } from "../window/platform.ts";
 import { designStatus, designStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
 import styles from "./rail.module.css";
 

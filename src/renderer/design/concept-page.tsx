@@ -1,51 +1,79 @@
-import { useEffect } from "react";
-import { SectionLabel } from "../kit/labels.tsx";
-import { useKeys } from "../kit/use-keys.ts";
-import { useBlueprint, useBlueprintState } from "../state/blueprint-context.ts";
-import { AddSection } from "./add-section.tsx";
+import { ArrowDown, ArrowUp, Trash2 } from "lucide-react";
+import { memo, type SyntheticEvent, useEffect, useState } from "react";
+import type { ConceptSection } from "../../shared/design/design.ts";
+import { IconButton } from "../kit/buttons.tsx";
+import { MarkdownField } from "../kit/fields/markdown-field.tsx";
+import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
+import { directionOf, SectionLabel } from "../kit/labels.tsx";
+import { useKeys } from "../kit/layers.tsx";
+import { Page, useReadOnly } from "../kit/page.tsx";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./concept-page.module.css";
-import { GameTitle } from "./game-title.tsx";
-import { SectionBlock } from "./section-block.tsx";
-import { refOf } from "./sections.ts";
+import { addSection, changeSection, hasSection, moveSection, refOf, removeSection, TITLE_MAX } from "./sections.ts";
 
 /** What the game is, in sections that people and their AI partner write. */
 export function ConceptPage() {
+  const { apply, latest, select, isNew } = useBlueprint();
   const sections = useBlueprintState(({ project }) => project.design.concept);
   const selected = useSelectedSection();
+  /** The section that was added last, for writing. */
+  const [added, setAdded] = useState<string>();
+
+  /** The section that was pressed or entered last is the selected one; a press beside them all selects none. */
+  function onReach({ type, target }: SyntheticEvent): void {
+    const reached = (target as Element).closest<HTMLElement>("[data-section]")?.dataset.section;
+    const found = latest().concept.find((one) => one.id === reached);
+    if (found) select([refOf(found)]);
+    else if (type === "pointerdown") select([]);
+  }
+
+  async function add(title: string): Promise<string | undefined> {
+    if (hasSection(latest(), title)) return `there is a section “${title}” already`;
+    const { id, error } = await apply(addSection(title));
+    setAdded(id);
+    return error;
+  }
 
   return (
-    <div className={styles.page}>
-      <SectionLabel>Game design document</SectionLabel>
-      <h1 className={styles.title}>
-        <GameTitle />
-      </h1>
-      {sections.length === 0 && (
-        <p className={styles.empty}>
-          This is the heart of the design: what kind of game it is, its story and world, the characters, the tone, the
-          experience you want players to have. Talk it through with your design partner and it will write the sections
-          here, or add them yourself.
-        </p>
-      )}
-      {sections.map((section, index) => (
-        <SectionBlock
-          key={section.id}
-          section={section}
-          isFirst={index === 0}
-          isLast={index === sections.length - 1}
-          isSelected={section.id === selected}
-        />
-      ))}
-      <AddSection />
-    </div>
+    <Page onPointerDownCapture={onReach} onFocus={onReach}>
+      <div className={styles.document}>
+        <SectionLabel>Game design document</SectionLabel>
+        <h1 className={styles.title}>
+          <GameTitle startsSelected={isNew} />
+        </h1>
+        {sections.length === 0 && (
+          <p className={styles.empty}>
+            This is the heart of the design: what kind of game it is, its story and world, the characters, the tone, the
+            experience you want players to have. Talk it through with your design partner and it will write the sections
+            here, or add them yourself.
+          </p>
+        )}
+        {sections.map((section, index) => (
+          <SectionBlock
+            key={section.id}
+            section={section}
+            isFirst={index === 0}
+            isLast={index === sections.length - 1}
+            isSelected={section.id === selected}
+            isNew={section.id === added}
+          />
+        ))}
+        <div className={styles.add}>
+          <AddByName
+            label="Add section"
+            placeholder="Section title, e.g. Story, World, Characters, Tone…"
+            maxLength={TITLE_MAX}
+            onAdd={add}
+          />
+        </div>
+      </div>
+    </Page>
   );
 }
 
-/**
- * The id of the selected section: the one last pressed or focused. A press beside the sections, or Escape outside a
- * text, selects none.
- */
+/** The id of the selected section. Escape outside a text selects none. */
 function useSelectedSection(): string | undefined {
-  const { latest, select } = useBlueprint();
+  const { select } = useBlueprint();
   const id = useBlueprintState(({ selected: [ref] }) => (ref?.kind === "section" ? ref.id : undefined));
   const section = useBlueprintState(({ project }) => project.design.concept.find((one) => one.id === id));
 
@@ -53,24 +81,92 @@ function useSelectedSection(): string | undefined {
     if (id !== undefined) select(section ? [refOf(section)] : []); // its title may have changed, or it is gone
   }, [id, section, select]);
 
-  useEffect(() => {
-    const onReach = ({ type, target }: Event) => {
-      const reached = (target as Element).closest<HTMLElement>("[data-section]")?.dataset.section;
-      const found = latest().concept.find((one) => one.id === reached);
-      if (found) select([refOf(found)]);
-      else if (type === "pointerdown") select([]);
-    };
-    document.addEventListener("pointerdown", onReach, true); // also of a press that the page keeps to itself
-    document.addEventListener("focusin", onReach);
-    return () => {
-      document.removeEventListener("pointerdown", onReach, true);
-      document.removeEventListener("focusin", onReach);
-    };
-  }, [select, latest]);
-
   useKeys(({ key, target }) => {
     const inText = (target as Element).closest("input, textarea, [contenteditable]");
     if (key === "Escape" && !inText) select([]);
   });
   return id;
 }
+
+const UNTITLED = "Untitled game";
+
+/** The open game's title, edited in place. A game that has no name yet shows an empty field: whoever clicks it names it. */
+export function GameTitle(props: { oneLine?: boolean; startsSelected?: boolean }) {
+  const { save } = useBlueprint();
+  const title = useBlueprintState(({ project }) => project.design.title);
+  return (
+    <InlineText
+      {...props}
+      value={title === UNTITLED ? "" : title}
+      placeholder={UNTITLED}
+      aria-label="The game's title"
+      onSave={(text) => save({ type: "rename", title: text })}
+    />
+  );
+}
+
+type SectionBlockProps = {
+  section: ConceptSection;
+  isFirst: boolean;
+  isLast: boolean;
+  isSelected: boolean;
+  isNew: boolean;
+};
+
+const SectionBlock = memo(function SectionBlock({ section, isFirst, isLast, isSelected, isNew }: SectionBlockProps) {
+  const { apply, save, applyPlan } = useBlueprint();
+  const readOnly = useReadOnly();
+
+  async function move(button: Element, step: 1 | -1): Promise<void> {
+    await apply(moveSection(section.id, step));
+    button.scrollIntoView({ block: "nearest" }); // it went along, and may be wanted again
+  }
+
+  return (
+    <section
+      data-item
+      data-section={section.id}
+      data-selected={isSelected || undefined}
+      tabIndex={-1}
+      dir={directionOf(section.body || section.title)}
+      className={styles.block}
+    >
+      <div className={styles.head}>
+        <h2 className={styles.heading}>
+          <InlineText
+            value={section.title}
+            maxLength={TITLE_MAX}
+            aria-label="Section title"
+            onSave={(title) => save(changeSection(section, { title }))}
+          />
+        </h2>
+        {!readOnly && (
+          // Only marked as disabled: a button that stops working under the user's finger would lose the keyboard focus.
+          <div className={styles.actions}>
+            <IconButton
+              icon={ArrowUp}
+              label="Move up"
+              aria-disabled={isFirst}
+              onClick={({ currentTarget }) => move(currentTarget, -1)}
+            />
+            <IconButton
+              icon={ArrowDown}
+              label="Move down"
+              aria-disabled={isLast}
+              onClick={({ currentTarget }) => move(currentTarget, 1)}
+            />
+            <IconButton icon={Trash2} label="Delete section" onClick={() => applyPlan(removeSection(section.id))} />
+          </div>
+        )}
+      </div>
+      <div className={styles.body}>
+        <MarkdownField
+          value={section.body}
+          placeholder="Empty section. Click to write."
+          startsOpen={isNew}
+          onSave={(body) => save(changeSection(section, { body }))}
+        />
+      </div>
+    </section>
+  );
+});

@@ -1,11 +1,14 @@
 import { ArchiveRestore, Ellipsis, FolderOpen } from "lucide-react";
+import { useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
-import { Badge } from "../kit/badge.tsx";
-import { Button } from "../kit/button.tsx";
-import { FOLDER } from "../kit/platform.ts";
+import { Button } from "../kit/buttons.tsx";
+import { Badge, Words } from "../kit/labels.tsx";
+import { CopyButton } from "../kit/page.tsx";
+import { FOLDER } from "../window/platform.ts";
+import { ago } from "../window/words.ts";
 import styles from "./banner.module.css";
 import { BannerArt, CoverArt } from "./cover.tsx";
-import { contentsOf, editedAgo, titleOf } from "./words.ts";
+import { contentsOf, titleOf } from "./library.ts";
 
 type BannerProps = {
   game: GameListing;
@@ -17,23 +20,34 @@ type BannerProps = {
   onReveal(): void;
   /** Opens the game's menu under a point of the window. */
   onMenu(x: number, y: number): void;
+  /** Hears when it is scrolled away, and when it is back. */
+  onSight(isInSight: boolean): void;
 };
 
 /** The selected game, large. */
-export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMenu }: BannerProps) {
+export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMenu, onSight }: BannerProps) {
+  const banner = useRef<HTMLElement>(null);
+  useEffect(() => {
+    const sight = new IntersectionObserver(([entry]) => onSight(entry?.isIntersecting ?? true));
+    if (banner.current) sight.observe(banner.current);
+    return () => sight.disconnect();
+  }, [onSight]);
+
   return (
-    <section aria-label={titleOf(game)} className={styles.banner}>
+    <section ref={banner} aria-label={titleOf(game)} className={styles.banner}>
       <BannerArt key={game.id} game={game} />
       <div className={styles.content}>
         <div className={styles.cover}>
           <CoverArt game={game} size="banner" />
         </div>
         <div className={styles.about}>
-          <h1 className={styles.title}>{titleOf(game)}</h1>
+          <h1>
+            <Words className={styles.title}>{titleOf(game)}</Words>
+          </h1>
           {game.error ? (
             <p className={styles.damage}>{game.error}</p>
           ) : (
-            game.pitch && <p className={styles.pitch}>{game.pitch}</p>
+            game.pitch && <Words className={styles.pitch}>{game.pitch}</Words>
           )}
           <div className={styles.facts}>
             {game.error ? (
@@ -42,7 +56,7 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
               <Badge tone={game.hasGame ? "good" : "default"}>{game.hasGame ? "Playable" : "Not built yet"}</Badge>
             )}
             {game.archived && <Badge>Archived</Badge>}
-            <span>Edited {editedAgo(game.updatedAt)}</span>
+            <span>Edited {ago(game.updatedAt)}</span>
             {!game.error && (
               <>
                 <span aria-hidden>·</span>
@@ -66,6 +80,7 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
                 {doing ?? "Open"}
               </Button>
             )}
+            {game.details && <CopyButton size="lg" text={game.details} />}
             {game.archived && (
               <Button size="lg" icon={ArchiveRestore} title="Put it back with the other games" onClick={onUnarchive}>
                 Unarchive

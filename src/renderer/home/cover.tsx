@@ -1,7 +1,8 @@
 import type { GameListing } from "../../shared/games.ts";
 import { classes } from "../kit/classes.ts";
+import { Words } from "../kit/labels.tsx";
 import styles from "./cover.module.css";
-import { titleOf } from "./words.ts";
+import { titleOf } from "./library.ts";
 
 type CoverSize = "row" | "tile" | "banner";
 
@@ -30,7 +31,7 @@ export function CoverArt({ game, size }: { game: GameListing; size: CoverSize })
       {picture && <Art src={picture} className={styles.fill} />}
       {!game.cover && size !== "row" && (
         <span className={styles.lettering} data-over={game.art ? "picture" : "colours"}>
-          <span className={styles.title}>{titleOf(game)}</span>
+          <Words className={styles.title}>{titleOf(game)}</Words>
         </span>
       )}
     </span>

@@ -1,11 +1,78 @@
 import { CircleAlert } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import { memo, type ReactNode, useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
-import { TRASH } from "../kit/platform.ts";
+import { Button, Segmented } from "../kit/buttons.tsx";
+import { Words } from "../kit/labels.tsx";
+import { TRASH } from "../window/platform.ts";
+import { ago } from "../window/words.ts";
 import { CoverArt } from "./cover.tsx";
 import styles from "./game-list.module.css";
-import type { HomeState } from "./home-store.ts";
-import { editedAgo, titleOf } from "./words.ts";
+import type { HomeState, HomeStore } from "./home-store.ts";
+import { titleOf } from "./library.ts";
+
+const SORTS = [
+  { value: "recent", label: "Recent", title: "The latest changed first" },
+  { value: "name", label: "Name", title: "A to Z" },
+] as const;
+
+type ShelfProps = {
+  home: HomeStore;
+  state: HomeState;
+  actions: GameListActions;
+  /** The selected game, while its banner is out of sight: the shelf's header stands in for it. */
+  chosen: GameListing | undefined;
+};
+
+/** All games that aren't archived, as boxes on a shelf. */
+export function Shelf({ home, state, actions, chosen }: ShelfProps) {
+  const { games, shown, archived, archivedOpen, query, sort } = state;
+  const searched = query.trim();
+  const all = games?.filter((game) => !game.archived).length ?? 0;
+  return (
+    <div className={styles.shelf}>
+      <header className={styles.header}>
+        <h2 className={styles.heading}>All games</h2>
+        <span className={styles.count}>{searched ? `${shown.length} of ${all}` : all}</span>
+        {chosen && !chosen.error && (
+          <div className={styles.chosen}>
+            <Words className={styles.chosenTitle}>{titleOf(chosen)}</Words>
+            <Button
+              size="sm"
+              variant="primary"
+              busy={doingOf(state, chosen.id) !== undefined}
+              onClick={() => home.open(chosen.id)}
+            >
+              Open
+            </Button>
+          </div>
+        )}
+        <Segmented size="sm" value={sort} options={SORTS} onChange={home.sortBy} />
+      </header>
+      {shown.length > 0 ? (
+        <GameList label="All games" look="tiles" games={shown} state={state} actions={actions} />
+      ) : searched ? (
+        <p className={styles.nothing}>
+          No games match “{searched}”
+          {archived.length > 0 &&
+            `, but ${archived.length === 1 ? "an archived one does" : `${archived.length} archived ones do`}`}
+          .{" "}
+          <button type="button" className={styles.link} onClick={() => home.search("")}>
+            Clear the search
+          </button>
+        </p>
+      ) : (
+        <p className={styles.nothing}>
+          Every game is archived.{" "}
+          {!archivedOpen && (
+            <button type="button" className={styles.link} onClick={() => home.showArchived(true)}>
+              Show them
+            </button>
+          )}
+        </p>
+      )}
+    </div>
+  );
+}
 
 export type GameListActions = {
   select(id: string): void;
@@ -28,8 +95,14 @@ export function GameList({ label, look, games, state, actions }: GameListProps) 
   // A list that doesn't hold the selected game must be reachable all the same.
   const tabStop = games.some(({ id }) => id === selected) ? selected : games[0]?.id;
 
+  const list = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the search can put the selected game out of sight too
+  useEffect(() => {
+    list.current?.querySelector("[aria-selected=true]")?.scrollIntoView({ block: "nearest" });
+  }, [selected, state.query]);
+
   return (
-    <div role="listbox" tabIndex={-1} aria-label={label} data-games={look} className={styles[look]}>
+    <div ref={list} role="listbox" tabIndex={-1} aria-label={label} data-games={look} className={styles[look]}>
       {games.map((game) => (
         <Card
           key={game.id}
@@ -78,6 +151,7 @@ function Card({
       aria-busy={doing !== undefined}
       tabIndex={tabStop ? 0 : -1}
       title={titleOf(game)}
+      data-item
       data-game={game.id}
       data-archived={game.archived}
       data-playable={game.hasGame || undefined}
@@ -101,7 +175,7 @@ const Row = memo(function Row(props: CardProps) {
       <span className={styles.rowCover}>
         <CoverArt game={game} size="row" />
       </span>
-      <span className={styles.rowTitle}>{titleOf(game)}</span>
+      <Words className={styles.rowTitle}>{titleOf(game)}</Words>
       {(error || game.error) && <CircleAlert className={styles.alert} aria-label="Something is wrong" />}
     </Card>
   );
@@ -114,7 +188,7 @@ const Tile = memo(function Tile(props: CardProps) {
       <span className={styles.tileCover}>
         <CoverArt game={game} size="tile" />
       </span>
-      <span className={styles.tileTitle}>{titleOf(game)}</span>
+      <Words className={styles.tileTitle}>{titleOf(game)}</Words>
       <span className={styles.facts}>
         {doing ?? (error ? <span className={styles.bad}>{error}</span> : <Facts game={game} />)}
       </span>
@@ -126,7 +200,7 @@ function Facts({ game }: { game: GameListing }) {
   if (game.error) return <span className={styles.bad}>Can't be read</span>;
   return (
     <>
-      {game.hasGame ? <span className={styles.good}>Playable</span> : "Not built yet"} · {editedAgo(game.updatedAt)}
+      {game.hasGame ? <span className={styles.good}>Playable</span> : "Not built yet"} · {ago(game.updatedAt)}
     </>
   );
 }

@@ -1,7 +1,7 @@
 import { Archive, ArchiveRestore, FolderOpen, SquareArrowOutUpRight, Trash2 } from "lucide-react";
 import type { GameListing } from "../../shared/games.ts";
 import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
-import { FOLDER } from "../kit/platform.ts";
+import { FOLDER } from "../window/platform.ts";
 
 type GameMenuItemsProps = {
   game: GameListing;

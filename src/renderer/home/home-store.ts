@@ -1,9 +1,10 @@
 import { createStore } from "zustand/vanilla";
 import type { Bridge, Done } from "../../shared/bridge.ts";
 import type { GameListing } from "../../shared/games.ts";
-import { plainError } from "../kit/plain-error.ts";
-import { readStored, writeStored } from "../state/stored.ts";
-import { afterRemoving, keepSelection, type Library, libraryOf, type Sort } from "./library.ts";
+import { readStored, writeStored } from "../window/stored.ts";
+import { say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
+import { afterRemoving, keepSelection, type Library, libraryOf, type Sort, titleOf } from "./library.ts";
 
 const SORT = "plumora.home.sort";
 const SELECTED = "plumora.home.selected";
@@ -117,7 +118,11 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
         await open(id);
       } catch (error) {
         if (get().going === id) set({ going: undefined });
-        setError(id, because("Couldn't open it", plainError(error)));
+        const reason = plainError(error);
+        setError(id, because("Couldn't open it", reason));
+        const title = titleOf(findGame(get(), id) ?? { title: "" });
+        await list(); // it may be damaged, or gone, and with it the place where the reason stands
+        if (!findGame(get(), id)) say(because(`Couldn't open “${title}”`, reason), "warn");
       }
     },
 
@@ -188,8 +193,4 @@ async function failureOf(request: () => Promise<Done>): Promise<{ reason: string
   } catch (error) {
     return { reason: plainError(error) };
   }
-}
-
-function because(what: string, reason: string): string {
-  return `${what}: ${(reason || "something went wrong").replace(/\.$/, "")}.`;
 }

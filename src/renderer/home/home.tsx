@@ -1,20 +1,21 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { GameListing } from "../../shared/games.ts";
-import { Button } from "../kit/button.tsx";
-import { Logo } from "../kit/logo.tsx";
-import { PointMenu } from "../kit/overlays/point-menu.tsx";
-import { TRASH } from "../kit/platform.ts";
-import { confirm } from "../state/questions.ts";
+import { Button } from "../kit/buttons.tsx";
+import { focusItem, itemAt } from "../kit/items.ts";
+import { Logo } from "../kit/labels.tsx";
+import { useKeys } from "../kit/layers.tsx";
+import { PointMenu } from "../kit/overlays/panels.tsx";
+import { Page } from "../kit/page.tsx";
+import { TRASH } from "../window/platform.ts";
+import { confirm } from "../window/telling.ts";
 import { Banner } from "./banner.tsx";
-import { doingOf } from "./game-list.tsx";
+import { doingOf, Shelf } from "./game-list.tsx";
 import { GameMenuItems } from "./game-menu.tsx";
 import styles from "./home.module.css";
 import { createHomeStore, findGame, type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
-import { Shelf } from "./shelf.tsx";
+import { titleOf } from "./library.ts";
 import { Sidebar } from "./sidebar.tsx";
-import { focusGame, useHomeKeys } from "./use-home-keys.ts";
-import { titleOf } from "./words.ts";
 
 type HomeProps = {
   /** The folder that the games are in. */
@@ -30,6 +31,8 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
   const state = useStore(home);
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>();
   const search = useRef<HTMLInputElement>(null);
+  const page = useRef<HTMLElement>(null);
+  const [bannerInSight, setBannerInSight] = useState(true);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder holds other games
   useEffect(() => {
@@ -38,19 +41,9 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     return () => window.removeEventListener("focus", home.list);
   }, [home, projectsDir]);
 
-  const { selected, query, games } = state;
-  const here = games !== null;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: these are what can put the selected game out of sight
-  useEffect(() => {
-    if (!here) return;
-    for (const card of document.querySelectorAll(`[data-game="${selected}"]`))
-      card.scrollIntoView({ block: "nearest" });
-  }, [selected, query, here]);
-
   async function askToDelete(id: string): Promise<void> {
     const game = findGame(home.getState(), id);
     if (!game) return;
-    keepFocus(); // a closing dialog gives the focus back, and to the search field when nothing had it
     const yes = await confirm({
       title: `Move “${titleOf(game)}” to the ${TRASH}?`,
       lines: ["its design, art, levels and builds go with it"],
@@ -58,16 +51,44 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
       confirm: `Move to ${TRASH}`,
       danger: true,
     });
-    if (yes) await home.delete(id).then(keepFocus);
+    if (yes) await home.delete(id);
   }
 
-  /** Gives the selected game the keyboard focus when nothing has it: a card that leaves takes it along. */
-  function keepFocus(): void {
-    const { selected } = home.getState();
-    if (selected && document.activeElement === document.body) focusGame("tiles", selected);
-  }
+  useKeys((event) => {
+    const act = actionOf(event);
+    if (!act) return;
+    event.preventDefault();
+    act();
+  });
 
-  useHomeKeys({ home, goToSearch: () => search.current?.select(), askToDelete });
+  /** What a key does, wherever the focus is on home. */
+  function actionOf(event: KeyboardEvent): (() => void) | undefined {
+    const { key } = event;
+    const target = event.target as Element;
+    const isHeld = event.metaKey || event.ctrlKey;
+    if (isHeld && !event.shiftKey && !event.altKey) {
+      if (key === "n" || key === "N") return home.create;
+      if (key === "f" || key === "F") return () => search.current?.select();
+    }
+    // A list that doesn't hold the selected game can have the focus on another one.
+    const game = target.closest<HTMLElement>("[data-game]")?.dataset.game;
+    const current = game ?? home.getState().selected;
+    if (!current || target.closest("input, textarea, select, [contenteditable]")) return undefined;
+
+    if ((key === "Enter" || key === " ") && !game && target.closest("button, a")) return undefined;
+    if (key === "Enter") return () => home.open(current);
+    if (key === "Delete" || (key === "Backspace" && event.metaKey)) return () => askToDelete(current);
+    if (isHeld || event.altKey) return undefined;
+
+    const list = target.closest("[data-games]") ?? page.current?.querySelector("[data-games]");
+    const next = list && itemAt(key, list);
+    if (!next?.dataset.game) return undefined;
+    const { game: id } = next.dataset;
+    return () => {
+      home.select(id);
+      focusItem(next);
+    };
+  }
 
   const actions = useMemo(
     () => ({
@@ -81,14 +102,15 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     [home],
   );
 
-  const game = findGame(state, selected);
+  const { games } = state;
+  const game = findGame(state, state.selected);
   const inMenu = findGame(state, menu?.id ?? null);
-  const toggleArchive = ({ id, archived }: GameListing) => void home.archive(id, !archived).then(keepFocus);
+  const toggleArchive = ({ id, archived }: GameListing) => void home.archive(id, !archived);
 
   return (
     <div className={styles.home}>
       <Sidebar home={home} state={state} actions={actions} search={search} />
-      <main className={styles.main}>
+      <Page ref={page} className={styles.main}>
         {state.listError && (
           <div role="alert" className={styles.failure} data-alone={!games}>
             <p>{state.listError}</p>
@@ -108,10 +130,13 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
             onUnarchive={() => toggleArchive(game)}
             onReveal={() => home.reveal(game.id)}
             onMenu={(x, y) => actions.openMenu(game.id, x, y)}
+            onSight={setBannerInSight}
           />
         )}
-        {games && games.length > 0 && <Shelf home={home} state={state} actions={actions} />}
-      </main>
+        {games && games.length > 0 && (
+          <Shelf home={home} state={state} actions={actions} chosen={bannerInSight ? undefined : game} />
+        )}
+      </Page>
       {menu && inMenu && (
         <PointMenu point={menu} onClose={() => setMenu(undefined)}>
           <GameMenuItems

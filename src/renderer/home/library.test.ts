@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { GameListing } from "../../shared/games.ts";
-import { afterRemoving, libraryOf, shownGames, stepSelection } from "./library.ts";
+import { afterRemoving, libraryOf, shownGames } from "./library.ts";
 
 function game(id: string, title: string, day: number, archived?: true): GameListing {
   return { id, title, updatedAt: `2026-03-0${day}T10:00:00.000Z`, hasGame: false, archived };
@@ -21,6 +21,7 @@ test.each([
   { query: "", sort: "recent", ids: "zebra new old eclair blank level10" },
   { query: "", sort: "name", ids: "eclair new old level10 blank zebra" },
   { query: " LEVEL ", sort: "name", ids: "new old level10" },
+  { query: "eclair", sort: "name", ids: "eclair" },
   { query: "untitled", sort: "recent", ids: "blank" },
   { query: "nothing", sort: "recent", ids: "" },
 ] as const)("searching “$query” by $sort", ({ query, sort, ids }) => {
@@ -29,16 +30,11 @@ test.each([
 
 test("archived games stand apart, and are searched too", () => {
   const { shown, archived } = libraryOf(games, "e", "recent");
-  expect([idsOf(shown), idsOf(archived)]).toEqual(["new old blank level10", "zebra"]);
+  expect([idsOf(shown), idsOf(archived)]).toEqual(["new old eclair blank level10", "zebra"]);
 });
 
-test("steps are held to the ends of the list, and a removed game hands on to its neighbour", () => {
+test("a removed game hands on to its neighbour", () => {
   const list = games.slice(0, 3);
-  expect(stepSelection(list, "eclair", 4)?.id).toBe("eclair");
-  expect(stepSelection(list, "blank", -4)?.id).toBe("level10");
-  expect(stepSelection(list, "elsewhere", 2)?.id).toBe("level10");
-  expect(stepSelection([], "blank", 1)).toBeUndefined();
-
   expect(afterRemoving(list, "blank")?.id).toBe("eclair");
   expect(afterRemoving(list, "eclair")?.id).toBe("blank");
   expect(afterRemoving(list.slice(0, 1), "level10")).toBeUndefined();

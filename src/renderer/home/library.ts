@@ -1,6 +1,15 @@
 import type { GameListing } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
-import { titleOf } from "./words.ts";
+import { searchFor } from "../../shared/search.ts";
+import { counted } from "../window/words.ts";
+
+export function titleOf(game: { title: string }): string {
+  return game.title.trim() || "Untitled game";
+}
+
+export function contentsOf({ objects, pitch }: Pick<GameListing, "objects" | "pitch">): string {
+  return objects ? counted(objects, "object") : pitch ? "No objects yet" : "Nothing designed yet";
+}
 
 export type Sort = "recent" | "name";
 
@@ -12,10 +21,8 @@ function byName(a: GameListing, b: GameListing): number {
 
 /** The games whose title holds the searched text, in the chosen order. */
 export function shownGames(games: readonly GameListing[], query: string, sort: Sort): GameListing[] {
-  const wanted = query.trim().toLowerCase();
-  return games
-    .filter((game) => titleOf(game).toLowerCase().includes(wanted))
-    .sort(sort === "name" ? byName : latestFirst);
+  const isWanted = searchFor(query);
+  return games.filter((game) => isWanted(titleOf(game))).sort(sort === "name" ? byName : latestFirst);
 }
 
 export type Library = { shown: GameListing[]; archived: GameListing[] };
@@ -23,17 +30,6 @@ export type Library = { shown: GameListing[]; archived: GameListing[] };
 export function libraryOf(games: readonly GameListing[], query: string, sort: Sort): Library {
   const found = shownGames(games, query, sort);
   return { shown: found.filter((game) => !game.archived), archived: found.filter((game) => game.archived) };
-}
-
-/** The game `step` places from the current one, held to the ends of the list. */
-export function stepSelection(
-  list: readonly GameListing[],
-  current: string | null,
-  step: number,
-): GameListing | undefined {
-  const at = list.findIndex(({ id }) => id === current);
-  if (at < 0) return list[0];
-  return list[Math.min(Math.max(at + step, 0), list.length - 1)];
 }
 
 /** The game to go on with when one leaves the list: the next one, or else the one before it. */

@@ -1,15 +1,13 @@
 import { ChevronRight, Plus, Search, X } from "lucide-react";
-import type { KeyboardEvent, RefObject } from "react";
-import { Button } from "../kit/button.tsx";
-import { fieldCls } from "../kit/fields/look.ts";
-import { IconButton } from "../kit/icon-button.tsx";
-import { Kbd, SectionLabel } from "../kit/labels.tsx";
-import { Logo } from "../kit/logo.tsx";
-import { MOD } from "../kit/platform.ts";
+import { type KeyboardEvent, type RefObject, useRef } from "react";
+import { Button, IconButton } from "../kit/buttons.tsx";
+import { fieldCls } from "../kit/fields/text-fields.tsx";
+import { focusItem, itemAt } from "../kit/items.ts";
+import { Kbd, Logo, SectionLabel } from "../kit/labels.tsx";
+import { MOD } from "../window/platform.ts";
 import { GameList, type GameListActions } from "./game-list.tsx";
-import { type HomeState, type HomeStore, listed, NEW_GAME } from "./home-store.ts";
+import { type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
 import styles from "./sidebar.module.css";
-import { focusGame } from "./use-home-keys.ts";
 
 type SidebarProps = {
   home: HomeStore;
@@ -21,14 +19,15 @@ type SidebarProps = {
 export function Sidebar({ home, state, actions, search }: SidebarProps) {
   const { games, shown, archived, archivedOpen, query, going, newGameError } = state;
   const searching = query.trim() !== "";
+  const lists = useRef<HTMLDivElement>(null);
 
   function onSearchKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return; // Enter and Escape belong to the input method
-    const first = listed(state)[0];
+    const first = lists.current && itemAt("Home", lists.current);
     if (event.key === "Escape" && query) home.search("");
-    else if ((event.key === "Enter" || event.key === "ArrowDown") && first) {
-      home.select(first.id);
-      focusGame("rows", first.id);
+    else if ((event.key === "Enter" || event.key === "ArrowDown") && first?.dataset.game) {
+      home.select(first.dataset.game);
+      focusItem(first);
     } else return;
     event.preventDefault();
   }
@@ -63,7 +62,7 @@ export function Sidebar({ home, state, actions, search }: SidebarProps) {
           />
         )}
       </div>
-      <div className={styles.lists}>
+      <div ref={lists} className={styles.lists}>
         <div className={styles.heading}>
           <SectionLabel>Games</SectionLabel>
           {games && <span className={styles.count}>{games.filter((game) => !game.archived).length}</span>}

@@ -52,7 +52,7 @@ describe("text fields", () => {
   /** Ends with the caret after the text "old". */
   async function goInto(name: string): Promise<void> {
     await stage(`show("${name}")`);
-    if (name === "MarkdownField") await page.click("div[title]");
+    if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
     await page.click("input, textarea");
     await page.keyboard.press("End");
   }
@@ -112,7 +112,7 @@ describe("text fields", () => {
       await stage('setValue("theirs")');
       expect(await text()).toContain("older");
       await stage("problem = undefined");
-      if (name === "MarkdownField") await page.click("div[title]");
+      if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
       await page.click("input, textarea");
       await leave();
       await page.waitForFunction(() => !document.querySelector("[role=alert]"));
@@ -184,6 +184,44 @@ describe("text fields", () => {
     }
   });
 
+  test("what somebody else wrote meanwhile is at hand, and so is the user's own text", async () => {
+    await goInto("MarkdownField");
+    await page.keyboard.type("er");
+    await stage('setValue("theirs")');
+    await leave();
+    const swap = () => page.locator("::-p-aria(Use that one)").click();
+    await swap();
+    await expect.poll(saved).toEqual(["older", "theirs"]);
+    await swap();
+    await expect.poll(saved).toEqual(["older", "theirs", "older"]);
+    expect(await text()).toContain("older");
+  });
+
+  test.each(["TextInput", "MarkdownField"])("%s: what Escape threw away is in the undo of the field", async (name) => {
+    await goInto(name);
+    await page.keyboard.type("er and wiser");
+    await page.keyboard.press("Escape");
+    expect(await text()).toContain("old");
+    if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
+    await page.click("input, textarea");
+    await page.keyboard.down("Control");
+    await page.keyboard.press("z");
+    await page.keyboard.up("Control");
+    await leave();
+    expect(await saved()).toEqual(["older and wiser"]);
+  });
+
+  test("a long text is saved in a pause, and Escape brings back the one before it all the same", async () => {
+    await goInto("TextArea");
+    await page.keyboard.type("er ");
+    await expect.poll(saved, { timeout: 5000 }).toEqual(["older "]);
+    await stage('setValue("older")'); // whoever stored it has trimmed it
+    await page.keyboard.type("still");
+    expect(await text()).toBe("older still");
+    await page.keyboard.press("Escape");
+    await expect.poll(saved).toEqual(["older ", "old"]);
+  });
+
   test("a text that arrived although its call failed counts as saved", async () => {
     await goInto("TextInput");
     await stage('problem = "the studio stopped answering"');
@@ -203,6 +241,100 @@ describe("text fields", () => {
       await leave();
       expect([await text(), await saved()]).toEqual(name === "InlineText" ? ["old", []] : ["", [""]]);
     }
+  });
+});
+
+describe("forms", () => {
+  beforeAll(() => setStage("form-stage"));
+
+  const ABILITIES = [
+    { key: "dash", value: 4, air: true },
+    { key: "swim", value: 0, air: false },
+  ];
+  const show = (game = {}) => stage(`show(${JSON.stringify({ story: "One.", abilities: ABILITIES, ...game })})`);
+  const game = () => stage<{ story: string; height?: number; abilities: typeof ABILITIES }>("game");
+  const alerts = () => page.$$eval("[role=alert]", (alerts) => alerts.map((alert) => alert.textContent));
+  const focus = () => page.evaluate(() => document.activeElement?.ariaLabel);
+  const press = (name: string) => page.click(`::-p-aria(${name})`);
+
+  async function type(field: string, text: string): Promise<void> {
+    await page.click(field, { count: 3 });
+    await page.keyboard.type(text);
+  }
+
+  test("the first press after writing counts, pays once, and waits for what was written", async () => {
+    await show();
+    await press("Edit");
+    await page.keyboard.type(" Two."); // the area is higher than the text that takes its place
+    await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
+    await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Two." }]);
+
+    await stage('problem = "the game is read-only"');
+    await type("[aria-label=Height]", "2");
+    await press("Draw · ~4¢");
+    const notice = await page.waitForSelector("[role=status]");
+    expect(await notice?.evaluate((element) => element.textContent)).toBe(
+      "“Draw” didn't start: “2” isn't saved: the game is read-only.",
+    );
+    expect(await stage("paid")).toHaveLength(1);
+    expect(await stage("saveAll()")).toEqual(["“2” isn't saved: the game is read-only."]);
+  });
+
+  test.each([
+    { typed: "2.6", height: 2.6 },
+    { typed: "24.5", problem: "0.25 to 24 cells" },
+    { typed: "1,5", problem: "write it like 1.5 or 1000" },
+    { typed: "", height: null },
+    { typed: "", keys: ["ArrowUp", "ArrowUp"], height: 3.5 },
+  ])("a number: $typed $keys", async ({ typed, keys = [], height = 2, problem }) => {
+    await show({ height: keys.length > 0 ? undefined : 2 });
+    await page.click("[aria-label=Height]", { count: 3 });
+    await page.keyboard.press("Backspace");
+    await page.keyboard.type(typed);
+    for (const key of keys) await page.keyboard.press(key as "ArrowUp");
+    await page.keyboard.press("Enter");
+    await expect.poll(alerts).toEqual(problem ? [`Not saved: ${problem}`] : []);
+    await expect.poll(async () => (await game()).height ?? null).toBe(height);
+  });
+
+  test("changes of a row build on each other, also when it is renamed on the way", async () => {
+    await show();
+    await type("[aria-label=Key]", "blink");
+    await press("In air");
+    await type("[aria-label=Value]", "7");
+    await page.keyboard.press("Tab");
+    await expect
+      .poll(async () => (await game()).abilities)
+      .toEqual([{ key: "blink", value: 7, air: false }, ABILITIES[1]]);
+    expect(await focus()).toBe("In air"); // the row is still the same one
+  });
+
+  test("a new row is written where it stands and saved once it is complete; the focus stays in the list", async () => {
+    await show();
+    await press("Add");
+    await expect.poll(focus).toBe("Key");
+    expect((await game()).abilities).toHaveLength(2);
+    await page.keyboard.type("glide");
+    await page.keyboard.press("Tab");
+    await expect.poll(async () => (await game()).abilities[2]).toEqual({ key: "glide", value: 1, air: true });
+    expect(await focus()).toBe("Value");
+
+    await page.focus("[aria-label='Remove row 1']");
+    await page.keyboard.press("Enter");
+    await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["swim", "glide"]);
+    await expect.poll(focus).toBe("Remove row 1");
+  });
+
+  test("what breaks in a section leaves the page alone, and can be tried again", async () => {
+    await show();
+    await stage("broken = true");
+    await stage("redraw()");
+    expect(await alerts()).toEqual([expect.stringContaining("no such picture")]);
+    expect(await page.$("[aria-label=Height]")).not.toBeNull();
+    await stage("broken = false");
+    await stage("redraw()");
+    await press("Try again");
+    expect(await page.$eval("[aria-label=Fragile]", (section) => section.textContent)).toContain("whole");
   });
 });
 

@@ -41,10 +41,12 @@ function one(token: MarkedToken): ReactNode {
       );
     case "table":
       return (
-        <table>
-          <thead>{row(token.header)}</thead>
-          {createElement("tbody", null, ...token.rows.map(row))}
-        </table>
+        <div className={styles.table}>
+          <table>
+            <thead>{row(token.header)}</thead>
+            {createElement("tbody", null, ...token.rows.map(row))}
+          </table>
+        </div>
       );
     case "hr":
       return <hr />;
@@ -75,7 +77,7 @@ function one(token: MarkedToken): ReactNode {
 
 function row(cells: Tokens.TableCell[]): ReactNode {
   const drawn = cells.map((cell) =>
-    createElement(cell.header ? "th" : "td", { align: cell.align ?? undefined }, all(cell.tokens)),
+    createElement(cell.header ? "th" : "td", cell.align && { style: { textAlign: cell.align } }, all(cell.tokens)),
   );
   return createElement("tr", null, ...drawn);
 }

@@ -1,9 +1,14 @@
+import { createContext, useContext } from "react";
+import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
+import type { Design } from "../../shared/design/design.ts";
+import { type LintIssue, lintDesign } from "../../shared/design/lint.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
 import type { ProjectState } from "../../shared/games.ts";
-import { createEditQueue } from "./edit-queue.ts";
-import { say } from "./notices.ts";
+import { confirm, type NoticeTone, type PlanAsk, say } from "../window/telling.ts";
+import { type ApplyInput, type ApplyResult, createEditQueue } from "./edit-queue.ts";
 import {
   type BlueprintRoute,
   goTo,
@@ -14,8 +19,6 @@ import {
   savedPlace,
   savePlace,
 } from "./places.ts";
-import { applyPlan, type EditPlan } from "./plans.ts";
-import { confirm } from "./questions.ts";
 
 /** The open game as its pages see it. */
 export type BlueprintState = {
@@ -28,7 +31,7 @@ export type BlueprintState = {
 export type Blueprint = ReturnType<typeof createBlueprint>;
 
 /** An open game in the window: what is known of it, and everything that its pages do to it. */
-export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["project"], "edit">) {
+export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["project"], "edit">, isNew = false) {
   const { id } = first;
   const edits = createEditQueue(
     first.design,
@@ -50,6 +53,8 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
   return {
     ...store,
     id,
+    /** It was made just now, and wants a name. */
+    isNew,
 
     /** Takes in a state that the main process pushed. */
     follow(project: ProjectState): void {
@@ -70,6 +75,63 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
 
     latest,
     apply,
+    /** For a field's `onSave`: gives the reason when the edit is refused, and leaves it to the field to show it. */
+    save: edits.save,
     applyPlan: (plan: EditPlan) => applyPlan({ latest, apply, confirm, say }, plan),
   };
+}
+
+/** What a step would do to a design, and what the user must agree to first. */
+export type EditPlan = (design: Design) => { error: string } | { edits: Edit[]; ask?: PlanAsk };
+
+type PlanHost = {
+  latest(): Design;
+  confirm(ask: PlanAsk): Promise<boolean>;
+  apply(input: ApplyInput): Promise<ApplyResult>;
+  say(text: string, tone?: NoticeTone): void;
+};
+
+/** Asks again only when the design changed under the question so much that it reads differently. */
+export async function applyPlan(host: PlanHost, plan: EditPlan): Promise<ApplyResult | undefined> {
+  for (let confirmed: string | undefined; ; ) {
+    const planned = plan(host.latest());
+    if ("error" in planned) {
+      host.say(planned.error, "warn");
+      return undefined;
+    }
+    const { edits, ask } = planned;
+    if (!ask || questionOf(ask) === confirmed) return host.apply(edits);
+    if (!(await host.confirm(ask))) return undefined;
+    confirmed = questionOf(ask);
+  }
+}
+
+function questionOf({ title, lines = [] }: PlanAsk): string {
+  return JSON.stringify([title, lines]);
+}
+
+const found = new WeakMap<Design, LintIssue[]>();
+
+/** The design's problems. Every view that asks about the same design gets the same list. */
+export function lintOf(design: Design): LintIssue[] {
+  const known = found.get(design) ?? lintDesign(design);
+  found.set(design, known);
+  return known;
+}
+
+export const BlueprintContext = createContext<Blueprint | null>(null);
+
+/** The open game, to do something to it. What it holds is for `useBlueprintState`. */
+export function useBlueprint(): Blueprint {
+  const blueprint = useContext(BlueprintContext);
+  if (!blueprint) throw new Error("useBlueprint outside the Blueprints tab");
+  return blueprint;
+}
+
+/**
+ * What a view shows of the open game. It is drawn again only when that changes: a view that picks one object doesn't
+ * notice what happens to the others.
+ */
+export function useBlueprintState<Part>(pick: (state: BlueprintState) => Part): Part {
+  return useStore(useBlueprint(), pick);
 }

@@ -1,8 +1,8 @@
 import type { EditAnswer } from "../../shared/bridge.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
-import { plainError } from "../kit/plain-error.ts";
-import { saveBeforeClose } from "./before-close.ts";
+import { keepUnsaved } from "../window/saving.ts";
+import { plainError } from "../window/words.ts";
 
 type Edits = Edit | readonly Edit[] | null | undefined;
 
@@ -27,15 +27,23 @@ export function createEditQueue(
     const [edit] = edits;
     if (!edit) return { ok: true };
     const answer = await send(edits.length === 1 ? edit : { type: "batch", edits });
-    if (!answer.ok) {
-      const error = answer.error || "That didn't apply";
-      warn(error);
-      return { ok: false, error };
-    }
+    if (!answer.ok) return { ok: false, error: answer.error || "That didn't apply" };
     newest = answer.state.design;
     const { id, warnings = [] } = answer;
     if (warnings.length > 0) warn(warnings.join(" "));
     return { ok: true, ...(id === undefined ? {} : { id }), ...(warnings.length > 0 ? { warnings } : {}) };
+  }
+
+  function queue(input: ApplyInput): { result: Promise<ApplyResult>; refusal: Promise<string | undefined> } {
+    const result = last.then(() => run(input));
+    const refusal = result.then(({ error }) => error, plainError);
+    last = refusal; // a failure is its caller's; the next edit has its turn all the same
+    return { result, refusal };
+  }
+
+  /** The window doesn't close, and nothing paid begins, before an edit that was made earlier has its answer. */
+  function waitFor(refusal: Promise<string | undefined>): void {
+    void refusal.then(keepUnsaved(() => refusal));
   }
 
   return {
@@ -48,19 +56,21 @@ export function createEditQueue(
       pushed = design;
     },
 
-    apply(input: ApplyInput): Promise<ApplyResult> {
-      const result = last.then(async () => {
-        try {
-          return await run(input);
-        } catch (error) {
-          const reason = plainError(error);
-          warn(`That didn't apply: ${reason}`); // many callers only start an edit, and nobody else would tell the user
-          throw new Error(reason, { cause: error });
-        }
-      });
-      const isOver = saveBeforeClose(() => result);
-      last = result.then(isOver, isOver); // a failure is its caller's; the next edit has its turn all the same
-      return result;
+    async apply(input: ApplyInput): Promise<ApplyResult> {
+      const { result, refusal } = queue(input);
+      waitFor(refusal);
+      try {
+        const answer = await result;
+        if (answer.error) warn(answer.error);
+        return answer;
+      } catch (error) {
+        const reason = plainError(error);
+        warn(`That didn't apply: ${reason}`); // many callers only start an edit, and nobody else would tell the user
+        throw new Error(reason, { cause: error });
+      }
     },
+
+    /** As `apply`, for whoever shows the reason themselves when the edit is refused, and has the window wait for it. */
+    save: (input: ApplyInput): Promise<string | undefined> => queue(input).refusal,
   };
 }

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { playerNode } from "../../shared/design/cast.ts";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
-import { playerNode } from "../../shared/scale/sizes.ts";
 import { type BlueprintRoute, goTo, leaveLost, pick, savedPlace, savePlace } from "./places.ts";
 
 const object = smallGame.board[0]?.id ?? "";

@@ -1,6 +1,6 @@
+import { playerNode } from "../../shared/design/cast.ts";
 import type { Design } from "../../shared/design/design.ts";
-import { playerNode } from "../../shared/scale/sizes.ts";
-import { readStored, writeStored } from "./stored.ts";
+import { readStored, writeStored } from "../window/stored.ts";
 
 /** What a game's pages are asked to show. It is stored as it is. */
 export type BlueprintRoute =

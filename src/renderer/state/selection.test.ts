@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
-import { createSelectionStore, mirrorSelection } from "./selection.ts";
+import { createSelectionStore, mirrorSelection } from "./selection.tsx";
 
 const ref = (id: string) => ({ kind: "node", id, label: id });
 

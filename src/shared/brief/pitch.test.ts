@@ -12,6 +12,8 @@ test.each([
   ["other marks become spaces", "# The sea\n> gives [back](https://a.b)\n- what", 99, "The sea gives back - what"],
   ["cut at a sentence that ends late enough", "One two three. Four five six seven", 20, "One two three."],
   ["else at a word", "One. Two three four five six seven", 20, "One. Two three four…"],
+  ["anywhere where there are no blanks", "霧の深い海に立つ灯台で番人が", 8, "霧の深い海に立つ…"],
+  ["at a sentence without a blank after it", "番人が毎晩あかりをともす。霧の深い海", 15, "番人が毎晩あかりをともす。"],
 ])("%s", (_, text, max, expected) => expect(plain(text, max)).toBe(expected));
 
 test("a game's pitch is its first section that says anything", () => {

@@ -1,4 +1,8 @@
+import { cutText } from "../cut-text.ts";
 import type { Design } from "../design/design.ts";
+
+/** What ends a sentence: in some scripts without a blank after it. */
+const SENTENCE_ENDS = [". ", "! ", "? ", "؟ ", "। ", "。", "！", "？"];
 
 /** Markdown as plain text of at most `max` characters, ending at a sentence where one ends late enough. */
 export function plain(text: string, max: number): string {
@@ -9,9 +13,11 @@ export function plain(text: string, max: number): string {
     .replace(/\s+/g, " ")
     .trim();
   if (words.length <= max) return words;
-  const cut = words.slice(0, max);
-  const sentence = Math.max(...[". ", "! ", "? "].map((mark) => cut.lastIndexOf(mark)));
-  return sentence > max / 2 ? cut.slice(0, sentence + 1) : `${cut.replace(/\s*\S*$/, "")}…`;
+  const cut = cutText(words, max);
+  const sentence = Math.max(...SENTENCE_ENDS.map((mark) => cut.lastIndexOf(mark)));
+  if (sentence > max / 2) return cut.slice(0, sentence + 1);
+  const whole = cut.replace(/\s*\S*$/, "");
+  return `${whole.length > max / 2 ? whole : cut}…`; // Japanese has no blanks to cut at
 }
 
 /** What the game is, in its own first words. */

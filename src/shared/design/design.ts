@@ -1,10 +1,40 @@
 import { z } from "zod";
-import { ConceptSection } from "./records/concept.ts";
-import { Mechanic } from "./records/mechanic.ts";
 import { BoardNode } from "./records/node.ts";
+import { Key } from "./records/primitives.ts";
 import { Sound } from "./records/sound.ts";
 import { Character, LoreEntry } from "./records/story.ts";
 import { Style } from "./records/style.ts";
+
+export const ConceptSection = z
+  .object({
+    id: z.string().describe("Id"),
+    title: z.string().min(1).max(80).describe("Heading"),
+    body: z.string().default("").describe("Markdown"),
+  })
+  .describe("One section of the concept document");
+export type ConceptSection = z.infer<typeof ConceptSection>;
+
+export const MechanicNumber = z
+  .object({
+    key: Key.describe("Key, exported to res://data/tuning.json"),
+    value: z.union([z.number(), z.string(), z.boolean()]).describe("Value"),
+    unit: z.string().max(20).default("").describe("Unit"),
+    note: z.string().max(200).default("").describe("Note"),
+  })
+  .describe("A tuning number");
+export type MechanicNumber = z.infer<typeof MechanicNumber>;
+
+export const Mechanic = z
+  .object({
+    id: z.string().describe("Id"),
+    name: z.string().min(1).max(80).describe("Name"),
+    description: z.string().default("").describe("Markdown: controls, rules, numbers"),
+    numbers: z.array(MechanicNumber).max(64).default([]).describe("Tuning numbers, exported as res://data/tuning.json"),
+    // Stays behind when the object is removed, so readers must expect to find no object.
+    object: z.string().optional().describe("Board node id: the object these numbers belong to"),
+  })
+  .describe("A mechanic");
+export type Mechanic = z.infer<typeof Mechanic>;
 
 /**
  * The revision that this studio writes. Revisions only add fields: a design of a higher one can be read,

@@ -1,7 +1,5 @@
 import type { z } from "zod";
-import { Design } from "./design.ts";
-import { ConceptSection } from "./records/concept.ts";
-import { Mechanic } from "./records/mechanic.ts";
+import { ConceptSection, Design, Mechanic } from "./design.ts";
 import { BoardNode } from "./records/node.ts";
 import { Sound } from "./records/sound.ts";
 import { Character, LoreEntry } from "./records/story.ts";
@@ -21,7 +19,9 @@ const ENTITIES = {
   lore: LoreEntry,
   sounds: Sound,
 } as const satisfies Partial<Record<keyof Design, z.ZodType>>;
-const LISTS = Object.keys(ENTITIES) as (keyof typeof ENTITIES)[];
+
+/** The lists of a design. Whatever else it holds is one value. */
+export const LISTS = Object.keys(ENTITIES) as (keyof typeof ENTITIES)[];
 
 type Entity = { id: string; key?: string };
 export type Checked = { ok: true; design: Design } | { ok: false; issues: z.core.$ZodIssue[] };
@@ -52,8 +52,12 @@ export function settleDesign(design: Design): Design {
   return design;
 }
 
-/** Validates a changed design whole, by looking only at what `before` doesn't have in common with it. */
+/**
+ * Validates a changed design whole, by looking only at what `before` doesn't have in common with it. The lists that are
+ * new in it become the valid design's own.
+ */
 export function revalidate(next: Design, before: Design): Checked {
+  if (next === before && settled.has(before)) return { ok: true, design: before };
   const design = settled.has(before) ? changedParts(next, before) : null;
   if (design) return { ok: true, design };
   const full = Design.safeParse(next); // the long way, which words the issues in their order
@@ -89,7 +93,7 @@ function changedList(
   let end = next.length;
   for (let old = before.length; end > start && old > start && next[end - 1] === before[old - 1]; old--) end--;
 
-  const entities: Entity[] = next.slice();
+  const entities: Entity[] = Object.isFrozen(next) ? [...next] : (next as Entity[]);
   for (let i = start; i < end; i++) {
     const valid = settledOr<Entity>(ENTITIES[list], entities[i] as Entity);
     if (!valid) return null;

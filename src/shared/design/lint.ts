@@ -1,5 +1,6 @@
 import type { Design } from "./design.ts";
 import { tuningKey } from "./keys.ts";
+import { byId, byKey, grouped } from "./lookup.ts";
 
 /** A problem that a valid design can still have. It never blocks anything. */
 export type LintIssue = {
@@ -28,9 +29,8 @@ export function lintDesign(design: Design): LintIssue[] {
 }
 
 function characterObjects(design: Design): LintIssue[] {
-  const objects = new Set(design.board.map((node) => node.id));
   return design.characters
-    .filter(({ object }) => object && !objects.has(object))
+    .filter(({ object }) => object && !byId(design.board).has(object))
     .map(({ key, name }) => {
       const message = `${name} is played by an object that isn't in the Library any more.`;
       return dangling({ kind: "character", key, field: "object" }, message);
@@ -38,8 +38,7 @@ function characterObjects(design: Design): LintIssue[] {
 }
 
 function parents(design: Design): LintIssue[] {
-  const entries = new Set(design.lore.map((entry) => entry.key));
-  const isLost = ({ parent }: { parent?: string }) => parent !== undefined && !entries.has(parent);
+  const isLost = ({ parent }: { parent?: string }) => parent !== undefined && !byKey(design.lore).has(parent);
   return [
     ...design.characters.filter(isLost).map(({ key, name, parent }) => {
       const message = `${name} belongs to "${parent}", which isn't in the Story.`;
@@ -80,22 +79,17 @@ function repeatedNumbers(design: Design): LintIssue[] {
 }
 
 function sharedTuningKeys(design: Design): LintIssue[] {
-  const groups = new Map<string, Design["mechanics"]>();
-  for (const mechanic of design.mechanics) {
-    const key = tuningKey(mechanic.name);
-    const group = groups.get(key);
-    if (group) group.push(mechanic);
-    else groups.set(key, [mechanic]);
-  }
-  return [...groups].flatMap(([key, group]) => {
-    const second = group[1];
-    if (!second) return [];
-    const names = group.map((mechanic) => `"${mechanic.name}"`).join(" and ");
-    return {
-      severity: "warning",
-      where: { kind: "mechanic", id: second.id },
-      message: `mechanics ${names} share the tuning key "${key}"; rename one`,
-      rule: "duplicate",
-    };
-  });
+  return [...grouped(design.mechanics.map((mechanic) => [tuningKey(mechanic.name), mechanic]))].flatMap(
+    ([key, group]) => {
+      const second = group[1];
+      if (!second) return [];
+      const names = group.map((mechanic) => `"${mechanic.name}"`).join(" and ");
+      return {
+        severity: "warning",
+        where: { kind: "mechanic", id: second.id },
+        message: `mechanics ${names} share the tuning key "${key}"; rename one`,
+        rule: "duplicate",
+      };
+    },
+  );
 }

@@ -66,6 +66,18 @@ test("a design of a newer revision opens read-only, as it is", () => {
   expect(load(stored).design.board[0]?.sheet?.id).toBe("img_new");
 });
 
+test("two things with one id in a file edited by hand become two", () => {
+  const thing = (id: string, key: string) => ({ id, key, name: key });
+  const board = [thing("n_1", "door"), thing("n_1_2", "key"), thing("n_1", "lamp"), thing("n_1", "bell")];
+  const { design } = load({ board });
+  expect(design.board.map(({ id, key }) => `${id} ${key}`)).toEqual([
+    "n_1 door",
+    "n_1_2 key",
+    "n_1_3 lamp",
+    "n_1_4 bell",
+  ]);
+});
+
 test("places become world entries, and keep apart from the entries that were there", () => {
   const { design } = load({
     places: [

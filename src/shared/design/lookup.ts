@@ -1,27 +1,81 @@
-type Lookup = Map<unknown, unknown>;
+/** Finds the entries of one list by one of their fields; of several with the same value, the first. */
+export type Lookup<Entry> = {
+  get: (value: unknown) => Entry | undefined;
+  has: (value: unknown) => boolean;
+};
 
-const lookups = new WeakMap<readonly object[], Map<string, Lookup>>();
+export function byId<Entry extends { id: string }>(list: readonly Entry[]): Lookup<Entry> {
+  return lookup(list, "id");
+}
+
+export function byKey<Entry extends { key: string }>(list: readonly Entry[]): Lookup<Entry> {
+  return lookup(list, "key");
+}
 
 /**
- * A list's entries by one of their fields; of several with the same value, the first. A design's lists are frozen and
- * keep their identity while nothing in them changes, so each is gone through once, not once a question.
+ * What follows from a part of a design, worked out when it is first asked for and kept under that part. For a value
+ * that can still change it is worked out each time.
  */
-function lookup<Entry extends object>(list: readonly Entry[], field: keyof Entry & string): Lookup {
-  const known = lookups.get(list)?.get(field);
-  if (known) return known;
-  const made: Lookup = new Map();
-  for (const entry of list) if (!made.has(entry[field])) made.set(entry[field], entry);
-  if (Object.isFrozen(list)) {
-    const ofList = lookups.get(list) ?? new Map<string, Lookup>();
-    lookups.set(list, ofList.set(field, made));
+export function keptUnder<Part extends object, Found extends object>(
+  workOut: (part: Part) => Found,
+): (part: Part) => Found {
+  const kept = new WeakMap<Part, Found>();
+  return (part) => {
+    const known = kept.get(part);
+    if (known) return known;
+    const found = workOut(part);
+    if (Object.isFrozen(part)) kept.set(part, found);
+    return found;
+  };
+}
+
+/** What belongs to each name, in the order given. */
+export function grouped<Entry>(pairs: Iterable<readonly [name: string, entry: Entry]>): Map<string, Entry[]> {
+  const groups = new Map<string, Entry[]>();
+  for (const [name, entry] of pairs) {
+    const group = groups.get(name);
+    if (group) group.push(entry);
+    else groups.set(name, [entry]);
   }
-  return made;
+  return groups;
 }
 
-export function byId<Entry extends { id: string }>(list: readonly Entry[]): ReadonlyMap<string, Entry> {
-  return lookup(list, "id") as ReadonlyMap<string, Entry>;
+type Index = ReadonlyMap<unknown, object>;
+
+/** An edit asks once or twice of a list that then is replaced: up to here, a walk costs less than the index. */
+const WALKS = 10;
+
+/** How often each list was walked, and from then on its index. Lists are frozen and keep their identity until they change. */
+const known = {
+  id: new WeakMap<readonly object[], number | Index>(),
+  key: new WeakMap<readonly object[], number | Index>(),
+};
+
+function lookup<Field extends keyof typeof known, Entry extends { [F in Field]: string }>(
+  list: readonly Entry[],
+  field: Field,
+): Lookup<Entry> {
+  const get = (value: unknown) => {
+    const index = indexOf(list, field);
+    if (index) return index.get(value) as Entry | undefined;
+    for (const entry of list) if (entry[field] === value) return entry; // `find` is slow on a frozen list
+    return undefined;
+  };
+  return { get, has: (value) => get(value) !== undefined };
 }
 
-export function byKey<Entry extends { key: string }>(list: readonly Entry[]): ReadonlyMap<string, Entry> {
-  return lookup(list, "key") as ReadonlyMap<string, Entry>;
+function indexOf<Field extends keyof typeof known>(
+  list: readonly { [F in Field]: string }[],
+  field: Field,
+): Index | undefined {
+  const walks = known[field].get(list) ?? 0;
+  if (typeof walks === "object") return walks;
+  if (walks < WALKS || !Object.isFrozen(list)) {
+    known[field].set(list, walks + 1);
+    return undefined;
+  }
+  const index = new Map<unknown, object>();
+  for (const entry of list) if (!index.has(entry[field])) index.set(entry[field], entry);
+  known[field].set(list, index);
+  return index;
 }

@@ -1,6 +1,10 @@
-import type { AssetFormat, Facing } from "./records/kinds.ts";
+import type { Design } from "./design.ts";
+import { keptUnder } from "./lookup.ts";
+import type { Animation, SpriteSheetRef } from "./records/animation.ts";
 import type { BoardNode } from "./records/node.ts";
+import { type AssetFormat, FACINGS, type Facing } from "./records/primitives.ts";
 import type { Style } from "./records/style.ts";
+import type { BackdropDepth } from "./records/traits.ts";
 
 /** The words an image prompt uses for a facing. */
 export const FACING_PROMPT: Record<Facing, string> = {
@@ -55,4 +59,75 @@ export function isMarking(node: BoardNode): boolean {
 /** The quality a picture is priced at. A "pass" is a quick one, such as one strip of animation frames. */
 export function imageQuality(style: Pick<Style, "quality">, use: "key" | "pass"): "low" | "medium" {
   return style.quality === "draft" || use === "pass" ? "low" : "medium";
+}
+
+/** An object that faces one way has its frames under "down". */
+export function sheetFor(
+  animation: Pick<Animation, "sheet" | "side" | "up">,
+  facing: Facing,
+): SpriteSheetRef | undefined {
+  return facing === "down" ? animation.sheet : animation[facing];
+}
+
+/** Whether any of its frames were drawn from another picture of the object than the present one. */
+export function framesOutdated(
+  object: Pick<BoardNode, "image">,
+  animation: Animation,
+  facings: readonly Facing[] = FACINGS,
+): boolean {
+  const current = object.image?.id;
+  if (!current) return false;
+  return facings.some((facing) => {
+    const base = sheetFor(animation, facing)?.base;
+    return base !== undefined && base !== current;
+  });
+}
+
+/**
+ * A hand marker is a small square that the image model draws on the front hand of an empty-handed figure, so that the
+ * game can put the held item there. These are its colours, the first that stands clear of the figure's own being used.
+ */
+export const MARKER_COLOURS = ["#00FF00", "#00FFFF", "#FFFF00"] as const;
+
+export function handsOf(node: Pick<BoardNode, "kind" | "hands">): "empty" | "drawn" {
+  return node.hands ?? (node.kind === "character" ? "empty" : "drawn");
+}
+
+export function isEmptyHanded(node: BoardNode): boolean {
+  return (
+    handsOf(node) === "empty" &&
+    formatOf(node) === "sprite" &&
+    node.kind !== "tile" &&
+    node.kind !== "environment" &&
+    node.kind !== "ui"
+  );
+}
+
+const holding = keptUnder((board: Design["board"]) => ({ items: board.some((node) => node.held !== undefined) }));
+
+/** True when the object is drawn empty-handed in this game: a character left at the default is once there are held items. */
+export function emptyHandedIn(design: Design, node: BoardNode): boolean {
+  return isEmptyHanded(node) && (node.hands === "empty" || holding(design.board).items);
+}
+
+/** The marker colour that a picture's prompt asked for. */
+export function markerInPrompt(prompt: string | undefined): string | undefined {
+  return prompt?.match(/Hand marker:.*?(#[0-9a-fA-F]{6})/)?.[1]?.toUpperCase();
+}
+
+/** How fast a background moves sideways relative to the play plane when it doesn't say so itself. */
+export const DEPTH_DEFAULTS: Readonly<Record<BackdropDepth, { scroll: number }>> = {
+  sky: { scroll: 0.02 },
+  far: { scroll: 0.15 },
+  mid: { scroll: 0.35 },
+  near: { scroll: 0.6 },
+  front: { scroll: 1.3 },
+  under: { scroll: 0.9 },
+  stage: { scroll: 0 },
+};
+
+export function backdropDepthOf(style: Pick<Style, "camera">, node: Pick<BoardNode, "backdrop">): BackdropDepth {
+  if (node.backdrop) return node.backdrop.depth;
+  if (style.camera === "front") return "stage";
+  return style.camera === "top-down" || style.camera === "isometric" ? "under" : "sky";
 }

@@ -1,29 +1,50 @@
 /** How Story pages and maps point at characters and world entries. */
 import type { Design } from "./design.ts";
+import { byKey, grouped, keptUnder } from "./lookup.ts";
 import type { Character, ElementRef, LoreEntry, MapPin, Panel } from "./records/story.ts";
 
 export function sameRef(a: ElementRef, b: ElementRef): boolean {
   return a.kind === b.kind && a.key === b.key;
 }
 
-export function hasElement(design: Pick<Design, "characters" | "lore">, { kind, key }: ElementRef): boolean {
-  return design[kind === "character" ? "characters" : "lore"].some((element) => element.key === key);
+/** Names an element among all of them. */
+export function refKey({ kind, key }: ElementRef): string {
+  return `${kind}:${key}`;
+}
+
+/** The character or world entry that a reference names. */
+export function elementOf(
+  { characters, lore }: Pick<Design, "characters" | "lore">,
+  { kind, key }: ElementRef,
+): Character | LoreEntry | undefined {
+  return kind === "character" ? byKey(characters).get(key) : byKey(lore).get(key);
+}
+
+export function hasElement(design: Pick<Design, "characters" | "lore">, ref: ElementRef): boolean {
+  return elementOf(design, ref) !== undefined;
 }
 
 export type LinkTo = { from: ElementRef; name: string; panel: string; label: string };
 
 /** The links on Story pages that lead to an element: characters' pages first. */
-export function linksTo({ characters, lore }: Design, ref: ElementRef): LinkTo[] {
+export function linksTo(design: Design, ref: ElementRef): readonly LinkTo[] {
+  return links(design).get(refKey(ref)) ?? [];
+}
+
+const links = keptUnder(({ characters, lore }: Design) => {
   const from = (kind: ElementRef["kind"], { key, name, panels }: Character | LoreEntry) =>
-    panels.flatMap((panel) => {
-      const links = panel.kind === "links" ? panel.links.filter((link) => sameRef(link.to, ref)) : [];
-      return links.map(({ label }) => ({ from: { kind, key }, name, panel: panel.title, label }));
-    });
-  return [
+    panels.flatMap((panel) =>
+      panel.kind === "links"
+        ? panel.links.map(
+            ({ to, label }) => [refKey(to), { from: { kind, key }, name, panel: panel.title, label }] as const,
+          )
+        : [],
+    );
+  return grouped<LinkTo>([
     ...characters.flatMap((character) => from("character", character)),
     ...lore.flatMap((entry) => from("lore", entry)),
-  ];
-}
+  ]);
+});
 
 /** Everything that a page points at, each with the words that lead a user to the place. */
 function pointers(panels: readonly Panel[], pins: readonly MapPin[]): { to: ElementRef; place: string }[] {

@@ -1,20 +1,12 @@
 import { expect, test } from "vitest";
-import { applyEdit, EDIT_HANDLERS, EDIT_ROUTES } from "./apply.ts";
-import type { Edit, HandlerTable } from "./edit.ts";
+import { applyEdit } from "./apply.ts";
+import type { Edit } from "./edit.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
 
 const rename = (title: unknown = "New") => ({ type: "rename", title });
 const lost = { type: "node.update", id: "n_none", patch: {} };
 const batch = (...edits: unknown[]) => ({ type: "batch", edits });
-
-test("every edit type leads to a handler", () => {
-  const unhandled = Object.entries(EDIT_ROUTES).filter(([type, group]) => {
-    const handlers: HandlerTable = EDIT_HANDLERS[group];
-    return !handlers[type];
-  });
-  expect(unhandled).toEqual([]);
-});
 
 test.each<[string, unknown, string]>([
   ["an inherited name", { type: "toString" }, 'unknown edit type "toString"'],

@@ -1,6 +1,8 @@
-import { isDraft, original } from "immer";
 import type { z } from "zod";
 import type { Design } from "../design/design.ts";
+import { newId } from "../design/keys.ts";
+import { byId } from "../design/lookup.ts";
+import { type Fields, isRecord } from "../record.ts";
 
 /** One change of a design: the type, and that type's own fields. Each handler reads and checks the fields it needs. */
 export type Edit = { type: string; [field: string]: unknown };
@@ -9,11 +11,8 @@ export type Failure = { ok: false; error: string };
 
 export type EditResult = { ok: true; design: Design; id?: string; warnings?: string[] } | Failure;
 
-/** As an EditResult, but `design` is optional; it then replaces the whole draft, and has not been validated. */
-export type HandlerResult = { ok: true; design?: Design; id?: string; warnings?: string[] } | Failure;
-
-/** Changes `draft` in place. `before` is the caller's own design: to be read, never written. */
-export type EditHandler = (draft: Design, edit: Edit, context: { before: Design }) => HandlerResult;
+/** Gives the changed design, which is validated afterwards, and leaves the one it is given as it was. */
+export type EditHandler = (design: Design, edit: Edit) => EditResult;
 
 export type HandlerTable = Record<string, EditHandler>;
 
@@ -26,13 +25,39 @@ export function issues(list: readonly z.core.$ZodIssue[], ...prefix: string[]): 
   return list.map((issue) => `${[...prefix, ...issue.path].join(".")}: ${issue.message}`).join("; ");
 }
 
-/**
- * The entity with this id, ready to be written to when `list` is a draft. A plain `find` would make a draft
- * of every entity it passes, which on a large game costs more than the edit.
- */
-export function byId<T extends { id: string }>(list: T[], id: unknown): T | undefined {
-  const untouched: readonly T[] = isDraft(list) ? (original(list as object) as T[]) : list;
-  const index = untouched.findIndex((entity) => entity.id === id);
-  const found = index < 0 ? undefined : list[index];
-  return found?.id === id ? found : list.find((entity) => entity.id === id);
+/** A text that an edit can't do without. */
+export function text(from: Fields, field: string): string {
+  const value = from[field];
+  if (typeof value !== "string") throw new TypeError(`${field} must be text`);
+  return value;
+}
+
+/** A record that an edit can't do without. */
+export function record(from: Fields, field: string): Fields {
+  const value = from[field];
+  if (!isRecord(value)) throw new TypeError(`${field} must be a record`);
+  return value;
+}
+
+/** A list that an edit can't do without. */
+export function list(from: Fields, field: string): unknown[] {
+  const value = from[field];
+  if (!Array.isArray(value)) throw new TypeError(`${field} must be a list`);
+  return value;
+}
+
+/** The named fields that are given. Null is a value: it clears a field, where `undefined` leaves it alone. */
+export function pick(from: Fields, fields: readonly string[]): Fields {
+  return Object.fromEntries(fields.flatMap((field) => (from[field] === undefined ? [] : [[field, from[field]]])));
+}
+
+export function sameName(a: string, b: string): boolean {
+  return a.trim().toLowerCase() === b.trim().toLowerCase();
+}
+
+/** A new id that no entity of the list has. */
+export function freshId(prefix: string, entities: readonly { id: string }[]): string {
+  let id = newId(prefix);
+  while (byId(entities).has(id)) id = newId(prefix);
+  return id;
 }

@@ -32,9 +32,28 @@ test.each([
   [{ kind: "node", id: "" }, "entity.restore needs an id"],
   [{ kind: "title", id: "title", value: null }, "Title can't be removed"],
   [{ kind: "lore", id: "lo_a", value: { id: "lo_b" } }, "the world entry to restore has id lo_b, not lo_a"],
-  [{ kind: "node", id: "n_1", value: node("n_1", "n_2") }, 'board.1.key: key "n_2" is used twice'],
 ])("a restore is refused: %j", (fields, error) => {
   proveRefused(design, { type: "entity.restore", ...fields }, error);
+});
+
+test("what comes back finds its key taken: the newer one keeps it, and the user is told", () => {
+  const removed = proveOk(design, { type: "entity.restore", kind: "node", id: "n_1", value: null }).design;
+  const taken = proveOk(removed, { type: "node.add", node: { id: "n_new", name: "n_1" } }).design;
+  const undo = [node("n_1"), node("n_4")].map((value) => ({
+    type: "entity.restore",
+    kind: "node",
+    id: value.id,
+    value,
+  }));
+  const { design: back, warnings } = proveOk(taken, { type: "batch", edits: undo });
+  expect(back.board.map(({ id, key }) => `${id} ${key}`)).toEqual([
+    "n_2 n_2",
+    "n_3 n_3",
+    "n_new n_1",
+    "n_1 n_1_2",
+    "n_4 n_4",
+  ]);
+  expect(warnings).toEqual([expect.stringContaining('"n_1" has the key "n_1_2" now')]);
 });
 
 test("the account's changes arrive in one edit", () => {

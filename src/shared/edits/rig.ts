@@ -1,44 +1,42 @@
+import { byId } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { Rig, RigAnim, type RigView } from "../design/records/rig.ts";
 import { RigPart } from "../design/records/rig-part.ts";
+import { patched, put, without } from "../design/write.ts";
 import { animProblems, rigProblems } from "../rig/validate.ts";
-import { byId, type Edit, type EditHandler, type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import { pick, record, without } from "./fields.ts";
+import { type Edit, type EditHandler, type Failure, fail, type HandlerTable, issues, pick, record } from "./edit.ts";
 
-export const rigHandlers: HandlerTable = {
+/** A rig's side view is the rig itself; its front and back views have parts and clips of their own. */
+type Side = Rig | RigView;
+
+export const rigHandlers = {
   "rig.set": onObject((node, { rig: given }) => {
-    if (given === null) {
-      delete node.rig;
-      return undefined;
-    }
+    if (given === null) return patched(node, { rig: null });
     const rig = Rig.safeParse(given);
     if (!rig.success) return fail(issues(rig.error.issues, "rig"));
-    node.rig = rig.data;
-    return refusal("rig", rigProblems(rig.data));
+    return refusal("rig", rigProblems(rig.data)) ?? { ...node, rig: rig.data };
   }),
 
   "rig.anim": onSide((side, edit) => {
     const anim = RigAnim.safeParse(edit.anim);
     if (!anim.success) return fail(issues(anim.error.issues, "anim"));
     anim.data.keys.sort((a, b) => a.t - b.t);
-    putByName(side.anims, anim.data);
-    return refusal("anim", animProblems(side, anim.data));
+    return refusal("anim", animProblems(side, anim.data)) ?? { ...side, anims: putByName(side.anims, anim.data) };
   }),
 
   "rig.anim.remove": onObject((node, edit) => {
     const side = node.rig && sideOf(node.rig, edit.facing);
     if (!side?.anims.some((anim) => anim.name === edit.name)) return noneNamed("animation", node, edit);
-    side.anims = without(side.anims, (anim) => anim.name === edit.name);
-    return undefined;
+    return withSide(node, edit, { ...side, anims: without(side.anims, (anim) => anim.name === edit.name) });
   }),
 
-  "rig.part": onSide((side, edit, rig) => {
+  "rig.part": onSide((side, edit, node) => {
     const given = record(edit, "part");
     const old = side.parts.find((part) => part.name === given.name);
     const part = RigPart.safeParse({ ...old, ...pick(given, Object.keys(given)) });
     if (!part.success) return fail(issues(part.error.issues, "part"));
-    putByName(side.parts, part.data);
-    return refusal("rig", rigProblems(rig));
+    const changed = { ...side, parts: putByName(side.parts, part.data) };
+    return refusal("rig", rigProblems(withSide(node, edit, changed).rig as Rig)) ?? changed;
   }),
 
   "rig.part.remove": onObject((node, edit) => {
@@ -48,19 +46,29 @@ export const rigHandlers: HandlerTable = {
     const users = side.parts.filter((part) => part.name !== name && (part.parent === name || part.of === name));
     if (users.length > 0)
       return fail(`${users.map((part) => part.name).join(", ")} hang from or copy "${name}"; change them first`);
-    side.parts = without(side.parts, (part) => part.name === name);
-    side.sockets = without(side.sockets, (socket) => socket.part === name);
-    side.motion.follow = without(side.motion.follow, (follow) => follow.part === name);
-    for (const { keys } of side.anims)
-      for (const key of keys) key.poses = without(key.poses, (pose) => pose.part === name);
-    return undefined;
+    const isOfIt = ({ part }: { part: string }) => part === name;
+    return withSide(node, edit, {
+      ...side,
+      parts: without(side.parts, (part) => part.name === name),
+      sockets: without(side.sockets, isOfIt),
+      motion: { ...side.motion, follow: without(side.motion.follow, isOfIt) },
+      anims: side.anims.map((anim) => ({
+        ...anim,
+        keys: anim.keys.map((key) => ({ ...key, poses: without(key.poses, isOfIt) })),
+      })),
+    });
   }),
-};
+} satisfies HandlerTable;
 
-/** The side that an edit means: the rig itself (its side view), or its front or back view. */
-function sideOf(rig: Rig, facing: unknown): Rig | RigView | undefined {
+function sideOf(rig: Rig, facing: unknown): Side | undefined {
   if (!facing) return rig;
   return facing === "down" || facing === "up" ? rig.views?.[facing] : undefined;
+}
+
+/** The object with another side in the place of the one that the edit means. */
+function withSide(node: BoardNode, { facing }: Edit, side: Side): BoardNode {
+  const rig = node.rig as Rig;
+  return { ...node, rig: facing ? { ...rig, views: { ...rig.views, [facing as string]: side } } : { ...rig, ...side } };
 }
 
 function facingWords(facing: unknown): string {
@@ -69,26 +77,30 @@ function facingWords(facing: unknown): string {
 }
 
 /** An edit of one object, answered with its id unless `change` refuses. */
-function onObject(change: (node: BoardNode, edit: Edit) => Failure | undefined): EditHandler {
-  return (draft, edit) => {
-    const node = byId(draft.board, edit.nodeId);
+function onObject(change: (node: BoardNode, edit: Edit) => BoardNode | Failure): EditHandler {
+  return (design, edit) => {
+    const node = byId(design.board).get(edit.nodeId);
     if (!node) return fail(`no object with id ${edit.nodeId}`);
-    return change(node, edit) ?? { ok: true, id: node.id };
+    const changed = change(node, edit);
+    return "ok" in changed
+      ? changed
+      : { ok: true, design: { ...design, board: put(design.board, changed) }, id: node.id };
   };
 }
 
-function onSide(change: (side: Rig | RigView, edit: Edit, rig: Rig) => Failure | undefined): EditHandler {
+function onSide(change: (side: Side, edit: Edit, node: BoardNode) => Side | Failure): EditHandler {
   return onObject((node, edit) => {
     if (!node.rig) return fail(`${node.name} has no rig (set one first)`);
     const side = sideOf(node.rig, edit.facing);
-    return side ? change(side, edit, node.rig) : fail(`${node.name}'s rig has no ${facingWords(edit.facing)}`);
+    if (!side) return fail(`${node.name}'s rig has no ${facingWords(edit.facing)}`);
+    const changed = change(side, edit, node);
+    return "ok" in changed ? changed : withSide(node, edit, changed);
   });
 }
 
-function putByName<T extends { name: string }>(list: T[], entry: T): void {
+function putByName<T extends { name: string }>(list: readonly T[], entry: T): T[] {
   const index = list.findIndex(({ name }) => name === entry.name);
-  if (index < 0) list.push(entry);
-  else list[index] = entry;
+  return index < 0 ? [...list, entry] : list.with(index, entry);
 }
 
 function refusal(path: string, problems: readonly string[]): Failure | undefined {

@@ -1,30 +1,34 @@
-import { ZodError } from "zod";
+import { ZodError, type z } from "zod";
+import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
+import { byId } from "../design/lookup.ts";
+import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
-import type { ScaleContract } from "../design/records/scale-contract.ts";
+import { ScaleContract } from "../design/records/scale-contract.ts";
+import { Style } from "../design/records/style.ts";
+import { each, patched, put } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import { applyScale, type ScalePatch } from "../scale/changes.ts";
-import { type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import { record } from "./fields.ts";
+import { type ResolvedScale, round4, scaleOf } from "../scale/resolve.ts";
+import { followsPlayerHeight } from "../scale/sizes.ts";
+import { type Edit, type Failure, fail, type HandlerTable, issues, record } from "./edit.ts";
 
-export const scaleHandlers: HandlerTable = {
-  "style.scale"(_draft, edit, { before }) {
+export const scaleHandlers = {
+  "style.scale"(design, edit) {
     const patch: ScalePatch = record(edit, "patch");
     for (const part of ["player", "movement"] as const)
       if (patch[part] != null && !isRecord(patch[part])) return fail(`patch.${part} must be a record`);
-    const refused = wrongNames(patch, before.board);
+    const refused = wrongNames(patch, design.board);
     if (refused) return refused;
-    let design: Design;
     try {
-      design = applyScale(before, patch);
+      const scaled = applyScale(design, patch);
+      const changesSets = patch.movement?.abilities || patch.movement?.profiles;
+      return { ok: true, design: scaled, warnings: changesSets ? unknownAbilities(scaled.style.scale) : [] };
     } catch (error) {
       if (error instanceof ZodError) return fail(issues(error.issues, "patch"));
       throw error;
     }
-    const changesSets = patch.movement?.abilities || patch.movement?.profiles;
-    return { ok: true, design, warnings: changesSets ? unknownAbilities(design.style.scale) : [] };
   },
-};
+} satisfies HandlerTable;
 
 /** Refuses what the contract's schema can't see: names that clash or lead nowhere. The patch isn't validated yet. */
 function wrongNames({ player, movement }: ScalePatch, board: readonly BoardNode[]): Failure | undefined {
@@ -34,7 +38,7 @@ function wrongNames({ player, movement }: ScalePatch, board: readonly BoardNode[
   if (repeated >= 0)
     return fail(`patch.movement.abilities.${repeated}.key: ability "${keys[repeated]}" is listed twice`);
   const object = player?.object;
-  if (typeof object === "string" && !board.some((node) => node.id === object))
+  if (typeof object === "string" && !byId(board).has(object))
     return fail(`patch.player.object: no object with id ${object}`);
   return undefined;
 }
@@ -45,4 +49,114 @@ function unknownAbilities({ movement }: ScaleContract): string[] {
     const unknown = abilities.filter((key) => !keys.has(key));
     return unknown.length > 0 ? [`Ability set "${id}" names abilities that don't exist: ${unknown.join(", ")}.`] : [];
   });
+}
+
+/** An object's `cells` and the contract's player height each have bounds of their own. */
+const OBJECT_CELLS = { min: 0.25, max: 24 };
+const PLAYER_CELLS = { min: 0.25, max: 12 };
+
+/** A value sets its field, null clears it, a field left out stays as it is. */
+type Patch<T> = { [Field in keyof T]?: T[Field] | null };
+type Contract = z.input<typeof ScaleContract>;
+export type ScalePatch = Patch<Omit<Contract, "player" | "movement">> & {
+  player?: Patch<NonNullable<Contract["player"]>> | null;
+  movement?: Patch<NonNullable<Contract["movement"]>> | null;
+};
+
+/** The contract with a patch laid over it, not yet validated. */
+export function mergeScale(current: ScaleContract, patch: ScalePatch): Contract {
+  const merged: Contract = patched(current, { ...patch, player: undefined, movement: undefined });
+  if (patch.view && patch.viewRows === undefined) delete merged.viewRows; // it would win over the preset just chosen
+  for (const part of ["player", "movement"] as const)
+    merged[part] = patch[part] === null ? {} : patched(current[part], patch[part] ?? {});
+  return merged;
+}
+
+/** A height in cells that comes out at exactly `px`, or null when no object can be that tall. */
+export function toCells(px: number, tile: number): number | null {
+  const twentieths = Math.round((px / tile) * 20) / 20;
+  const cells = Math.round(twentieths * tile) === px ? twentieths : round4(px / tile);
+  return within(cells, OBJECT_CELLS) ? cells : null;
+}
+
+/** Gives a patch its type: an edit's fields have none. */
+export function scalePatch(patch: ScalePatch): ScalePatch {
+  return patch;
+}
+
+/** Changes the scale contract and carries the objects along. Throws the validator's error for an invalid contract. */
+export function applyScale(design: Design, patch: ScalePatch): Design {
+  const scale = ScaleContract.parse(mergeScale(design.style.scale, patch));
+  const scaled = carrySizes(design, { ...design, style: { ...design.style, scale } });
+  const isSamePlayer = playerNode(scaled)?.id === playerNode(design)?.id;
+  const heightGiven = patch.player === null || patch.player?.h !== undefined;
+  return heightToContract(isSamePlayer ? scaled : keepPlayerHeight(design, scaled), heightGiven);
+}
+
+/** `after` is `before` with another style. Gives it with every object as large as it was, if the style decides that. */
+export function keepSizes(before: Design, after: Design): Design {
+  const [old, now] = [before.style, after.style];
+  if (now.preset === old.preset && now.camera === old.camera) return after;
+  if (!Style.safeParse(now).success) return after; // validating the design says what is wrong
+  const [from, to] = [scaleOf(before), scaleOf(after)];
+  return from.tile === to.tile && from.viewport.height === to.viewport.height ? after : carrySizes(before, after);
+}
+
+/** As `keepSizes`, for an earlier style put back with the scale contract that it had. */
+export function restoreStyle(before: Design, style: Style): Design {
+  return keepPlayerHeight(before, carrySizes(before, { ...before, style }));
+}
+
+/** Sizes in px are carried over: things in the world keep their height on the grid, the UI its share of the screen. */
+function carrySizes(before: Design, after: Design): Design {
+  const [from, to] = [scaleOf(before), scaleOf(after)];
+  return { ...after, board: each(after.board, (node) => carrySize(node, from, to)) };
+}
+
+/** Whoever was as tall as the contract says stays so, though the contract now says something else or means another. */
+function keepPlayerHeight(before: Design, after: Design): Design {
+  const player = playerNode(before);
+  const node = player && byId(after.board).get(player.id);
+  if (!node || !followsPlayerHeight(before, player) || (node.cells ?? node.size) !== undefined) return after;
+  const cells = scaleOf(before).player.h;
+  const isKept = followsPlayerHeight(after, node) && scaleOf(after).player.h === cells;
+  return isKept ? after : { ...after, board: put(after.board, { ...node, cells }) };
+}
+
+/** The player's own height becomes the contract's, or gives way when that is a fresh choice. */
+function heightToContract(design: Design, heightGiven: boolean): Design {
+  const player = playerNode(design);
+  if (!player || !followsPlayerHeight(design, player)) return design;
+  const { cells, size, ...rest } = player;
+  if ((cells ?? size) === undefined) return design;
+  const board = put(design.board, rest);
+  if (heightGiven) return { ...design, board };
+  if (cells === undefined || !within(cells, PLAYER_CELLS)) return design;
+  const { scale } = design.style;
+  return { ...design, board, style: { ...design.style, scale: { ...scale, player: { ...scale.player, h: cells } } } };
+}
+
+function carrySize(node: BoardNode, from: ResolvedScale, to: ResolvedScale): BoardNode {
+  if (node.size === undefined || formatOf(node) !== "sprite") return node;
+  const { size, ...rest } = node;
+  if (node.cells !== undefined) return rest;
+  if (node.kind === "ui") {
+    const scaled = Math.round((size * to.viewport.height) / from.viewport.height);
+    return scaled === size ? node : { ...rest, size: Math.min(2048, Math.max(4, scaled)) };
+  }
+  const cells = toCells(size, from.tile);
+  return cells === null ? node : { ...rest, cells };
+}
+
+/** The edit that gives an object a height in cells, or its default height back for null. */
+export function heightEdit(design: Design, nodeId: string, cells: number | null): Edit {
+  const node = byId(design.board).get(nodeId);
+  if (!node || !followsPlayerHeight(design, node))
+    return { type: "node.update", id: nodeId, patch: { cells, size: null } };
+  const h = cells === null ? null : Math.min(PLAYER_CELLS.max, Math.max(PLAYER_CELLS.min, cells));
+  return { type: "style.scale", patch: scalePatch({ player: { h } }) };
+}
+
+function within(value: number, { min, max }: { min: number; max: number }): boolean {
+  return value >= min && value <= max;
 }

@@ -1,21 +1,21 @@
-import type { Design } from "../design/design.ts";
-import type { AnimEvent } from "../design/records/frame-events.ts";
+import { byId, byKey } from "../design/lookup.ts";
+import type { AnimEvent } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { Sound } from "../design/records/sound.ts";
+import { each, put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import { fail, type HandlerTable, issues } from "./edit.ts";
-import { freshId, without } from "./fields.ts";
+import { fail, freshId, type HandlerTable, issues } from "./edit.ts";
 
 /** The audio files that a sound may name. Paths in a design come from outside and must not lead anywhere else. */
 export const UPLOAD_FILE = /^\.plumora\/sounds\/[A-Za-z0-9_-]+\.(wav|ogg|mp3)$/;
 
-export const audioHandlers: HandlerTable = {
-  "sound.upsert"(draft, edit, { before }) {
-    const { sounds } = before;
+export const soundHandlers = {
+  "sound.upsert"(design, edit) {
+    const { sounds } = design;
     const given = isRecord(edit.sound) ? edit.sound : {};
     const id = typeof given.id === "string" ? given.id : "";
-    const sameKey = sounds.find((sound) => sound.key === given.key);
-    const sameId = id ? sounds.find((sound) => sound.id === id) : undefined;
+    const sameKey = byKey(sounds).get(given.key);
+    const sameId = id ? byId(sounds).get(id) : undefined;
     if (sameKey && sameId && sameKey !== sameId) return fail(`a sound already has the key "${given.key}"`);
 
     const valid = Sound.safeParse({ ...given, id });
@@ -34,27 +34,27 @@ export const audioHandlers: HandlerTable = {
 
     const old = sameKey ?? sameId;
     const sound = { ...valid.data, id: old?.id ?? (id || freshId("snd_", sounds)) };
-    draft.sounds[old ? sounds.indexOf(old) : sounds.length] = sound;
+    let board = design.board;
     if (old && old.key !== key) {
-      renameSound(draft, before, old.key, key);
+      board = each(board, (node) => withRenamedSound(node, old.key, key));
       warnings.push(`renamed "${old.key}" to "${key}": change the game's code where it plays "${old.key}"`);
     }
-    return { ok: true, id: sound.id, warnings };
+    return { ok: true, design: { ...design, board, sounds: put(sounds, sound) }, id: sound.id, warnings };
   },
 
-  "sound.remove"(draft, edit, { before }) {
-    draft.sounds = without(before.sounds, (sound) => sound.key === edit.key);
-    return draft.sounds.length < before.sounds.length ? { ok: true } : fail(`no sound "${edit.key}"`);
+  "sound.remove"(design, edit) {
+    const sounds = without(design.sounds, (sound) => sound.key === edit.key);
+    return sounds === design.sounds ? fail(`no sound "${edit.key}"`) : { ok: true, design: { ...design, sounds } };
   },
-};
+} satisfies HandlerTable;
 
 /** Every event that plays the sound follows: one kept with earlier frames would come back silent with them. */
-function renameSound(draft: Design, before: Design, from: string, to: string): void {
+function withRenamedSound(node: BoardNode, from: string, to: string): BoardNode {
   const plays = (event: PlayedEvent) => event.type === "sound" && event.name === from;
-  for (const [index, node] of before.board.entries()) {
-    if (!eventsOf(node).some(plays)) continue;
-    for (const event of eventsOf(draft.board[index] as BoardNode)) if (plays(event)) event.name = to;
-  }
+  if (!eventsOf(node).some(plays)) return node;
+  const copy = structuredClone(node);
+  for (const event of eventsOf(copy)) if (plays(event)) event.name = to;
+  return copy;
 }
 
 type PlayedEvent = Pick<AnimEvent, "type" | "name">;

@@ -1,85 +1,89 @@
 import type { z } from "zod";
-import { conceptToObjects } from "../design/concept-links.ts";
+import { conceptToObjects } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
+import { byId, byKey } from "../design/lookup.ts";
 import { Character, type ElementRef, LoreEntry } from "../design/records/story.ts";
 import { hasElement, missingRef, refsOf, sameRef } from "../design/story-refs.ts";
+import { each, patched, put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import { type Failure, fail, type HandlerTable, issues } from "./edit.ts";
-import { freshId, without } from "./fields.ts";
+import { type Failure, fail, freshId, type HandlerTable, issues } from "./edit.ts";
 
 /**
  * Characters and world entries. Undoing can leave links, pins and parents that point at nothing. An element may keep
  * those it has, or its page could not be edited any more; only new ones are refused.
  */
-export const contentHandlers: HandlerTable = {
-  "character.upsert"(draft, edit, { before }) {
-    const read = readElement(Character, before.characters, edit.character, "character");
+export const storyHandlers = {
+  "character.upsert"(design, edit) {
+    const read = readElement(Character, design.characters, edit.character, "character", "ch_");
     if (!read.ok) return read;
-    const { element: character, index } = read;
-    const stored = before.characters[index];
-    const missing = missingRef(before, character.panels, [], refsOf(stored));
+    const { element: character, stored } = read;
+    const missing = missingRef(design, character.panels, [], refsOf(stored));
     if (missing) return fail(missing);
-
-    const id = upsert(draft.characters, character, index, "ch_");
-    const { key, concept, concepts } = character;
-    if (concept && concept.id !== stored?.concept?.id) conceptToObjects(draft, "character", key, concept, concepts);
-    return { ok: true, id };
+    const changed = { ...design, characters: put(design.characters, character) };
+    return { ok: true, design: shareConcept(changed, "character", character, stored), id: character.id };
   },
 
-  "character.remove"(draft, edit, { before }) {
+  "character.remove"(design, edit) {
     const { key } = edit;
-    draft.characters = without(draft.characters, (character) => character.key === key);
-    if (draft.characters.length === before.characters.length) return fail(`no character "${key}"`);
-    dropRefs(draft, { kind: "character", key: key as string });
-    return { ok: true };
+    const characters = without(design.characters, (character) => character.key === key);
+    if (characters === design.characters) return fail(`no character "${key}"`);
+    return { ok: true, design: withoutRefs({ ...design, characters }, { kind: "character", key: key as string }) };
   },
 
-  "lore.upsert"(draft, edit, { before }) {
-    const read = readElement(LoreEntry, before.lore, edit.entry, "world entry");
+  "lore.upsert"(design, edit) {
+    const read = readElement(LoreEntry, design.lore, edit.entry, "world entry", "lo_");
     if (!read.ok) return read;
-    const { element: entry, index } = read;
-    const stored = before.lore[index];
-    const { key, name, parent, concept, concepts } = entry;
+    const { element: entry, stored } = read;
+    const { key, name, parent } = entry;
     if (parent && parent !== stored?.parent) {
-      if (!hasElement(before, { kind: "lore", key: parent })) return fail(`no world entry "${parent}" to be part of`);
-      if (isInside(before.lore, parent, key))
+      if (!hasElement(design, { kind: "lore", key: parent })) return fail(`no world entry "${parent}" to be part of`);
+      if (isInside(design.lore, parent, key))
         return fail(`"${name}" can't be part of itself or of something inside it`);
     }
-    const missing = missingRef(before, entry.panels, entry.pins, [{ kind: "lore", key }, ...refsOf(stored)]);
+    const missing = missingRef(design, entry.panels, entry.pins, [{ kind: "lore", key }, ...refsOf(stored)]);
     if (missing) return fail(missing);
-
-    const id = upsert(draft.lore, entry, index, "lo_");
-    if (concept && concept.id !== stored?.concept?.id) conceptToObjects(draft, "lore", key, concept, concepts);
-    return { ok: true, id };
+    const changed = { ...design, lore: put(design.lore, entry) };
+    return { ok: true, design: shareConcept(changed, "lore", entry, stored), id: entry.id };
   },
 
-  "lore.remove"(draft, edit, { before }) {
-    const removed = before.lore.find((entry) => entry.key === edit.key);
+  "lore.remove"(design, edit) {
+    const removed = byKey(design.lore).get(edit.key);
     if (!removed) return fail(`no world entry "${edit.key}"`);
-    const { key, parent } = removed;
-    draft.lore = without(draft.lore, (entry) => entry.key === key);
-    for (const character of draft.characters) if (character.parent === key) moveTo(character, parent);
-    for (const entry of draft.lore) {
-      const holdsItself = parent === entry.key; // two entries can be stored that hold each other
-      if (entry.parent === key) moveTo(entry, holdsItself ? undefined : parent);
-    }
-    dropRefs(draft, { kind: "lore", key });
-    return { ok: true };
+    const { key, parent = null } = removed;
+    const moved = <T extends Character | LoreEntry>(element: T, to: string | null) =>
+      element.parent === key ? patched(element, { parent: to }) : element;
+    const characters = each(design.characters, (character) => moved(character, parent));
+    const others = without(design.lore, (entry) => entry.key === key);
+    // Two entries can be stored that hold each other: neither may end up inside itself.
+    const lore = each(others, (entry) => moved(entry, entry.key === parent ? null : parent));
+    return { ok: true, design: withoutRefs({ ...design, characters, lore }, { kind: "lore", key }) };
   },
-};
+} satisfies HandlerTable;
 
-/** Removes every link and map pin that names the element. */
-function dropRefs(design: Design, ref: ElementRef): void {
-  for (const { panels } of [...design.characters, ...design.lore]) {
-    for (const panel of panels)
-      if (panel.kind === "links") panel.links = without(panel.links, ({ to }) => sameRef(to, ref));
-  }
-  for (const entry of design.lore) entry.pins = without(entry.pins, ({ to }) => sameRef(to, ref));
+/** New concept art becomes that of the objects made from the element. */
+function shareConcept(
+  design: Design,
+  kind: ElementRef["kind"],
+  { key, concept, concepts }: Character | LoreEntry,
+  stored: Character | LoreEntry | undefined,
+): Design {
+  if (!concept || concept.id === stored?.concept?.id) return design;
+  return conceptToObjects(design, { kind, key }, concept, concepts);
 }
 
-function moveTo(element: Character | LoreEntry, parent: string | undefined): void {
-  if (parent) element.parent = parent;
-  else delete element.parent;
+/** The design without every link and map pin that names the element. */
+function withoutRefs(design: Design, ref: ElementRef): Design {
+  const isToIt = ({ to }: { to: ElementRef }) => sameRef(to, ref);
+  const unlinked = <T extends Character | LoreEntry>(element: T): T => {
+    const panels = each(element.panels, (panel) =>
+      panel.kind === "links" && panel.links.some(isToIt) ? { ...panel, links: without(panel.links, isToIt) } : panel,
+    );
+    return panels === element.panels ? element : { ...element, panels };
+  };
+  const unpinned = (entry: LoreEntry) =>
+    entry.pins.some(isToIt) ? { ...entry, pins: without(entry.pins, isToIt) } : entry;
+  const lore = each(design.lore, (entry) => unpinned(unlinked(entry)));
+  return { ...design, characters: each(design.characters, unlinked), lore };
 }
 
 /** Whether `key` is the place `start` or lies around it. Entries can be stored that hold each other. */
@@ -93,27 +97,23 @@ function isInside(lore: readonly LoreEntry[], start: string, key: string): boole
   return false;
 }
 
-type Read<T> = { ok: true; element: T; index: number } | Failure;
+type Read<T> = { ok: true; element: T; stored: T | undefined } | Failure;
 
-/** The element that an upsert gives, and its place in the list: -1 for a new one. */
+/** The element that an upsert gives, with its id, and the one that it takes the place of. */
 function readElement<T extends { id: string; key: string }>(
   schema: z.ZodType<T>,
   list: readonly T[],
   input: unknown,
   noun: string,
+  prefix: string,
 ): Read<T> {
   const given = isRecord(input) ? { ...input, id: typeof input.id === "string" ? input.id : "" } : input;
   const { id, key } = isRecord(given) ? given : {};
-  const index = list.findIndex((element) => element.key === key);
-  const renamed = index < 0 && id ? list.find((element) => element.id === id) : undefined;
+  const stored = byKey(list).get(key);
+  const renamed = !stored && id ? byId(list).get(id) : undefined;
   if (renamed) return fail(`the ${noun} ${id} has the key "${renamed.key}"; a key can't be changed`);
   const valid = schema.safeParse(given);
-  return valid.success ? { ok: true, element: valid.data, index } : fail(issues(valid.error.issues, noun));
-}
-
-/** Puts the element in its place, or last. Its id is never changed. */
-function upsert<T extends { id: string }>(list: T[], element: T, index: number, prefix: string): string {
-  const id = list[index]?.id ?? (element.id || freshId(prefix, list));
-  list[index < 0 ? list.length : index] = { ...element, id };
-  return id;
+  if (!valid.success) return fail(issues(valid.error.issues, noun));
+  const element = valid.data;
+  return { ok: true, element: { ...element, id: stored?.id ?? (element.id || freshId(prefix, list)) }, stored };
 }

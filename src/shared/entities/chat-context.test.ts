@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
 import { ChatContext, describeContext } from "./chat-context.ts";
-import { tabName } from "./workspace.ts";
+import { tabName } from "./collections.ts";
 
 const design = Design.parse({ version: 3, board: [{ id: "n_1", key: "door", name: "Wooden door" }] });
 

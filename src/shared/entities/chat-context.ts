@@ -1,7 +1,6 @@
 import { z } from "zod";
 import type { Design } from "../design/design.ts";
-import { collectionOf } from "./collections.ts";
-import { WorkspaceTab } from "./workspace.ts";
+import { collectionOf, WorkspaceTab } from "./collections.ts";
 
 export const SelectionRef = z
   .object({

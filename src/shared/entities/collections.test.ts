@@ -1,9 +1,19 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
-import { changedFields, collectionOf, collections, entityLabel, parseTargetKey } from "./collections.ts";
+import {
+  type Collection,
+  changedFields,
+  collectionOf,
+  collections,
+  entityLabel,
+  parseTargetKey,
+} from "./collections.ts";
 
-const sections = () =>
-  Design.parse({ version: 3, title: "Old", concept: ["a", "b", "c"].map((id) => ({ id, title: id.toUpperCase() })) });
+const design = Design.parse({
+  version: 3,
+  title: "Old",
+  concept: ["a", "b", "c"].map((id) => ({ id, title: id.toUpperCase() })),
+});
 
 test("every field of a design that can change has a collection", () => {
   const fields = collections().map(({ field }) => field);
@@ -11,7 +21,7 @@ test("every field of a design that can change has a collection", () => {
 });
 
 test("an entity is put in its place, at an index, or away", () => {
-  const section = collectionOf("section");
+  const { put, ids, get } = collectionOf("section") as Collection;
   const cases: [id: string, index: number | undefined, ids: string[]][] = [
     ["b", undefined, ["a", "b", "c"]],
     ["d", undefined, ["a", "b", "c", "d"]],
@@ -19,28 +29,20 @@ test("an entity is put in its place, at an index, or away", () => {
     ["a", 99, ["b", "c", "a"]],
     ["d", -1, ["d", "a", "b", "c"]],
   ];
-  for (const [id, index, ids] of cases) {
-    const design = sections();
-    section?.put(design, id, { id: "another", title: "New" }, index);
-    expect(section?.ids(design)).toEqual(ids);
-    expect(section?.get(design, id)).toEqual({ id, title: "New" });
+  for (const [id, index, expected] of cases) {
+    const changed = put(design, id, { id: "another", title: "New" }, index);
+    expect(ids(changed)).toEqual(expected);
+    expect(get(changed, id)).toEqual({ id, title: "New" });
   }
-  const design = sections();
-  section?.put(design, "b", null, 0);
-  section?.put(design, "unknown", null);
-  expect(section?.ids(design)).toEqual(["a", "c"]);
+  expect(ids(put(put(design, "b", null, 0), "unknown", null))).toEqual(["a", "c"]);
 });
 
 test("the title can be replaced but not removed", () => {
-  const title = collectionOf("title");
-  const design = sections();
-  title?.put(design, "title", null);
-  title?.put(design, "other", "Other");
-  expect(design.title).toBe("Old");
-  title?.put(design, "title", "New");
-  expect(title?.get(design, "title")).toBe("New");
-  expect(title?.summarize("Old", "New")).toBe("Old → New");
-  const long = title?.summarize("x".repeat(100), "y".repeat(100));
+  const { put, summarize } = collectionOf("title") as Collection;
+  expect(put(put(design, "title", null), "other", "Other").title).toBe("Old");
+  expect(put(design, "title", "New").title).toBe("New");
+  expect(summarize("Old", "New")).toBe("Old → New");
+  const long = summarize("x".repeat(100), "y".repeat(100));
   expect(long).toHaveLength(120);
   expect(long?.endsWith("y…")).toBe(true);
 });

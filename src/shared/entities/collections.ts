@@ -1,7 +1,23 @@
+import { z } from "zod";
 import type { Design } from "../design/design.ts";
-import { withoutDrafts } from "../drafts.ts";
+import type { KeyKind } from "../design/keys.ts";
+import { byId } from "../design/lookup.ts";
+import { put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import type { WorkspaceTab } from "./workspace.ts";
+
+export const WorkspaceTab = z.enum(["flow", "blueprints", "levels", "game"]).describe("A workspace tab");
+export type WorkspaceTab = z.infer<typeof WorkspaceTab>;
+
+export const TAB_NAMES: Record<WorkspaceTab, string> = {
+  flow: "Game flow",
+  blueprints: "Blueprints",
+  levels: "Levels",
+  game: "Game",
+};
+
+export function tabName(tab: string): string {
+  return Object.hasOwn(TAB_NAMES, tab) ? TAB_NAMES[tab as WorkspaceTab] : tab;
+}
 
 export type EntityRef = { kind: string; id: string };
 
@@ -16,13 +32,15 @@ export type Collection = {
   field: keyof Design;
   /** One field of the design rather than a list; the only entity's id is the kind. */
   singleton?: true;
+  /** What its entities' keys may look like; absent where they have none. No two of a list have the same. */
+  keys?: KeyKind;
   /** The part of a value that counts when entities are compared; the whole value when absent. */
   hashable?: (value: unknown) => unknown;
   /** In list order. */
   ids: (design: Design) => string[];
   get: (design: Design, id: string) => unknown;
-  /** Changes the design in place. Null removes; an index inserts or moves; without one the entity keeps its place. */
-  put: (design: Design, id: string, value: unknown, index?: number | null) => void;
+  /** The design with the value put there: null removes, an index inserts or moves, without one it keeps its place. */
+  put: (design: Design, id: string, value: unknown, index?: number) => Design;
   name: (value: unknown) => string;
   /** One line on how the entity changed; either side may be absent. */
   summarize: (before: unknown, after: unknown) => string;
@@ -31,7 +49,7 @@ export type Collection = {
 type Entity = { id: string };
 type ListField = "concept" | "board" | "mechanics" | "characters" | "lore" | "sounds";
 
-type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | "tab" | "hashable"> & {
+type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | "tab" | "keys" | "hashable"> & {
   field: Field;
   name: (value: Design[Field][number]) => string;
   /** Fields that the summary of a change leaves out. */
@@ -40,29 +58,22 @@ type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | 
 };
 
 export function listCollection<Field extends ListField>(options: ListOptions<Field>): Collection {
-  const { kind, label, tab, field, hashable, skip } = options;
-  const read = (design: Design) => withoutDrafts(design[field] as Entity[]);
-  // A splice within a draft would first make a draft of every entity behind it, so the list is replaced.
-  const replace = (design: Design, list: Entity[]) => Object.assign(design, { [field]: list });
+  const { kind, label, tab, field, keys, hashable, skip } = options;
+  const read = (design: Design) => design[field] as Entity[];
   return {
     kind,
     label,
     tab,
     field,
+    ...(keys && { keys }),
     ...(hashable && { hashable }),
     ids: (design) => read(design).map((entity) => entity.id),
-    get: (design, id) => find(read(design), id),
+    get: (design, id) => byId(read(design)).get(id),
     put(design, id, value, index) {
       const list = read(design);
-      const at = list.findIndex((entity) => entity.id === id);
-      const others = () => (at < 0 ? [...list] : list.toSpliced(at, 1));
-      if (value == null) {
-        if (at >= 0) replace(design, others());
-        return;
-      }
-      const entity = (value as Entity).id === id ? (value as Entity) : { ...value, id };
-      if (index == null) (design[field] as Entity[])[at < 0 ? list.length : at] = entity;
-      else replace(design, others().toSpliced(Math.max(0, index), 0, entity));
+      const changed =
+        value == null ? without(list, (entity) => entity.id === id) : put(list, { ...(value as Entity), id }, index);
+      return { ...design, [field]: changed };
     },
     name: options.name as Collection["name"],
     summarize: options.summarize ?? ((before, after) => fieldSummary(before, after, skip)),
@@ -81,28 +92,13 @@ export function singletonCollection(
     singleton: true,
     ids: () => [kind],
     get: (design, id) => (id === kind ? design[kind] : undefined),
-    put(design, id, value) {
-      if (id === kind && value != null) Object.assign(design, { [kind]: value });
-    },
+    put: (design, id, value) => (id === kind && value != null ? { ...design, [kind]: value } : design),
     name: () => label,
     summarize: (before, after) =>
       typeof before === "string" || typeof after === "string"
         ? cut(`${before ?? ""} → ${after ?? ""}`, 120)
         : fieldSummary(before, after),
   };
-}
-
-const indexes = new WeakMap<readonly Entity[], Map<string, Entity>>();
-
-function find(list: readonly Entity[], id: string): Entity | undefined {
-  if (!Object.isFrozen(list)) return list.find((entity) => entity.id === id);
-  let index = indexes.get(list);
-  if (!index) {
-    index = new Map();
-    for (const entity of list) if (!index.has(entity.id)) index.set(entity.id, entity);
-    indexes.set(list, index);
-  }
-  return index.get(id);
 }
 
 const BUILTIN_COLLECTIONS: readonly Collection[] = [
@@ -115,7 +111,14 @@ const BUILTIN_COLLECTIONS: readonly Collection[] = [
     field: "concept",
     name: (section) => section.title,
   }),
-  listCollection({ kind: "node", label: "Object", tab: "blueprints", field: "board", name: (node) => node.name }),
+  listCollection({
+    kind: "node",
+    label: "Object",
+    tab: "blueprints",
+    field: "board",
+    keys: "file",
+    name: (node) => node.name,
+  }),
   listCollection({
     kind: "mechanic",
     label: "Mechanic",
@@ -128,10 +131,18 @@ const BUILTIN_COLLECTIONS: readonly Collection[] = [
     label: "Character",
     tab: "blueprints",
     field: "characters",
+    keys: "key",
     name: (character) => character.name,
   }),
-  listCollection({ kind: "lore", label: "World entry", tab: "blueprints", field: "lore", name: (entry) => entry.name }),
-  listCollection({ kind: "sound", label: "Sound", tab: "blueprints", field: "sounds", name: named }),
+  listCollection({
+    kind: "lore",
+    label: "World entry",
+    tab: "blueprints",
+    field: "lore",
+    keys: "key",
+    name: (entry) => entry.name,
+  }),
+  listCollection({ kind: "sound", label: "Sound", tab: "blueprints", field: "sounds", keys: "file", name: named }),
 ];
 
 const registry = [...BUILTIN_COLLECTIONS];
@@ -167,6 +178,14 @@ export function entityLabel(ref: EntityRef, value?: unknown): string {
   if (!collection) return targetKey(ref);
   if (collection.singleton) return collection.label;
   return `${collection.label} · ${(value != null && collection.name(value)) || ref.id}`;
+}
+
+export type Keyed = { id: string; key: string };
+
+/** Tells that an entity had to leave its key to another, which the code of the game then means. */
+export function keyNote({ label, name }: Collection, entity: Keyed, old: string): string {
+  const noun = label.toLowerCase();
+  return `"${name(entity)}" has the key "${entity.key}" now, since another ${noun} has "${old}": change the game's code where it means this one`;
 }
 
 export function named(value: { name?: string; title?: string; key?: string; id?: string }): string {

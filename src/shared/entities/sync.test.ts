@@ -2,8 +2,7 @@ import { expect, test } from "vitest";
 import { emptyDesign } from "../design/load.ts";
 import { applyEdit } from "../edits/apply.ts";
 import type { Edit } from "../edits/edit.ts";
-import { designFromEntities, type SyncExchange, syncStep } from "./sync.ts";
-import { syncBase, syncChanges, syncEntities } from "./sync-entities.ts";
+import { designFromEntities, type SyncExchange, syncBase, syncChanges, syncEntities, syncStep } from "./sync.ts";
 
 type Change = { key: string; json: string | null };
 

@@ -1,19 +1,126 @@
 import { z } from "zod";
 import { Design } from "../design/design.ts";
-import { settleDesign } from "../design/frozen.ts";
+import { revalidate, settleDesign } from "../design/frozen.ts";
+import { type KeyKind, slugKey } from "../design/keys.ts";
 import { emptyDesign } from "../design/load.ts";
-import { applyEdit } from "../edits/apply.ts";
-import type { Edit } from "../edits/edit.ts";
-import { frozenHash, hashText, sameJson } from "./canonical.ts";
-import {
-  applySyncEntities,
-  type SyncBase,
-  type SyncChange,
-  syncBase,
-  syncChanges,
-  syncEntities,
-  withOwnLists,
-} from "./sync-entities.ts";
+import { grouped } from "../design/lookup.ts";
+import { type Fields, isRecord } from "../record.ts";
+import { canonicalJson, frozenHash, hashText, sameJson } from "./canonical.ts";
+import { type Collection, collections, type Keyed, keyNote, parseTargetKey, targetKey } from "./collections.ts";
+
+/**
+ * A design cut into the pieces that the account exchanges: "node:<id>" for an entity, "order:node" for the ids of a
+ * list in their order. Every field that counts has a collection, so the pieces are the whole design.
+ */
+export type SyncEntities = Map<string, unknown>;
+
+/** What both sides last agreed on: the hash of each piece. */
+export type SyncBase = Record<string, string>;
+
+/** A piece as canonical JSON; null when it is gone. */
+export type SyncChange = { key: string; json: string | null };
+
+export function syncEntities(design: Design): SyncEntities {
+  const entities: SyncEntities = new Map();
+  for (const { kind, singleton, ids, get } of collections()) {
+    const order = ids(design);
+    for (const id of order) entities.set(targetKey({ kind, id }), get(design, id));
+    if (!singleton) entities.set(`order:${kind}`, order);
+  }
+  return entities;
+}
+
+export function syncBase(entities: SyncEntities): SyncBase {
+  return Object.fromEntries([...entities].map(([key, value]) => [key, frozenHash(value)]));
+}
+
+/** What the other side of `base` has to be told. */
+export function syncChanges(entities: SyncEntities, base: SyncBase): SyncChange[] {
+  const changed = [...entities].filter(([key, value]) => base[key] !== frozenHash(value));
+  const gone = Object.keys(base).filter((key) => !entities.has(key));
+  return [
+    ...changed.map(([key, value]) => ({ key, json: canonicalJson(value) })),
+    ...gone.map((key) => ({ key, json: null })),
+  ];
+}
+
+/**
+ * The design with received pieces in it, not yet validated, and what the user has to know of it. Pieces of kinds that
+ * this version doesn't know are left out.
+ */
+export function applySyncEntities(
+  design: Design,
+  received: Record<string, unknown>,
+): { design: Design; warnings: string[] } {
+  const pieces = grouped(
+    Object.entries(received).flatMap(([key, value]) => {
+      const ref = parseTargetKey(key);
+      return ref ? [[ref.kind, [ref.id, value] as const] as const] : [];
+    }),
+  );
+  const orders = new Map(pieces.get("order"));
+
+  let changed = design;
+  const warnings: string[] = [];
+  for (const collection of collections()) {
+    const { kind, field, singleton, put } = collection;
+    const ofKind = pieces.get(kind) ?? [];
+    if (singleton) {
+      for (const [id, value] of ofKind) changed = put(changed, id, value);
+    } else if (ofKind.length > 0 || orders.has(kind)) {
+      const old = design[field] as Entity[];
+      const entities = new Map(old.map((entity) => [entity.id, entity]));
+      for (const [id, value] of ofKind) {
+        if (value == null) entities.delete(id);
+        else entities.set(id, { ...value, id } as Entity);
+      }
+      const list = arranged([...entities.values()], orders.get(kind));
+      const now = collection.keys ? withOwnKeys(list as Keyed[], collection.keys) : list;
+      if (collection.keys) warnings.push(...lostKeys(collection, old as Keyed[], now as Keyed[]));
+      changed = { ...changed, [field]: now };
+    }
+  }
+  return { design: changed, warnings };
+}
+
+type Entity = { id: string };
+
+/** The listed entities in the listed order, then the others as they stood. */
+function arranged(list: Entity[], order: unknown): Entity[] {
+  if (!Array.isArray(order)) return list;
+  const places = new Map(order.map((id, index) => [id, index]));
+  const placeOf = ({ id }: Entity) => places.get(id) ?? order.length;
+  return list.sort((a, b) => placeOf(a) - placeOf(b));
+}
+
+/**
+ * Two computers can each add a "Door" and give it the same key. The smallest id keeps it, so that both computers come
+ * to the same; refused, the game could never be exchanged again. What names the key then means the one that kept it:
+ * nothing is left pointing nowhere, and no third computer could tell which of the two was meant.
+ */
+function withOwnKeys(list: Keyed[], keys: KeyKind): Keyed[] {
+  const taken = new Set(list.map((entity) => entity.key));
+  if (taken.size === list.length) return list;
+  const kept = new Set<string>();
+  const renamed = new Map<Keyed, Keyed>();
+  for (const entity of list.toSorted((a, b) => (a.id < b.id ? -1 : 1))) {
+    const key = kept.has(entity.key) ? slugKey(String(entity.key), taken, keys) : entity.key;
+    if (key !== entity.key) renamed.set(entity, { ...entity, key });
+    kept.add(key);
+    taken.add(key);
+  }
+  return list.map((entity) => renamed.get(entity) ?? entity);
+}
+
+/** Notes on every entity of this computer whose key another one has now. */
+function lostKeys(collection: Collection, before: readonly Keyed[], after: readonly Keyed[]): string[] {
+  const owners = new Map(after.map((entity) => [entity.key, entity.id]));
+  const now = new Map(after.map((entity) => [entity.id, entity]));
+  return before.flatMap(({ id, key }) => {
+    const entity = now.get(id);
+    return entity && entity.key !== key && owners.has(key) ? [keyNote(collection, entity, key)] : [];
+  });
+}
 
 const SyncAnswer = z.looseObject({
   rev: z.number(),
@@ -28,20 +135,19 @@ export type SyncExchange = {
   base: SyncBase;
   rev: number;
   send: (body: { base: number; changes: (SyncChange & { at: number })[] }) => Promise<unknown>;
-  apply: (edit: Edit) => Promise<{ ok: boolean; error?: string }>;
+  apply: (edit: { type: "sync.apply"; entities: Record<string, unknown> }) => Promise<{ ok: boolean; error?: string }>;
 };
 
 /** The whole design out of the account's pieces. Throws the validation's error when they make no valid design. */
 export function designFromEntities(entities: Record<string, unknown>): Design {
-  const design = withOwnLists(emptyDesign());
-  applySyncEntities(design, entities);
-  return settleDesign(Design.parse(design));
+  return settleDesign(Design.parse(applySyncEntities(emptyDesign(), entities).design));
 }
 
 /**
  * One exchange with the account's copy: sends what changed here, and applies what changed there as one edit. What the
  * user changed while the request was under way stays, and is sent by the next exchange. Throws when any of it fails;
- * the caller then keeps its old base.
+ * the caller then keeps its old base. When it succeeds, the new base and number belong on the disk at once, before the
+ * pictures are fetched, say: with the old ones, this computer would send received values as changes of its own.
  */
 export async function syncStep({ design, base, rev, send, apply }: SyncExchange) {
   const sentDesign = design();
@@ -55,21 +161,26 @@ export async function syncStep({ design, base, rev, send, apply }: SyncExchange)
   const nextBase = syncBase(sent);
   for (const { key, json } of answer.changes) {
     if (sameJson(live.get(key), sent.get(key))) incoming.set(key, json === null ? null : JSON.parse(json));
-    else if (json === null) delete nextBase[key];
+    if (json === null) delete nextBase[key];
     else nextBase[key] = hashText(json);
   }
 
   if (incoming.size > 0) {
-    const edit = { type: "sync.apply", entities: Object.fromEntries(incoming) };
-    const applied = await apply(edit);
+    const entities = Object.fromEntries(incoming);
+    const applied = await apply({ type: "sync.apply", entities });
     if (!applied.ok) throw new Error(applied.error || "the account's copy couldn't be opened");
-    // The live design may hold newer edits: what both sides agree on is the sent design with the account's changes.
-    const agreed = applyEdit(sentDesign, edit);
-    const entities = agreed.ok ? syncEntities(agreed.design) : new Map<string, unknown>();
-    for (const key of incoming.keys()) {
-      if (entities.has(key)) nextBase[key] = frozenHash(entities.get(key));
-      else delete nextBase[key];
+    // Another version may have fields that this one leaves out or adds: that is no change to be sent back.
+    const agreed = revalidate(applySyncEntities(sentDesign, entities).design, sentDesign);
+    const settled = agreed.ok ? syncEntities(agreed.design) : new Map<string, unknown>();
+    for (const [key, value] of incoming) {
+      const entity = settled.get(key);
+      if (isRecord(value) && isRecord(entity)) nextBase[key] = frozenHash(withKeyOf(value, entity));
     }
   }
   return { rev: answer.rev, base: nextBase, sent: changes.length, received: incoming.size, answer };
+}
+
+/** The entity with the key that it was received with: one given here instead is a change that the others must learn. */
+function withKeyOf(received: Fields, entity: Fields): Fields {
+  return received.key === entity.key ? entity : { ...entity, key: received.key };
 }

@@ -1,4 +1,4 @@
-import type { Facing } from "../design/records/kinds.ts";
+import type { Facing } from "../design/records/primitives.ts";
 import type { Camera } from "../design/records/style.ts";
 import type { LibraryMove } from "./library.ts";
 

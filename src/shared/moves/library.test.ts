@@ -1,4 +1,5 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, expect, test } from "vitest";
+import { MOTION_MOVES } from "../design/records/animation.ts";
 import {
   hasFrames,
   type LibraryMove,
@@ -6,13 +7,17 @@ import {
   MOTION_LIBRARY,
   type MotionJoint,
   motionMove,
+  moveFor,
+  moveLabel,
+  moveNote,
   type OwnMoveInfo,
   ownMove,
   ownMoveInfo,
+  ownMoveRole,
+  ownMoveSlug,
   registerOwnMoves,
   setOwnMoveFrames,
 } from "./library.ts";
-import { MOTION_MOVES } from "./names.ts";
 
 type Point = [number, number, number];
 
@@ -83,49 +88,103 @@ test.each(named(moves.filter((move) => !STEPPING.includes(move.name))))("%s has 
   }
 });
 
-describe("own moves", () => {
-  const kick: OwnMoveInfo = {
-    id: "my-pack:fighting/spin_kick",
-    pack: "My pack",
-    label: "Spin kick",
-    about: "kicks, spinning",
-    kind: "attack",
-    loop: false,
-    fps: 24,
-    frames: 30,
-    seconds: 1.25,
-  };
-  const motion: LibraryMove = { name: kick.id, about: "", loop: false, fps: 24, frames: [[1]], face: [[1]] };
+const kick: OwnMoveInfo = {
+  id: "my-pack:fighting/spin_kick",
+  pack: "My pack",
+  label: "Spin Kick (fast)",
+  about: "kicks, spinning",
+  kind: "attack",
+  loop: false,
+  fps: 24,
+  frames: 30,
+  seconds: 1.25,
+};
+const motion: LibraryMove = { name: kick.id, about: "", loop: false, fps: 24, frames: [[1]], face: [[1]] };
 
-  beforeEach(() => registerOwnMoves([]));
+beforeEach(() => registerOwnMoves([]));
 
-  test("a listed move has its length at once and its motion when loaded, for as long as it is listed", () => {
-    registerOwnMoves([kick, { ...kick, id: "my-pack:empty", frames: 0 }]);
-    const outline = ownMove(kick.id);
-    expect(outline).toMatchObject({ name: kick.id, about: "kicks, spinning", loop: false, fps: 24 });
-    expect(outline?.frames).toHaveLength(30);
-    expect(outline && hasFrames(outline)).toBe(false);
-    expect(ownMove(kick.id)).toBe(outline);
-    expect(ownMove("my-pack:empty")?.frames).toHaveLength(1);
+test("a listed move has its length at once and its motion when loaded, for as long as it is listed", () => {
+  registerOwnMoves([kick, { ...kick, id: "my-pack:empty", frames: 0 }]);
+  const outline = ownMove(kick.id);
+  expect(outline).toMatchObject({ name: kick.id, about: "kicks, spinning", loop: false, fps: 24 });
+  expect(outline?.frames).toHaveLength(30);
+  expect(outline && hasFrames(outline)).toBe(false);
+  expect(ownMove(kick.id)).toBe(outline);
+  expect(ownMove("my-pack:empty")?.frames).toHaveLength(1);
 
-    setOwnMoveFrames(motion);
-    expect(motionMove(kick.id)).toBe(motion);
-    registerOwnMoves([{ ...kick, label: "Kick" }]);
-    expect(ownMove(kick.id)).toBe(motion);
-    expect(ownMoveInfo(kick.id)?.label).toBe("Kick");
+  setOwnMoveFrames(motion);
+  expect(motionMove(kick.id)).toBe(motion);
+  registerOwnMoves([{ ...kick, label: "Kick" }]);
+  expect(ownMove(kick.id)).toBe(motion);
+  expect(ownMoveInfo(kick.id)?.label).toBe("Kick");
 
-    registerOwnMoves([]);
-    expect(ownMove(kick.id)).toBeUndefined();
-    registerOwnMoves([kick]);
-    expect(ownMove(kick.id)?.frames).toHaveLength(30);
-  });
+  registerOwnMoves([]);
+  expect(ownMove(kick.id)).toBeUndefined();
+  registerOwnMoves([kick]);
+  expect(ownMove(kick.id)?.frames).toHaveLength(30);
+});
 
-  test.each(["Pack:move", "-pack:move", "pack:", "pack: move", "pack:a:b", `${"p".repeat(33)}:move`, "walk"])(
-    "%s is no own move's id",
-    (id) => {
-      registerOwnMoves([{ ...kick, id }]);
-      setOwnMoveFrames({ ...motion, name: id });
-      expect(ownMove(id)).toBeUndefined();
-    },
-  );
+test.each(["Pack:move", "-pack:move", "pack:", "pack: move", "pack:a:b", `${"p".repeat(33)}:move`, "walk"])(
+  "%s is no own move's id",
+  (id) => {
+    registerOwnMoves([{ ...kick, id }]);
+    setOwnMoveFrames({ ...motion, name: id });
+    expect(ownMove(id)).toBeUndefined();
+  },
+);
+
+test.each([
+  ["pick_up", "Pick up", "bends down, grasps and stands up"],
+  ["hurt_head", "Hurt (head)", "reels back, its head snapping aside"],
+  ["my-pack:fighting/spin_kick", "Spin Kick (fast)", "two turns"],
+  ["other:fighting/high_kick", "high kick", ""],
+  ["other:high_kick", "high kick", ""],
+])("%s is called %s", (move, label, note) => {
+  registerOwnMoves([{ ...kick, detail: "two turns" }]);
+  expect([moveLabel(move), moveNote(move)]).toEqual([label, note]);
+});
+
+test.each([
+  ["Spin Kick (fast)", "spin_kick_fast"],
+  ["Café", "cafe"],
+  ["!?", "move"],
+  [`${"a".repeat(31)} bcd`, "a".repeat(31)],
+])("an animation made from %s is named %s", (label, slug) => {
+  expect(ownMoveSlug({ ...kick, label })).toBe(slug);
+});
+
+test.each([
+  ["move", "Sprint Loop", "run"],
+  ["move", "Trunk carry", "walk"],
+  ["hurt", "Ouch", "hurt"],
+  ["gesture", "Run hands through hair", undefined],
+] as const)("a %s called %s becomes %s", (kind, label, role) => {
+  expect(ownMoveRole({ ...kick, kind, label })).toBe(role);
+});
+
+test.each([
+  ["walk_up", "", "walk"],
+  ["Big_Attack", "", "slash"],
+  ["hurt_run", "", "hurt"],
+  ["KO", "", "death"],
+  ["kos", "", "death"],
+  ["punches", "", "punch"],
+  ["in_air", "", "fall"],
+  ["in-air", "", "fall"],
+  ["breathes", "", "idle"],
+  ["spin", "spins and falls over", "fall"],
+  ["spin", "is in_air for a moment", "fall"],
+  ["walk", "jumps", "walk"],
+  ["kick", "", undefined],
+  ["hitting", "", undefined],
+  ["rerun", "", undefined],
+  ["spin", "a walk_cycle", undefined],
+  ["wave", "stands still, waving", undefined],
+])("%s, described as %j, follows the move %s", (name, description, move) => {
+  expect(moveFor({ name, description })?.name).toBe(move);
+});
+
+test("a chosen move counts, and its words no more, even when it can't be reached", () => {
+  expect(moveFor({ name: "walk", move: "jab" })?.name).toBe("jab");
+  expect(moveFor({ name: "walk", move: "my-pack:gone" })).toBeUndefined();
 });

@@ -1,39 +1,4 @@
-/** The built-in moves, by the names that animations, clip requests and the mannequin know them by. */
-export const MOTION_MOVES = [
-  "idle",
-  "walk",
-  "jog",
-  "run",
-  "crouch",
-  "sneak",
-  "roll",
-  "slash",
-  "guard",
-  "jab",
-  "punch",
-  "cast",
-  "shoot",
-  "hurt",
-  "hurt_head",
-  "death",
-  "jump",
-  "fall",
-  "land",
-  "interact",
-  "pick_up",
-  "push",
-  "swim",
-  "dance",
-  "talk",
-] as const;
-export type MotionMove = (typeof MOTION_MOVES)[number];
-
-/** A move of the user's own: "pack:path", as in "my-pack:fighting/spin_kick". */
-export const OWN_MOVE_ID = /^[a-z0-9][a-z0-9-]{0,31}:[^:\s][^:]{0,199}$/;
-
-export function isOwnMove(value: unknown): value is `${string}:${string}` {
-  return typeof value === "string" && OWN_MOVE_ID.test(value);
-}
+import type { MotionMove } from "../design/records/animation.ts";
 
 /** The kinds that moves are sorted into, in the order in which the window lists them. */
 export const MOTION_KINDS = {

@@ -1,5 +1,13 @@
 import { expect, test } from "vitest";
-import { animationEvents, animationHolds, isUseAnimation, jumpPartOf, presetFor } from "./presets.ts";
+import {
+  animationEvents,
+  animationHolds,
+  animationStrips,
+  facingFromName,
+  isUseAnimation,
+  jumpPartOf,
+  presetFor,
+} from "./presets.ts";
 
 test.each([
   ["Attack_Left", "attack"],
@@ -48,4 +56,23 @@ test("a held item follows the arm when the animation or else its preset says so"
   expect(isUseAnimation({ name: "attack", use: false })).toBe(false);
   expect(isUseAnimation({ name: "shoot_up" })).toBe(true);
   expect(isUseAnimation({ name: "walk" })).toBe(false);
+});
+
+test("long animations are drawn in two strips", () => {
+  expect(animationStrips(0)).toEqual([{ from: 0, to: 1 }]);
+  expect(animationStrips(8)).toEqual([{ from: 0, to: 8 }]);
+  expect(animationStrips(9)).toEqual([
+    { from: 0, to: 8 },
+    { from: 8, to: 9 },
+  ]);
+});
+
+test.each([
+  ["up", "from behind"],
+  ["Walk_Down", "facing the camera"],
+  ["walk west", "facing left"],
+  ["walk_side", "facing right"],
+  ["backup", undefined],
+])("%s is drawn %s", (name, words) => {
+  expect(facingFromName(name)).toEqual(words && expect.stringContaining(words));
 });

@@ -1,6 +1,5 @@
 import type { Design } from "../design/design.ts";
-import type { SpriteStyle } from "../design/records/kinds.ts";
-import type { Size } from "../design/records/primitives.ts";
+import type { Size, SpriteStyle } from "../design/records/primitives.ts";
 import {
   type Ability,
   type AbilityKind,

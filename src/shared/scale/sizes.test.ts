@@ -1,18 +1,10 @@
 import { describe, expect, test } from "vitest";
 import type { z } from "zod";
+import { objectOfCharacter, playerNode } from "../design/cast.ts";
 import { Design } from "../design/design.ts";
 import { BoardNode } from "../design/records/node.ts";
 import { Style } from "../design/records/style.ts";
-import {
-  assetHeight,
-  cellsOf,
-  displayHeight,
-  followsPlayerHeight,
-  lineupOrder,
-  objectOfCharacter,
-  playerCells,
-  playerNode,
-} from "./sizes.ts";
+import { assetHeight, cellsOf, displayHeight, followsPlayerHeight, lineupOrder, playerCells } from "./sizes.ts";
 
 function node(fields: Partial<z.input<typeof BoardNode>>): BoardNode {
   return BoardNode.parse({ id: "n_1", key: "thing", name: "Thing", ...fields });

@@ -1,11 +1,10 @@
+import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { footprintOf, formatOf } from "../design/node-facts.ts";
-import type { NodeKind } from "../design/records/kinds.ts";
 import type { BoardNode } from "../design/records/node.ts";
-import type { Size } from "../design/records/primitives.ts";
-import type { Character } from "../design/records/story.ts";
+import type { NodeKind, Size } from "../design/records/primitives.ts";
 import type { Camera } from "../design/records/style.ts";
-import { isPixelArt } from "../look/sprite-styles.ts";
+import { isPixelArt } from "../look/styles.ts";
 import { type ResolvedScale, resolveScale, type ScaledStyle, scaleOf, viewPx } from "./resolve.ts";
 
 /** A ui object without a size is this share of the viewport's height tall. */
@@ -89,26 +88,6 @@ export function cellsOf(style: ScaledStyle, node: BoardNode): number {
 /** A number of cells as text: 2, 2.5, 16.88. */
 export function formatCells(cells: number): string {
   return String(Math.round(cells * 100) / 100);
-}
-
-/** The object that the scale names, else the player character's, else the first character that plays nobody else. */
-export function playerNode(design: Design): BoardNode | undefined {
-  const { board, characters, style } = design;
-  const onBoard = (object: string | undefined) => (object ? board.find(({ id }) => id === object) : undefined);
-  const hero = characters.find(({ role, object }) => role === "player" && object);
-  const named = onBoard(style.scale.player.object) ?? onBoard(hero?.object);
-  if (named) return named;
-  const others = new Set(characters.filter(({ role }) => role !== "player").map(({ object }) => object));
-  return board.find(({ id, kind }) => kind === "character" && !others.has(id));
-}
-
-/** The object that plays a Story character. */
-export function objectOfCharacter(
-  design: Design,
-  character: Pick<Character, "object" | "role">,
-): BoardNode | undefined {
-  if (character.object) return design.board.find(({ id }) => id === character.object);
-  return character.role === "player" ? playerNode(design) : undefined;
 }
 
 /** The player's height in cells. */

@@ -1,4 +1,6 @@
 /** The scale in words, for the AI partner and the user: how big a cell, the screen, the player and each object is. */
+
+import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import {
@@ -10,7 +12,7 @@ import {
   scaleOf,
   viewPx,
 } from "./resolve.ts";
-import { cellsOf, displayHeight, formatCells, playerCells, playerNode } from "./sizes.ts";
+import { cellsOf, displayHeight, formatCells, playerCells } from "./sizes.ts";
 
 /** A share in whole per cent. */
 export function percent(part: number, whole: number): number {

@@ -53,5 +53,6 @@ test("what didn't change keeps its identity, and costs nothing to send", () => {
   expect(after.design.board[0]).toBe(board[0]);
   expect(after.design.board[900]).toBe(board[901]);
   expect(after.design.board[499]?.tags).toBe(board[500]?.tags);
+  expect([after.design, after.design.board, after.design.board[499]].every(Object.isFrozen)).toBe(true);
   expect(difference(before, structuredClone(before))).toEqual({ is: "same" });
 });

@@ -22,28 +22,36 @@ export function difference(before: unknown, after: unknown): Delta {
   return { is: "value", value: after };
 }
 
+/** The next value, frozen: what readers work out of a part of it they keep under that part. */
 export function applyDelta(before: unknown, delta: Delta): unknown {
   switch (delta.is) {
     case "same":
       return before;
     case "value":
-      return delta.value;
+      return freeze(delta.value);
     case "record": {
       const after: Fields = { ...(before as Fields) };
       for (const field of delta.removed) delete after[field];
       for (const [field, change] of Object.entries(delta.fields))
         define(after, field, applyDelta(after[field], change));
-      return after;
+      return Object.freeze(after);
     }
     case "list": {
       const old = before as unknown[];
-      return delta.items.flatMap((step) => {
-        if ("values" in step) return step.values;
+      const after = delta.items.flatMap((step) => {
+        if ("values" in step) return step.values.map(freeze);
         if ("count" in step) return old.slice(step.from, step.from + step.count);
         return [applyDelta(old[step.from], step.change)];
       });
+      return Object.freeze(after);
     }
   }
+}
+
+function freeze(value: unknown): unknown {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  for (const part of Object.values(value)) freeze(part);
+  return Object.freeze(value);
 }
 
 function recordDifference(before: Fields, after: Fields): Delta {

@@ -8,6 +8,9 @@ export type Message =
   | { kind: "failure"; id: number; error: string }
   | { kind: "push"; channel: string; value?: unknown };
 
+/** The page sends no larger frame. A picture or sound of the user's may have 25 MB, with a few fields beside it. */
+export const MAX_FRAME_BYTES = 64 * 1024 * 1024;
+
 type Path = (string | number)[];
 
 /** Byte arrays travel behind the JSON text, live values as what changed in them; both leave null in their place. */

@@ -19,10 +19,16 @@ export function remove(id: string): Edit {
   return { type: "entity.restore", kind: "node", id, value: null };
 }
 
+type Committed = (before: Design, after: Design) => void;
+
 /** A game with its history on the disk, changed as the studio does it: one edit at a time, each recorded. */
 export class OpenGame {
   design: Design = emptyDesign();
   changes!: ChangeStore;
+  /** The latest write of the design, which this game only pretends to have. */
+  designWritten: Promise<void> = Promise.resolve();
+  /** Why the studio refuses the steps of undo and redo. */
+  refusal: string | undefined;
   readonly folder: string;
 
   private constructor(folder: string) {
@@ -38,17 +44,17 @@ export class OpenGame {
   }
 
   /** As after a crash: nothing is closed first. */
-  async reopen(): Promise<void> {
-    this.changes?.dispose();
-    this.changes = await ChangeStore.load(this.folder, {
-      apply: (edits, origin) => this.apply(edits(this.design), origin),
+  async reopen(options: { readOnly?: boolean } = {}): Promise<void> {
+    const deps = {
+      apply: (edits: (live: Design) => Edit[], origin: EditOrigin, committed: Committed) =>
+        this.apply(edits(this.design), origin, committed),
       onChange: () => {},
-    });
+    };
+    this.changes = await ChangeStore.load(this.folder, deps, { designWritten: () => this.designWritten, ...options });
   }
 
   async delete(): Promise<void> {
-    this.changes.dispose();
-    await this.changes.settled();
+    await this.changes.close().catch(() => {});
     await rm(dirname(dirname(this.folder)), { recursive: true });
   }
 
@@ -61,9 +67,12 @@ export class OpenGame {
     return this.changes.record(origin, before, result.design) ?? "";
   }
 
-  async apply(edits: Edit[], origin: EditOrigin): Promise<{ ok: boolean; error?: string }> {
+  async apply(edits: Edit[], origin: EditOrigin, committed?: Committed): Promise<{ ok: boolean; error?: string }> {
+    if (this.refusal) return { ok: false, error: this.refusal };
+    const before = this.design;
     try {
       this.edit(origin, ...edits);
+      if (this.design !== before) committed?.(before, this.design);
     } catch (error) {
       return { ok: false, error: (error as Error).message };
     }

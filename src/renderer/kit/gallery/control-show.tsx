@@ -1,20 +1,34 @@
-import { Brush, Ellipsis, Gamepad2, Library, Plus, Settings, Shapes, Trash2, X } from "lucide-react";
+import { Brush, Ellipsis, Gamepad2, HardDrive, Library, Lock, Plus, Settings, Shapes, Trash2, X } from "lucide-react";
 import { useState } from "react";
-import { Badge, type BadgeTone } from "../badge.tsx";
-import { Button, type ButtonSize } from "../button.tsx";
-import { Empty } from "../empty.tsx";
-import { IconButton } from "../icon-button.tsx";
-import { Kbd, SectionLabel } from "../labels.tsx";
-import { Logo } from "../logo.tsx";
-import { PanelHeader } from "../panel-header.tsx";
-import { PricedButton } from "../priced-button.tsx";
-import { Segmented } from "../segmented.tsx";
-import { Spinner } from "../spinner.tsx";
+import { Button, type ButtonSize, IconButton, PaidButton, Segmented } from "../buttons.tsx";
+import {
+  Badge,
+  type BadgeTone,
+  Empty,
+  Kbd,
+  Logo,
+  PanelHeader,
+  SectionLabel,
+  Spinner,
+  Strip,
+  Words,
+} from "../labels.tsx";
+import { Page, Section } from "../page.tsx";
 import styles from "./gallery.module.css";
 import { Specimen } from "./specimen.tsx";
 
 const SIZES: ButtonSize[] = ["xs", "sm", "md", "lg"];
 const TONES: BadgeTone[] = ["default", "accent", "good", "bad", "warn"];
+
+const draw = () => new Promise((resolve) => setTimeout(resolve, 1500));
+
+async function fail(): Promise<void> {
+  throw new Error("you have 12 credits left");
+}
+
+function Broken(): never {
+  throw new Error("a picture without a size");
+}
 
 export function ControlShow() {
   const [sort, setSort] = useState<"recent" | "name">("recent");
@@ -51,10 +65,11 @@ export function ControlShow() {
         <IconButton size="md" icon={Library} label="Library" active />
         <IconButton size="md" icon={Ellipsis} label="More" disabled />
       </Specimen>
-      <Specimen name="PricedButton">
-        <PricedButton variant="primary" icon={Brush} label="Draw concept" price="~4¢" />
-        <PricedButton label="Draw 12" price="~144 credits" />
-        <PricedButton label="Update game" price="free" />
+      <Specimen name="PaidButton">
+        <PaidButton variant="primary" icon={Brush} label="Draw concept" price="~4¢" onPay={draw} />
+        <PaidButton label="Draw 12" price="~144 credits" onPay={fail} />
+        <PaidButton label="Update game" price="free" onPay={draw} />
+        <PaidButton label="Animate 3" price="~60¢" disabled="Draw the concept first" onPay={draw} />
       </Specimen>
       <Specimen name="Segmented">
         <Segmented
@@ -82,8 +97,9 @@ export function ControlShow() {
           </Badge>
         ))}
       </Specimen>
-      <Specimen name="SectionLabel, Kbd, Spinner, Logo">
+      <Specimen name="SectionLabel, Words, Kbd, Spinner, Logo">
         <SectionLabel>Games</SectionLabel>
+        <Words>حارس المنارة Wren.</Words>
         <Kbd>Ctrl+K</Kbd>
         <Kbd>⌘,</Kbd>
         <Spinner />
@@ -100,6 +116,18 @@ export function ControlShow() {
             </Empty>
           </div>
         </div>
+      </Specimen>
+      <Specimen name="Strip, and what shows in place of a broken section or page" wide>
+        <div className={styles.full}>
+          <Strip icon={Lock} text="A newer version of the studio made this game." />
+          <Strip tone="bad" icon={HardDrive} text="Not saved yet: the disk is full." />
+          <Section title="Frames">
+            <Broken />
+          </Section>
+        </div>
+        <Page className={styles.box}>
+          <Broken />
+        </Page>
       </Specimen>
     </>
   );

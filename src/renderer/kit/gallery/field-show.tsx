@@ -1,11 +1,11 @@
 import { useState } from "react";
-import { Button } from "../button.tsx";
-import { Field, Section } from "../fields/field.tsx";
-import { InlineText } from "../fields/inline-text.tsx";
+import { Button } from "../buttons.tsx";
+import { NativeSelect, Select } from "../fields/choices.tsx";
+import { ListField } from "../fields/list-field.tsx";
 import { MarkdownField } from "../fields/markdown-field.tsx";
-import { NativeSelect, Select } from "../fields/select.tsx";
-import { TextArea, TextBox } from "../fields/text-area.tsx";
-import { TextInput } from "../fields/text-input.tsx";
+import { NumberField } from "../fields/number-field.tsx";
+import { AddByName, Field, InlineText, TextArea, TextBox, TextInput } from "../fields/text-fields.tsx";
+import { ReadOnly, Section } from "../page.tsx";
 import styles from "./gallery.module.css";
 import { Specimen } from "./specimen.tsx";
 
@@ -28,6 +28,11 @@ export function FieldShow() {
   const [note, setNote] = useState("Glows when the player is near.");
   const [story, setStory] = useState(STORY);
   const [model, setModel] = useState("high");
+  const [height, setHeight] = useState<number | undefined>(2.5);
+  const [numbers, setNumbers] = useState([
+    { key: "max_hp", value: 5, note: "Hit points" },
+    { key: "damage", value: 1, note: "" },
+  ]);
   return (
     <>
       <Specimen name="Field, TextInput">
@@ -63,6 +68,51 @@ export function FieldShow() {
       <Specimen name="InlineText">
         <InlineText value={title} onSave={setTitle} placeholder="Untitled game" aria-label="Title" />
         <InlineText value="" onSave={setTitle} placeholder="Untitled game" aria-label="Empty title" />
+      </Specimen>
+      <Specimen name="NumberField">
+        <Field label="Height on screen">
+          <NumberField value={height} onSave={setHeight} min={0.25} max={24} step={0.25} unit="cells" placeholder="3" />
+        </Field>
+        <Field label="Whole, and always there">
+          <NumberField value={4} onSave={refuse} min={1} max={16} required />
+        </Field>
+      </Specimen>
+      <Specimen name="ListField, AddByName" wide>
+        <div className={styles.full}>
+          <ListField
+            label="Numbers"
+            items={numbers}
+            onChange={(change) => setNumbers(change)}
+            create={() => ({ key: "", value: 0, note: "" })}
+            isComplete={({ key }) => key !== ""}
+            nameOf={({ key }) => key}
+            addLabel="Number"
+            most={5}
+            empty="None yet."
+          >
+            {({ key, value, note }, set) => (
+              <>
+                <TextInput value={key} aria-label="Key" placeholder="key" required onSave={(key) => set({ key })} />
+                <NumberField
+                  value={value}
+                  aria-label="Value"
+                  required
+                  step={0.5}
+                  onSave={(value = 0) => set({ value })}
+                />
+                <TextInput value={note} aria-label="Note" placeholder="note" onSave={(note) => set({ note })} />
+              </>
+            )}
+          </ListField>
+          <AddByName label="Add set" placeholder="new set, e.g. late_game" onAdd={refuse} />
+        </div>
+      </Specimen>
+      <Specimen name="ReadOnly">
+        <ReadOnly value={true}>
+          <InlineText value={title} onSave={setTitle} />
+          <TextInput value={name} onSave={setName} />
+          <MarkdownField value="It can be read and *copied*, but not changed." onSave={setStory} />
+        </ReadOnly>
       </Specimen>
       <Specimen name="MarkdownField, Section" wide>
         <div className={styles.full}>

@@ -1,17 +1,12 @@
 import { Archive, Cloud, FolderOpen, LogOut, Play, Settings, Trash2 } from "lucide-react";
 import { useState } from "react";
-import { useStore } from "zustand";
-import { confirm, questions } from "../../state/questions.ts";
-import { Button } from "../button.tsx";
-import { Field } from "../fields/field.tsx";
-import { TextInput } from "../fields/text-input.tsx";
+import { confirm, type PlanAsk } from "../../window/telling.ts";
+import { Button } from "../buttons.tsx";
+import { Field, TextInput } from "../fields/text-fields.tsx";
 import { Kbd } from "../labels.tsx";
-import { ConfirmDialog, type PlanAsk } from "../overlays/confirm-dialog.tsx";
 import { MenuDivider, MenuItem, MenuLabel } from "../overlays/menu.tsx";
-import { Modal } from "../overlays/modal.tsx";
-import { Notice } from "../overlays/notice.tsx";
-import { PointMenu } from "../overlays/point-menu.tsx";
-import { Popover } from "../overlays/popover.tsx";
+import { Modal, PointMenu, Popover } from "../overlays/panels.tsx";
+import { Notice } from "../overlays/telling.tsx";
 import styles from "./gallery.module.css";
 import { Specimen } from "./specimen.tsx";
 
@@ -25,7 +20,6 @@ const DELETE: PlanAsk = {
 const RENAME: PlanAsk = { title: "Rename it everywhere?", lines: ["3 objects", "1 mechanic"], confirm: "Rename" };
 
 export function OverlayShow() {
-  const question = useStore(questions);
   const [answer, setAnswer] = useState("");
   const [point, setPoint] = useState<{ x: number; y: number }>();
   const [modal, setModal] = useState(false);
@@ -89,7 +83,6 @@ export function OverlayShow() {
             </div>
           </Modal>
         )}
-        {question && <ConfirmDialog request={question.ask} onClose={question.answer} />}
       </Specimen>
       <Specimen name="Notice" wide>
         {(["info", "good", "warn"] as const).map((tone) => (

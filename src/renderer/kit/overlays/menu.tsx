@@ -1,8 +1,7 @@
 import { Check } from "lucide-react";
 import { type ComponentProps, createContext, type KeyboardEvent, type ReactNode, useContext } from "react";
 import { classes } from "../classes.ts";
-import type { Icon } from "../icon.ts";
-import { SectionLabel } from "../labels.tsx";
+import { type Icon, SectionLabel } from "../labels.tsx";
 import styles from "./menu.module.css";
 
 /** Whether the rows stand in a menu proper, where assistive technology wants other roles than for buttons in a panel. */

@@ -1,10 +1,8 @@
 import { type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { InlineText } from "../fields/inline-text.tsx";
 import { MarkdownField } from "../fields/markdown-field.tsx";
-import { TextArea, TextBox } from "../fields/text-area.tsx";
-import { TextInput } from "../fields/text-input.tsx";
+import { InlineText, TextArea, TextBox, TextInput } from "../fields/text-fields.tsx";
 
 const FIELDS = { TextInput, TextBox, TextArea, InlineText, MarkdownField };
 

@@ -1,17 +1,13 @@
 import { type ReactNode, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
-import { useStore } from "zustand";
 import "../base.css";
-import { confirm, questions } from "../../state/questions.ts";
-import { Button } from "../button.tsx";
-import { TextInput } from "../fields/text-input.tsx";
-import { ConfirmDialog, type PlanAsk } from "../overlays/confirm-dialog.tsx";
+import { confirm, type PlanAsk } from "../../window/telling.ts";
+import { Button } from "../buttons.tsx";
+import { TextInput } from "../fields/text-fields.tsx";
 import { MenuItem } from "../overlays/menu.tsx";
-import { Modal } from "../overlays/modal.tsx";
-import { PointMenu } from "../overlays/point-menu.tsx";
-import { Popover, type PopoverProps } from "../overlays/popover.tsx";
-import { Tooltips } from "../overlays/tooltips.tsx";
+import { Modal, PointMenu, Popover, type PopoverProps } from "../overlays/panels.tsx";
+import { WindowOverlays } from "../overlays/telling.tsx";
 
 const root = createRoot(document.body);
 
@@ -86,10 +82,7 @@ const SCENES = {
     );
   },
 
-  Questions() {
-    const question = useStore(questions);
-    return question && <ConfirmDialog request={question.ask} onClose={question.answer} />;
-  },
+  Questions: () => <WindowOverlays />,
 
   Menu({ x, y }: { x: number; y: number }) {
     const [open, setOpen] = useState(true);
@@ -102,7 +95,7 @@ const SCENES = {
             <MenuItem label="Delete" />
           </PointMenu>
         )}
-        <Tooltips />
+        <WindowOverlays />
       </>
     );
   },

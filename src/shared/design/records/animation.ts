@@ -1,8 +1,75 @@
 import { z } from "zod";
-import { MOTION_MOVES, OWN_MOVE_ID } from "../../moves/names.ts";
-import { AnimEvent } from "./frame-events.ts";
-import { HandFrame } from "./held.ts";
 import { Hex } from "./primitives.ts";
+import { HandFrame } from "./traits.ts";
+
+/** The built-in moves, by the names that animations, clip requests and the mannequin know them by. */
+export const MOTION_MOVES = [
+  "idle",
+  "walk",
+  "jog",
+  "run",
+  "crouch",
+  "sneak",
+  "roll",
+  "slash",
+  "guard",
+  "jab",
+  "punch",
+  "cast",
+  "shoot",
+  "hurt",
+  "hurt_head",
+  "death",
+  "jump",
+  "fall",
+  "land",
+  "interact",
+  "pick_up",
+  "push",
+  "swim",
+  "dance",
+  "talk",
+] as const;
+export type MotionMove = (typeof MOTION_MOVES)[number];
+
+/** A move of the user's own: "pack:path", as in "my-pack:fighting/spin_kick". */
+export const OWN_MOVE_ID = /^[a-z0-9][a-z0-9-]{0,31}:[^:\s][^:]{0,199}$/;
+
+export function isOwnMove(value: unknown): value is `${string}:${string}` {
+  return typeof value === "string" && OWN_MOVE_ID.test(value);
+}
+
+export const AnimEventType = z
+  .enum(["hit", "hit_end", "step", "release", "spawn", "sound", "vfx", "custom"])
+  .describe("What happens on a frame");
+export type AnimEventType = z.infer<typeof AnimEventType>;
+
+/** An event's name, before `checkEventName` has held it to its type's own limit. */
+export const eventName = z.string().max(80).optional().describe("Sound key, spawned object, vfx or custom name");
+
+/** Sounds and objects are named by their keys, which may have 80 characters. Every other name has at most 40. */
+export function checkEventName(event: { type: AnimEventType; name?: string }, context: z.RefinementCtx): void {
+  const isKey = event.type === "sound" || event.type === "spawn";
+  if (isKey || !event.name || event.name.length <= 40) return;
+  context.addIssue({
+    code: "too_big",
+    origin: "string",
+    maximum: 40,
+    inclusive: true,
+    input: event.name,
+    path: ["name"],
+  });
+}
+
+export const AnimEvent = z
+  .object({
+    frame: z.int().min(0).max(599).describe("Frame index, from 0 (a step of the play order when the frames have one)"),
+    type: AnimEventType,
+    name: eventName,
+  })
+  .superRefine(checkEventName)
+  .describe("An event on an animation frame");
+export type AnimEvent = z.infer<typeof AnimEvent>;
 
 const GuidePiece = z.object({
   part: z.int().min(0).describe("Its facing's slot, left to right"),

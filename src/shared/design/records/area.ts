@@ -1,7 +1,6 @@
 import { z } from "zod";
-import type { BackdropDepth } from "./backdrop.ts";
-import { LightShaft } from "./light.ts";
 import { FileKey, Hex } from "./primitives.ts";
+import { type BackdropDepth, LightShaft } from "./traits.ts";
 
 const Grade = z.object({
   tint: Hex.default("#ffffff").describe("Colour grade tint"),

@@ -1,13 +1,9 @@
 import { z } from "zod";
 import { Animation } from "./animation.ts";
-import { BackdropLayerSpec } from "./backdrop.ts";
-import { Grip, HeldUse } from "./held.ts";
 import { ImageRef } from "./image.ts";
-import { AssetFormat, NodeKind, SpriteStyle } from "./kinds.ts";
-import { LightSpec } from "./light.ts";
-import { FileKey, Hex, Key } from "./primitives.ts";
+import { AssetFormat, FileKey, Hex, Key, NodeKind, SpriteStyle } from "./primitives.ts";
 import { Rig } from "./rig.ts";
-import { TerrainSpec } from "./terrain.ts";
+import { BackdropLayerSpec, Grip, HeldUse, LightSpec, TerrainSpec } from "./traits.ts";
 
 /** Each field overrides the game's style for one object. */
 export const LocalStyle = z

@@ -3,7 +3,7 @@
  * `height`. These schemas check each field by itself; `rigProblems` checks that the records fit together.
  */
 import { z } from "zod";
-import { AnimEventType, checkEventName, eventName } from "./frame-events.ts";
+import { AnimEventType, checkEventName, eventName } from "./animation.ts";
 import { Key, Point } from "./primitives.ts";
 import { RigPart, RigPartImage, RigPlan, RigPose } from "./rig-part.ts";
 

@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { ImageRef } from "./image.ts";
-import { SpriteStyle } from "./kinds.ts";
-import { Hex } from "./primitives.ts";
+import { Hex, SpriteStyle } from "./primitives.ts";
 import { ScaleContract } from "./scale-contract.ts";
 import { UiTheme } from "./ui-theme.ts";
 

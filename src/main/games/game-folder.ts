@@ -1,0 +1,94 @@
+import { join } from "node:path";
+import { recordOf } from "../../shared/record.ts";
+import { exists } from "./files.ts";
+
+/** A game's data folder, inside its own. */
+export const DATA_FOLDER = ".plumora";
+
+export function dataPath(gameFolder: string, ...names: string[]): string {
+  return join(gameFolder, DATA_FOLDER, ...names);
+}
+
+/** The page of the game's web build: without it the game can't be played in the studio. */
+export function webBuildPage(gameFolder: string): string {
+  return join(gameFolder, "build", "web", "index.html");
+}
+
+/**
+ * A picture's file; a processed variant has its word before the ending. Ids come from designs, which may come from
+ * anywhere: what isn't an id must never become a path.
+ */
+export function imagePath(gameFolder: string, id: string, variant?: string): string {
+  if (!/^[A-Za-z0-9_.-]{1,120}$/.test(id)) throw new Error(`"${id}" is not a picture's id`);
+  return dataPath(gameFolder, "images", variant ? `${id}.${variant}.png` : `${id}.png`);
+}
+
+export async function hasImage(gameFolder: string, id: string, variant?: string): Promise<boolean> {
+  try {
+    return await exists(imagePath(gameFolder, id, variant));
+  } catch {
+    return false; // no id, no picture
+  }
+}
+
+export type Cover = {
+  image: string;
+  source: "generated" | "uploaded";
+  createdAt: string;
+  /** The game's title when it was drawn. */
+  title?: string;
+  /** The cover before this one, kept to go back to. */
+  previous?: Cover;
+};
+
+export type LastBuild = { summary?: string; controls?: string; finishedAt?: string };
+
+/** What is known of a game beside its design. */
+export type ProjectFile = {
+  version: 2;
+  createdAt: string;
+  /** When the game itself last changed: a cover, a cost or archiving is no change of it. */
+  updatedAt: string;
+  /** What generation for this game has cost in total, in US dollars. */
+  costUsd: number;
+  build?: LastBuild;
+  cover?: Cover;
+  archived?: true;
+};
+
+function lastBuildOf(raw: unknown): LastBuild {
+  const texts = ["summary", "controls", "finishedAt"].flatMap((name) => {
+    const value = recordOf(raw)[name];
+    return typeof value === "string" ? [[name, value]] : [];
+  });
+  return Object.fromEntries(texts);
+}
+
+export function coverOf(raw: unknown, nested = false): Cover | undefined {
+  const { image, source, createdAt, title, previous } = recordOf(raw);
+  if (typeof image !== "string" || !/^img_[a-z0-9]+$/.test(image)) return undefined;
+  const before = nested ? undefined : coverOf(previous, true);
+  return {
+    image,
+    source: source === "uploaded" ? "uploaded" : "generated",
+    createdAt: typeof createdAt === "string" ? createdAt : "",
+    ...(typeof title === "string" ? { title } : {}),
+    ...(before ? { previous: before } : {}),
+  };
+}
+
+/** A stored project file, whatever it holds: what can't be used has its default. */
+export function projectFileOf(raw: unknown): ProjectFile {
+  const now = new Date().toISOString();
+  const { version, createdAt, updatedAt, costUsd, build, cover, archived } = recordOf(raw);
+  const shown = coverOf(cover);
+  return {
+    version: 2,
+    createdAt: typeof createdAt === "string" ? createdAt : now,
+    updatedAt: typeof updatedAt === "string" ? updatedAt : now,
+    costUsd: typeof costUsd === "number" ? costUsd : 0,
+    ...(version === 2 && build ? { build: lastBuildOf(build) } : {}),
+    ...(shown ? { cover: shown } : {}),
+    ...(archived === true ? { archived } : {}),
+  };
+}

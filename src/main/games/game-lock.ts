@@ -1,0 +1,68 @@
+import { randomBytes } from "node:crypto";
+import { readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { hostname } from "node:os";
+import { setTimeout as wait } from "node:timers/promises";
+import { type Fields, recordOf } from "../../shared/record.ts";
+import { isRunning } from "../desktop/is-running.ts";
+import { dataPath } from "./game-folder.ts";
+
+const RENEW_MS = 20_000;
+/** A mark this old was left by a studio that was killed, or by a computer that sleeps. */
+const LAPSED_MS = 60_000;
+const SETTLE_MS = 50;
+
+/**
+ * Marks a game as open in this studio, and gives what takes the mark away again. Two studios that edit one game would
+ * overwrite each other's changes: where another has it open, this fails with a sentence that says so.
+ */
+export async function lockGame(gameFolder: string): Promise<() => Promise<void>> {
+  const path = dataPath(gameFolder, "open.json");
+  const mark = JSON.stringify({ pid: process.pid, host: hostname(), mark: randomBytes(6).toString("hex") });
+  if (!(await leaveMark(path, mark, "wx"))) {
+    await assertNotOpenElsewhere(gameFolder);
+    const mine = `${path}.${process.pid}`;
+    if (await leaveMark(mine, mark, "w")) await rename(mine, path).catch(() => rm(mine, { force: true }));
+    await wait(SETTLE_MS); // of two that found the same old mark, the later one has it now
+    await assertNotOpenElsewhere(gameFolder);
+  }
+  const renewal = setInterval(() => {
+    const now = new Date();
+    utimes(path, now, now).catch(() => {}); // the folder may be gone for a while
+  }, RENEW_MS).unref();
+  return async () => {
+    clearInterval(renewal);
+    if ((await readFile(path, "utf8").catch(() => null)) === mark) await rm(path, { force: true }).catch(() => {}); // it lapses
+  };
+}
+
+/** On a full disk, or one that can only be read, there is no mark: the game opens all the same. */
+async function leaveMark(path: string, mark: string, flag: "w" | "wx"): Promise<boolean> {
+  try {
+    await writeFile(path, mark, { flag });
+    return true;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "EEXIST") await rm(path, { force: true }).catch(() => {}); // half of one
+    return false;
+  }
+}
+
+/** Fails when another studio has the game open, on this computer or on another one. */
+export async function assertNotOpenElsewhere(gameFolder: string): Promise<void> {
+  const path = dataPath(gameFolder, "open.json");
+  const marked = await stat(path).catch(() => null);
+  if (!marked || Date.now() - marked.mtimeMs > LAPSED_MS) return;
+  const { pid, host = hostname() } = await readMark(path);
+  const isHere = host === hostname();
+  if (isHere && typeof pid === "number" && (pid === process.pid || !isRunning(pid))) return;
+  const where = isHere ? "another Plumora Engine" : `Plumora Engine on the computer "${host}"`;
+  throw new Error(`This game is open in ${where}. Close it there, then try again in a minute.`);
+}
+
+/** Empty while the other studio is still writing it. */
+async function readMark(path: string): Promise<Fields> {
+  try {
+    return recordOf(JSON.parse(await readFile(path, "utf8")));
+  } catch {
+    return {};
+  }
+}

@@ -1,0 +1,26 @@
+type Files = typeof import("node:fs/promises");
+
+/** What fails now: writing the files whose paths match, as on a full disk, or replacing them, as when they are held. */
+export const disk: { full: RegExp | null; held: RegExp | null } = { full: null, held: null };
+
+function fault(code: string, path: unknown): Error {
+  return Object.assign(new Error(`${code}: a fault of the test's`), { code, path });
+}
+
+/**
+ * Node's file functions with these faults. A test puts them in place of the real ones:
+ * `vi.mock("node:fs/promises", async (real) => withFaults(await real()))`, the function imported inside.
+ */
+export function withFaults(files: Files): Files {
+  return {
+    ...files,
+    async open(path, flags, mode) {
+      if (flags === "w" && disk.full?.test(String(path))) throw fault("ENOSPC", path);
+      return files.open(path, flags, mode);
+    },
+    async rename(from, to) {
+      if (disk.held?.test(String(to))) throw fault("EBUSY", to);
+      return files.rename(from, to);
+    },
+  };
+}

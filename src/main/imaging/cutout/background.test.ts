@@ -1,0 +1,109 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { afterAll, describe, expect, test } from "vitest";
+import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { encodePng } from "../files.ts";
+import { boardSheet, layOver } from "../resize.ts";
+import { cutTile } from "../sheets/tiles.ts";
+import { drawn, FIGURES, type FigureName, KEY, laidOn, MARKER, SEA, WHITE } from "../testing/drawn-pictures.ts";
+import { fromRects, toRows } from "../testing/small-pictures.ts";
+import { overKey, ownColours, removeBackground, removeKey } from "./background.ts";
+
+type Faults = { lost: number; keyed: number; left: number };
+
+/** How much of a figure a cut-out lost, how much of it has the key's colour, and how much backdrop stayed; in percent. */
+function faults(figure: Raster, cutOut: Raster): Faults {
+  const cast = ({ data }: Raster, at: number) => Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
+  let [total, lost, keyed, left] = [0, 0, 0, 0];
+  for (let at = 0; at < figure.data.length; at += 4) {
+    const [before, after] = [figure.data[at + 3]!, cutOut.data[at + 3]!];
+    if (before >= SOLID) total++;
+    if (before >= SOLID && after < SOLID) lost++;
+    if (before < 8 && after >= SOLID) left++;
+    if (after >= 16 && cast(cutOut, at) - Math.max(0, cast(figure, at)) > 40) keyed++;
+  }
+  return { lost: (100 * lost) / total, keyed: (100 * keyed) / total, left: (100 * left) / total };
+}
+
+describe("figures drawn on the key", () => {
+  const sheet: Raster[] = [];
+
+  /** For people to look at: every cut-out on a light and on a dark ground. */
+  afterAll(async () => {
+    if (sheet.length === 0) return;
+    await mkdir("test/.artifacts", { recursive: true });
+    await writeFile("test/.artifacts/cut-outs.png", await encodePng(boardSheet(sheet, 512)));
+  });
+
+  test.each(Object.keys(FIGURES) as FigureName[])("%s: whole, and without a trace of the key", async (name) => {
+    const { figure, picture } = await drawn(FIGURES[name], 768);
+    const cutOut = removeBackground(picture, { marker: name.includes("marker") ? MARKER : undefined }) as Raster;
+    for (const colour of [
+      [232, 236, 228],
+      [30, 32, 40],
+    ] as const) {
+      const ground = laidOn({ ...cutOut, data: new Uint8Array(cutOut.data.length) }, colour, 0);
+      layOver(ground, cutOut, 0, 0);
+      sheet.push(ground);
+    }
+    const { lost, keyed, left } = faults(figure, cutOut);
+    expect(lost).toBeLessThan(1);
+    expect(keyed).toBeLessThan(0.05);
+    expect(left).toBeLessThan(0.05);
+
+    // The pieces of a sheet are cut out, laid on the key again, and cut out once more with the object's other pictures.
+    const again = removeBackground(overKey(cutOut), { marker: MARKER }) as Raster;
+    expect(faults(cutOut, again).lost).toBeLessThan(0.2);
+  });
+
+  test("shadows under the feet go, whether their edge is soft or sharp", async () => {
+    const shadow = `<ellipse cx="510" cy="925" rx="200" ry="30" opacity="0.4"`;
+    const blur = `<filter id="soft"><feGaussianBlur stdDeviation="14"/></filter>`;
+    const { figure } = await drawn(FIGURES.hero, 512);
+    for (const svg of [`${shadow}/>`, `${blur}${shadow} filter="url(#soft)"/>`]) {
+      const { picture } = await drawn(svg + FIGURES.hero, 512);
+      expect(faults(figure, removeBackground(picture) as Raster)).toMatchObject({ left: expect.closeTo(0, 0) });
+    }
+  });
+
+  test("a small purple patch is kept when the figure's own colours are known", async () => {
+    const gem = (colour: string) => `${FIGURES.hero}<circle cx="500" cy="480" r="22" fill="${colour}"/>`;
+    const { figure, picture } = await drawn(gem("#b010b0"), 512);
+    const own = ownColours((await drawn(gem("#b010b0"), 512, WHITE)).picture);
+    const at = (Math.round(0.48 * 512) * 512 + 256) * 4;
+    expect((removeBackground(picture, { own }) as Raster).data[at + 3]).toBe(figure.data[at + 3]);
+  });
+});
+
+test("what is cut out already stays as it is, also when it is trimmed to its edges", () => {
+  const barrel = fromRects(20, 20, [2, 0, 16, 20, "R"], [0, 2, 20, 16, "R"], [5, 5, 10, 10, "K"]);
+  expect(removeBackground(barrel)).toEqual(barrel);
+});
+
+test("a plain backdrop loses only what reaches the border, and a key shows through everywhere", () => {
+  const frame = (ground: string) =>
+    fromRects(24, 24, [0, 0, 24, 24, ground], [4, 4, 16, 16, "G"], [8, 8, 8, 8, ground]);
+  expect(toRows(removeBackground(frame("W")) as Raster)[12]).toBe("....GGGGWWWWWWWWGGGG....");
+  expect(toRows(removeBackground(frame("K")) as Raster)[12]).toBe("....GGGG........GGGG....");
+  expect(toRows(removeKey(frame("B"), [0, 0, 255]))[12]).toBe("....GGGG........GGGG....");
+});
+
+test("a pocket of the key goes with the shade and the crumbs in it", () => {
+  const hole: [number, number, number, number, string] = [12, 12, 20, 20, "K"];
+  const crumb = (side: number) =>
+    fromRects(99, 99, [0, 0, 99, 99, "K"], [8, 8, 80, 80, "G"], hole, [18, 18, 4, 8, "S"], [22, 20, side, side, "G"]);
+  const row = (side: number) => toRows(removeBackground(crumb(side)) as Raster)[22]?.slice(12, 32);
+  expect([row(4), row(5)]).toEqual([".".repeat(20), `${".".repeat(10)}GGGGG.....`]);
+});
+
+test("a figure may cover much of a key's border, but little of a plain one's", () => {
+  const cutOff = (ground: string) => fromRects(40, 40, [0, 0, 40, 40, ground], [4, 10, 32, 30, "G"]);
+  expect(removeBackground(cutOff("W"))).toBeNull();
+  expect(toRows(removeBackground(cutOff("K")) as Raster).at(-1)).toBe(`....${"G".repeat(32)}....`);
+});
+
+test("a floor that fills its picture keeps its own colour, and loses the key around it", async () => {
+  const { picture } = await drawn(SEA, 256, KEY);
+  expect(cutTile(picture, true)).toBe(picture);
+  const onKey = fromRects(24, 24, [0, 0, 24, 24, "K"], [4, 4, 16, 16, "G"]);
+  expect(toRows(cutTile(onKey, true))[12]).toBe("....GGGGGGGGGGGGGGGG....");
+});

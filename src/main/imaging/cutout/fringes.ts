@@ -1,0 +1,267 @@
+import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
+import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+import { edgeBand } from "./edges.ts";
+
+/** The most that a patch may cover just inside its edge and still be a glow that fades out. More is paint. */
+const GLOW_RAMP = 0.45;
+
+/** How far in it is measured: the soft edge of a pale face alone would pass for a glow. */
+const GLOW_DEPTH = 6;
+
+type Fringes = {
+  /** The picture on its backdrop. */
+  source: Raster;
+  /** The cut-out, which is cleaned in place. */
+  out: Raster;
+  /** 1 for the backdrop. */
+  background: Uint8Array;
+  key: Rgb;
+  /** The figure's own pixels and its marker's, which stay. */
+  isKept(pixel: number): boolean;
+};
+
+/**
+ * Soft light painted over the key, such as a lamp's halo, becomes light that one can see through. Gives a mask of it, or
+ * nothing when there is none.
+ */
+export function unmixGlows({ source, out, background, key, isKept }: Fringes): Uint8Array | undefined {
+  const { width, height, data } = source;
+  const pure = key.map((channel) => (channel > 230 ? 255 : channel < 25 ? 0 : channel)) as unknown as Rgb;
+  const opacityOf = glowReader(data, pure, (hue(...key) + 180) % 360);
+  const depth = edgeBand(width, height, background, background, GLOW_DEPTH);
+  const opacities = new Float32Array(width * height);
+  const seen = new Uint8Array(width * height);
+  const queue = new Int32Array(width * height);
+  const accept = (pixel: number) => {
+    if (seen[pixel] === 1 || background[pixel] === 1) return false;
+    const opacity = opacityOf(pixel);
+    if (opacity === 0 || isKept(pixel)) return false;
+    seen[pixel] = 1;
+    opacities[pixel] = opacity;
+    return true;
+  };
+  let glows: Uint8Array | undefined;
+  for (let start = 0; start < depth.length; start++) {
+    if (depth[start] !== 1 || !accept(start)) continue;
+    queue[0] = start;
+    const count = spread(source, queue, 1, accept);
+    const patch = queue.subarray(0, count);
+    const inner = Float32Array.from(
+      patch.filter((pixel) => depth[pixel]! >= 2),
+      (pixel) => opacities[pixel]!,
+    ).sort();
+    if (inner.length === 0 || inner[inner.length >> 1]! > GLOW_RAMP) continue;
+    const mean = [0, 0, 0];
+    for (const pixel of patch) {
+      const opacity = opacities[pixel]!;
+      const at = pixel * 4;
+      for (let c = 0; c < 3; c++) {
+        const light = lightOf(data[at + c]!, pure[c]!, opacity);
+        out.data[at + c] = light;
+        mean[c]! += light / count;
+      }
+      out.data[at + 3] = Math.round(data[at + 3]! * opacity);
+    }
+    const all = spreadGlow({ source, out, key: pure, isKept, light: mean, seen, queue, count });
+    glows ??= new Uint8Array(width * height);
+    for (const pixel of all) glows[pixel] = 1;
+  }
+  return glows;
+}
+
+/** The channel of a light that was laid over the key. */
+function lightOf(value: number, key: number, opacity: number): number {
+  return Math.min(255, Math.max(0, Math.round(key + (value - key) / opacity)));
+}
+
+/** Gives the least opacity at which some light laid over the key looks like a pixel, or 0 when none does. */
+function glowReader(data: Uint8Array, key: Rgb, opposite: number): (pixel: number) => number {
+  const needed = (value: number, channel: number) =>
+    value > channel ? (value - channel) / Math.max(1, 255 - channel) : (channel - value) / Math.max(1, channel);
+  return (pixel) => {
+    const at = pixel * 4;
+    const [r, g, b] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    const hasKey = (key[0] === 255 && r >= 225) || (key[1] === 255 && g >= 225) || (key[2] === 255 && b >= 225);
+    if (!hasKey) return 0;
+    const opacity = Math.max(needed(r, key[0]), needed(g, key[1]), needed(b, key[2]));
+    if (opacity < 0.06 || opacity > 0.85) return 0;
+    const [red, green, blue] = [lightOf(r, key[0], opacity), lightOf(g, key[1], opacity), lightOf(b, key[2], opacity)];
+    const brightness = luma(red, green, blue);
+    if (brightness < 150 || brightness < luma(r, g, b) + 30) return 0;
+    const { h, s } = hsv(red, green, blue);
+    return s > 0.08 && hueGap(h, opposite) < 50 ? 0 : opacity; // the key's complement comes from paint
+  };
+}
+
+/** Fainter than this a glow can't be told from the backdrop's unevenness. */
+const FAINTEST = 0.05;
+
+/** From here on a glow reads well. Below, it fades out to nothing at `FAINTEST`. */
+const READABLE = 0.13;
+
+/** What covers more is a light thing, with a colour of its own. */
+const SOLID_LIGHT = 0.97;
+
+type Glow = Omit<Fringes, "background"> & {
+  light: number[];
+  seen: Uint8Array;
+  queue: Int32Array;
+  count: number;
+};
+
+/**
+ * Takes a glow on to its ends: where it is so faint that it passed for the backdrop, and so strong that it passed for paint.
+ * Gives all its pixels.
+ */
+function spreadGlow({ source, out, key, isKept, light, seen, queue, count }: Glow): Int32Array {
+  const { data } = source;
+  const [red, green, blue] = [light[0]! - key[0], light[1]! - key[1], light[2]! - key[2]];
+  const length = red * red + green * green + blue * blue;
+  const opacityOf = (pixel: number): number => {
+    const at = pixel * 4;
+    const [r, g, b] = [data[at]! - key[0], data[at + 1]! - key[1], data[at + 2]! - key[2]];
+    const opacity = (r * red + g * green + b * blue) / length;
+    const off = (r - opacity * red) ** 2 + (g - opacity * green) ** 2 + (b - opacity * blue) ** 2;
+    return off > 400 ? 0 : Math.min(1, opacity);
+  };
+  const end = spread(source, queue, count, (pixel) => {
+    if (seen[pixel] === 1 || isKept(pixel)) return false;
+    const opacity = opacityOf(pixel);
+    if (opacity < FAINTEST || opacity > SOLID_LIGHT) return false;
+    seen[pixel] = 1;
+    return true;
+  });
+  for (const pixel of queue.subarray(count, end)) {
+    const opacity = opacityOf(pixel);
+    const shown = opacity > READABLE ? opacity : (READABLE * (opacity - FAINTEST)) / (READABLE - FAINTEST);
+    const at = pixel * 4;
+    for (let c = 0; c < 3; c++) out.data[at + c] = Math.round(light[c]!);
+    out.data[at + 3] = Math.round(data[at + 3]! * shown);
+  }
+  return queue.subarray(0, end);
+}
+
+/** Beside what is clear, and beside what pocket clearing made clear. */
+const NEAR_CLEAR = 1;
+const NEAR_POCKET = 2;
+
+/** Masks of what the cut-out made clear inside the figure, and of its glows: the key shows at their edges too. */
+type Openings = { pockets?: Uint8Array; glows?: Uint8Array };
+
+/** Takes out the magenta that is left at a cut-out's edge, as thin strips and as a cast on its rim. In place. */
+export function defringe(
+  cutOut: Raster,
+  isKept: (pixel: number) => boolean = () => false,
+  openings: Openings = {},
+): void {
+  const { width, height, data } = cutOut;
+  const marks = nearClear(cutOut, openings);
+  const { solid, isFramed } = solidArea(cutOut);
+  const seen = new Uint8Array(width * height);
+  if (!isFramed) unmixStrips(cutOut, marks, solid, isKept, seen);
+
+  for (let pixel = 0, at = 0; pixel < marks.length; pixel++, at += 4) {
+    if (data[at + 3] === 0 || seen[pixel] === UNMIXED) continue;
+    const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    const spill = Math.min(red, blue) - green;
+    if (spill <= 8) continue;
+    const mark = marks[pixel]!;
+    const ownHue = hue(red, green, blue);
+    const isKeyLike = !isFramed && spill >= 120 && hueGap(ownHue, 300) <= 15;
+    if (data[at + 3]! >= 250 && mark === 0 && !isKeyLike) continue; // the inside stays as it was drawn
+    const lowest = spill > 60 || mark === NEAR_POCKET ? 255 : 285;
+    if (ownHue > 345 || ownHue < lowest || isKept(pixel)) continue;
+    data[at] = red - spill;
+    data[at + 2] = blue - spill;
+  }
+}
+
+const UNMIXED = 2;
+
+function unmixStrips(
+  cutOut: Raster,
+  marks: Uint8Array,
+  solid: number,
+  isKept: (pixel: number) => boolean,
+  seen: Uint8Array,
+): void {
+  const { width, height, data } = cutOut;
+  const isTinted = (pixel: number) => {
+    const at = pixel * 4;
+    const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    if (data[at + 3] === 0 || red < 140 || blue < 140 || Math.min(red, blue) - green < 24) return false;
+    const ownHue = hue(red, green, blue);
+    return ownHue >= 250 && ownHue <= 335 && !isKept(pixel);
+  };
+  const queue = new Int32Array(width * height);
+  for (let start = 0; start < marks.length; start++) {
+    if (marks[start] === 0 || seen[start] !== 0 || !isTinted(start)) continue;
+    seen[start] = 1;
+    queue[0] = start;
+    const count = spread(cutOut, queue, 1, (pixel) => {
+      if (seen[pixel] !== 0 || !isTinted(pixel)) return false;
+      seen[pixel] = 1;
+      return true;
+    });
+    if (count > 0.2 * solid) continue; // the figure's own pink
+    for (const pixel of queue.subarray(0, count)) if (unmixMagenta(data, pixel * 4)) seen[pixel] = UNMIXED;
+  }
+}
+
+/** Takes pure magenta out of one pixel. Leaves it, and says so, when there is none in it or nothing else. */
+function unmixMagenta(data: Uint8Array, at: number): boolean {
+  const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+  const share = Math.max((255 - red) / 255, green / 255, (255 - blue) / 255);
+  if (share <= 0.04 || share >= 0.97) return false;
+  const own = [255 - (255 - red) / share, green / share, 255 - (255 - blue) / share].map((channel) =>
+    Math.min(255, Math.max(0, Math.round(channel))),
+  ) as [number, number, number];
+  const { h, s } = hsv(...own);
+  if (s > 0.15 && h >= 55 && h <= 150) return false; // only paint that holds no magenta leaves its complement
+  data.set(own, at);
+  data[at + 3] = Math.round(data[at + 3]! * share);
+  return true;
+}
+
+/** Marks every solid pixel at most two away from a clear one. */
+function nearClear({ width, height, data }: Raster, { pockets, glows }: Openings): Uint8Array {
+  const marks = new Uint8Array(width * height);
+  const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID && glows?.[pixel] !== 1;
+  for (let y = 0, pixel = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, pixel++) {
+      if (isSolid(pixel)) continue;
+      const isAtEdge =
+        (x > 0 && isSolid(pixel - 1)) ||
+        (x < width - 1 && isSolid(pixel + 1)) ||
+        (y > 0 && isSolid(pixel - width)) ||
+        (y < height - 1 && isSolid(pixel + width));
+      if (!isAtEdge) continue; // what is near a clear pixel is as near to one of these
+      const mark = pockets?.[pixel] ? NEAR_POCKET : NEAR_CLEAR;
+      for (let row = Math.max(0, y - 2); row <= Math.min(height - 1, y + 2); row++) {
+        for (let column = Math.max(0, x - 2); column <= Math.min(width - 1, x + 2); column++) {
+          const other = row * width + column;
+          if (marks[other]! < mark) marks[other] = mark;
+        }
+      }
+    }
+  }
+  return marks;
+}
+
+function solidArea({ width, data }: Raster): { solid: number; isFramed: boolean } {
+  let [solid, left, right, top, bottom] = [0, width, -1, -1, -1];
+  for (let pixel = 0, x = 0, y = 0; pixel * 4 < data.length; pixel++) {
+    if (data[pixel * 4 + 3]! >= SOLID) {
+      solid++;
+      if (top < 0) top = y;
+      bottom = y;
+      if (x < left) left = x;
+      if (x > right) right = x;
+    }
+    if (++x === width) {
+      x = 0;
+      y++;
+    }
+  }
+  return { solid, isFramed: solid > 0.85 * Math.max(0, right - left + 1) * (bottom - top + 1) };
+}

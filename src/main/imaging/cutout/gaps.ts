@@ -1,0 +1,99 @@
+import type { Rgb } from "../../../shared/pictures/colours.ts";
+import { copyOf, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+import { distance, edgeBand, unmixEdge } from "./edges.ts";
+import { type OwnColours, ownCell } from "./own-colours.ts";
+
+/** The white that films are taken on. */
+export const CLIP_WHITE: Rgb = [252, 252, 252];
+
+/** Greys nearer than this to the backdrop are the backdrop, seen through a gap. */
+const GAP_NEAR = 32;
+/** Greys nearer than this are its shading, when they lie beside it. */
+const GAP_SHADE = 64;
+/** The most that a grey's channels differ. */
+const GAP_GREY = 14;
+
+/** A smaller patch, as a share of the figure, is an eye or a tooth. */
+const LEAST_GAP = 0.002;
+
+type GapOptions = {
+  /** The figure's own colours, which are never a gap's shading. */
+  own?: OwnColours | null;
+  /** The largest patch of the backdrop's colour that the figure has itself, from `largestPatch` of its picture. */
+  ownPatch?: number;
+};
+
+/** Whether a pixel looks like the backdrop seen through a gap. `at` is the index of its first byte. */
+function gapColour(data: Uint8Array, at: number, colour: Rgb): boolean {
+  return isGrey(data, at) && distance(data, at, colour) < GAP_NEAR;
+}
+
+function isGrey(data: Uint8Array, at: number): boolean {
+  const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+  return Math.max(red, green, blue) - Math.min(red, green, blue) <= GAP_GREY;
+}
+
+/**
+ * Clears the backdrop that shows between a figure's legs or arms, where it can't be reached from outside. Only patches too
+ * large for the figure's own white count, so that eyes and teeth stay. The picture itself when there are none.
+ */
+export function clearGaps(cutOut: Raster, colour: Rgb, { own, ownPatch = 0 }: GapOptions = {}): Raster {
+  const { width, height, data } = cutOut;
+  const isShade = (pixel: number) => {
+    const at = pixel * 4;
+    const isOwn = own?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1;
+    return data[at + 3]! >= SOLID && isGrey(data, at) && distance(data, at, colour) < GAP_SHADE && !isOwn;
+  };
+  const { patches, solid } = patchesOf(cutOut, colour);
+  const least = Math.max(LEAST_GAP, 2 * ownPatch) * solid;
+  const gaps = patches.filter((patch) => patch.length > least);
+  if (gaps.length === 0) return cutOut;
+
+  const cleared = new Uint8Array(width * height);
+  const queue = new Int32Array(width * height);
+  for (const gap of gaps) {
+    for (const pixel of gap) cleared[pixel] = 1;
+    queue.set(gap);
+    spread(cutOut, queue, gap.length, (pixel) => {
+      if (cleared[pixel] === 1 || !isShade(pixel)) return false;
+      cleared[pixel] = 1;
+      return true;
+    });
+  }
+  const background = cleared.map((isCleared, pixel) => (isCleared === 1 || data[pixel * 4 + 3]! < SOLID ? 1 : 0));
+  const band = edgeBand(width, height, background, cleared);
+  const out = copyOf(cutOut);
+  const edge = { source: cutOut, out, background, band, rings: 2, key: colour };
+  for (let pixel = 0; pixel < band.length; pixel++) {
+    if (cleared[pixel] === 1) out.data.fill(0, pixel * 4, pixel * 4 + 4);
+    else if (band[pixel] !== 0) unmixEdge(edge, pixel);
+  }
+  return out;
+}
+
+/** The largest patch of a colour in a figure, as a share of the figure. */
+export function largestPatch(cutOut: Raster, colour: Rgb): number {
+  const { patches, solid } = patchesOf(cutOut, colour);
+  return patches.reduce((most, { length }) => Math.max(most, length), 0) / Math.max(1, solid);
+}
+
+function patchesOf(picture: Raster, colour: Rgb): { patches: Int32Array[]; solid: number } {
+  const { width, height, data } = picture;
+  const seen = new Uint8Array(width * height);
+  const queue = new Int32Array(width * height);
+  const patches: Int32Array[] = [];
+  let solid = 0;
+  const accept = (pixel: number) => {
+    if (seen[pixel] === 1 || data[pixel * 4 + 3]! < SOLID || !gapColour(data, pixel * 4, colour)) return false;
+    seen[pixel] = 1;
+    return true;
+  };
+  for (let start = 0; start < seen.length; start++) {
+    if (data[start * 4 + 3]! < SOLID) continue;
+    solid++;
+    if (!accept(start)) continue;
+    queue[0] = start;
+    patches.push(queue.slice(0, spread(picture, queue, 1, accept)));
+  }
+  return { patches, solid };
+}

@@ -1,0 +1,140 @@
+import { hue, hueGap } from "../../../shared/pictures/colours.ts";
+import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+
+/** The hues of magenta, which leaks into what is drawn on it more than any other key. */
+export function isMagenta(keyHue: number): boolean {
+  return keyHue >= 285 && keyHue <= 345;
+}
+
+/** The largest crumb of figure that goes with the pocket around it. */
+const ISLAND = 16;
+
+/** In the mask of pockets: the key with a tint, and a crumb of figure. */
+const TINTED = 1;
+export const CRUMB = 2;
+
+type Pockets = {
+  /** 1 for the backdrop. Pockets are added to it. */
+  background: Uint8Array;
+  /** The backdrop that reaches the picture's border. */
+  outer: Uint8Array;
+  keyHue: number;
+  /** The figure's own pixels and its marker's, which stay. */
+  isKept?: (pixel: number) => boolean;
+};
+
+/**
+ * Clears the magenta that is seen through a figure, between its arm and its body or among leaves. It is tinted by what is
+ * around it, so it doesn't pass for the backdrop's colour. Gives a mask of what was cleared.
+ */
+export function clearPockets(
+  picture: Raster,
+  { background, outer, keyHue, isKept = () => false }: Pockets,
+): Uint8Array {
+  const { width, height, data } = picture;
+  const pockets = new Uint8Array(width * height);
+  if (!isMagenta(keyHue)) return pockets;
+
+  const purity = (at: number) => {
+    const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    return (Math.min(red, blue) - green) / Math.max(1, red, green, blue);
+  };
+  const isShade = (pixel: number, leastPurity: number, reach: number) => {
+    const at = pixel * 4;
+    const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    return (
+      background[pixel] === 0 &&
+      Math.max(red, green, blue) >= 72 &&
+      purity(at) >= leastPurity &&
+      data[at + 3]! >= SOLID &&
+      hueGap(hue(red, green, blue), keyHue) <= reach
+    );
+  };
+  const isHole = (pixel: number) => background[pixel] === 1 && outer[pixel] === 0;
+
+  let solid = 0;
+  for (let pixel = 0; pixel < pockets.length; pixel++) {
+    if (background[pixel] === 0 && data[pixel * 4 + 3]! >= SOLID) solid++;
+  }
+  const seen = new Uint8Array(width * height);
+  const queue = new Int32Array(width * height);
+  const cleared: number[] = [];
+  for (let start = 0; start < pockets.length; start++) {
+    if (seen[start] === 1 || outer[start] === 1 || !(isHole(start) || (isShade(start, 0.6, 20) && !isKept(start))))
+      continue;
+    let isOpen = false;
+    let isBesideOwn = false;
+    seen[start] = 1;
+    queue[0] = start;
+    const count = spread(picture, queue, 1, (pixel) => {
+      if (outer[pixel] === 1) {
+        isOpen = true;
+        return false;
+      }
+      if (seen[pixel] === 1 || !(isHole(pixel) || isShade(pixel, 0.4, 30))) return false;
+      if (isKept(pixel)) {
+        isBesideOwn = true;
+        return false;
+      }
+      seen[pixel] = 1;
+      return true;
+    });
+    const pocket = queue.subarray(0, count);
+    const shades = pocket.filter((pixel) => background[pixel] === 0);
+    const isKeyed = shades.length < count;
+    if (shades.length > solid / 20) continue;
+    if (!isKeyed && (isBesideOwn || shades.length < 2)) continue; // a purple robe has darker folds
+    for (const pixel of shades) {
+      const at = pixel * 4;
+      // Beside the outer backdrop, only what is nearly pure is more likely key than paint.
+      const goes = isKeyed || !isOpen || (purity(at) >= 0.75 && Math.max(data[at]!, data[at + 2]!) >= 120);
+      if (goes) cleared.push(pixel);
+    }
+  }
+  for (const pixel of cleared) {
+    background[pixel] = 1;
+    pockets[pixel] = TINTED;
+  }
+  if (cleared.length > 0) clearCrumbs(picture, background, pockets, cleared);
+  return pockets;
+}
+
+/** Clears the small pieces of figure that are left beside a pocket. */
+function clearCrumbs(picture: Raster, background: Uint8Array, pockets: Uint8Array, cleared: readonly number[]): void {
+  const { width, height } = picture;
+  const queue = new Int32Array(width * height);
+  const pieces = new Int32Array(width * height); // the piece that a pixel was found in
+  const small: Int32Array[] = [];
+  let piece = 0;
+  const look = (start: number) => {
+    if (background[start] === 1 || pieces[start] !== 0) return;
+    piece++;
+    let size = 1;
+    pieces[start] = piece;
+    queue[0] = start;
+    const count = spread(picture, queue, 1, (pixel) => {
+      if (background[pixel] === 1 || pieces[pixel] === piece) return false;
+      if (size > ISLAND || pieces[pixel] !== 0) {
+        size = ISLAND + 1; // it is too large, or part of a piece that was
+        return false;
+      }
+      pieces[pixel] = piece;
+      size++;
+      return true;
+    });
+    if (size <= ISLAND) small.push(queue.slice(0, count));
+  };
+  for (const pixel of cleared) {
+    const x = pixel % width;
+    if (x > 0) look(pixel - 1);
+    if (x < width - 1) look(pixel + 1);
+    if (pixel >= width) look(pixel - width);
+    if (pixel < width * (height - 1)) look(pixel + width);
+  }
+  for (const pixels of small) {
+    for (const pixel of pixels) {
+      background[pixel] = 1;
+      pockets[pixel] = CRUMB;
+    }
+  }
+}

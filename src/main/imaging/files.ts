@@ -1,0 +1,80 @@
+import sharp, { type Sharp } from "sharp";
+import type { Raster } from "../../shared/pictures/raster.ts";
+
+const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10];
+
+/** Reads a PNG of any kind, as eight bits a channel. Fails on bytes that are none. */
+export async function decodePng(png: Uint8Array): Promise<Raster> {
+  if (PNG_START.some((byte, i) => png[i] !== byte)) throw new Error("this is not a PNG picture");
+  return readRaster(sharp(png));
+}
+
+/** A lower level (1 to 9) is written faster and larger: for what is read again at once. */
+export async function encodePng(raster: Raster, compressionLevel = 6): Promise<Uint8Array> {
+  return plainBytes(await fromRaster(raster).png({ compressionLevel }).toBuffer());
+}
+
+/** A PNG whose longer side is at most `max`. It is never enlarged. */
+export async function thumbnail(png: Uint8Array, max = 256): Promise<Uint8Array> {
+  return plainBytes(await within(sharp(png), max).png().toBuffer());
+}
+
+/** The picture with its longer side at most `max`; itself when it fits already. */
+export async function fit(raster: Raster, max: number): Promise<Raster> {
+  if (Math.max(raster.width, raster.height) <= max) return raster;
+  return readRaster(within(fromRaster(raster), max));
+}
+
+function fromRaster({ width, height, data }: Raster): Sharp {
+  return sharp(data, { raw: { width, height, channels: 4 } });
+}
+
+function within(picture: Sharp, max: number): Sharp {
+  return picture.resize(max, max, { fit: "inside", withoutEnlargement: true });
+}
+
+async function readRaster(picture: Sharp): Promise<Raster> {
+  const { data, info } = await picture.ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  return { width: info.width, height: info.height, data: plainBytes(data) };
+}
+
+/** A Buffer comes out of another thread as plain bytes, and would answer `toString("base64")` otherwise there. */
+function plainBytes({ buffer, byteOffset, byteLength }: Buffer): Uint8Array {
+  return new Uint8Array(buffer, byteOffset, byteLength);
+}
+
+/** A picture as it is handed to an AI model. */
+export type ModelPicture = { data: string; mimeType: "image/png" | "image/jpeg" };
+
+type ModelPictureOptions = {
+  /** Pixel art, which grows pixel by pixel until a model can see something in it. */
+  pixel?: boolean;
+  /** The longest side. */
+  max?: number;
+};
+
+/** A larger PNG is sent as JPEG. */
+const PNG_LIMIT = 700_000;
+const SMALLEST_SIDE = 192;
+const MID_GREY = "#808080";
+
+export async function modelPicture(png: Uint8Array, options: ModelPictureOptions = {}): Promise<ModelPicture> {
+  const { pixel = false, max = 1280 } = options;
+  let picture = sharp(png);
+  const { width, height } = await picture.metadata();
+  const factor = Math.min(8, Math.floor(SMALLEST_SIDE / Math.max(width, height)));
+  if (pixel && factor > 1) {
+    // By itself, since one pass can't first grow and then shrink a picture.
+    picture = sharp(
+      await picture
+        .resize(width * factor, height * factor, { kernel: "nearest" })
+        .png()
+        .toBuffer(),
+    );
+  }
+  const fitted = await within(picture, max).png().toBuffer();
+  if (fitted.length < PNG_LIMIT) return { data: fitted.toString("base64"), mimeType: "image/png" };
+  // JPEG has no alpha: clear parts would turn black, and a dark figure's outline be lost in them.
+  const jpeg = await sharp(fitted).flatten({ background: MID_GREY }).jpeg({ quality: 88 }).toBuffer();
+  return { data: jpeg.toString("base64"), mimeType: "image/jpeg" };
+}

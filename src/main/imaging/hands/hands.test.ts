@@ -1,0 +1,105 @@
+import { expect, test } from "vitest";
+import { MARKER_COLOURS } from "../../../shared/design/node-facts.ts";
+import { hexRgb, hue } from "../../../shared/pictures/colours.ts";
+import { detectGrip, gripAngle } from "../../../shared/pictures/grip.ts";
+import type { Raster } from "../../../shared/pictures/raster.ts";
+import { isMarkerPixel, removeBackground } from "../cutout/background.ts";
+import { drawn, FIGURES, HERO_HAND, MARKER, WHITE } from "../testing/drawn-pictures.ts";
+import { fromRects } from "../testing/small-pictures.ts";
+import { estimateHand, handFrames } from "./hand-frames.ts";
+import { takeMarkerOut, withoutMarker } from "./marker.ts";
+import { coloursNamedIn, markerClashes, markerColourFor, pickMarkerColour } from "./marker-colours.ts";
+
+test.each(MARKER_COLOURS)("a hand marker in %s is found within 2 px, and leaves no trace", async (marker) => {
+  const svg = FIGURES["hero with a marker"].replace(MARKER, marker);
+  for (const backdrop of [undefined, WHITE]) {
+    const { picture } = await drawn(svg, 768, backdrop);
+    const { figure } = await drawn(FIGURES.hero, 768);
+    const { raster, hand } = takeMarkerOut(removeBackground(picture, { marker }) as Raster, marker);
+    const truth = { x: HERO_HAND.x * 0.768, y: HERO_HAND.y * 0.768 };
+    expect(Math.hypot((hand?.x ?? 0) - truth.x, (hand?.y ?? 0) - truth.y)).toBeLessThan(2);
+    // Around the hand nothing differs from the same figure without a marker but by what noise does.
+    let most = 0;
+    for (let y = Math.round(truth.y) - 24; y <= truth.y + 24; y++) {
+      for (let x = Math.round(truth.x) - 24; x <= truth.x + 24; x++) {
+        const at = (y * 768 + x) * 4;
+        for (let c = 0; c < 3; c++) most = Math.max(most, Math.abs(raster.data[at + c]! - figure.data[at + c]!));
+      }
+    }
+    expect(most).toBeLessThan(36);
+  }
+});
+
+test("a drawing is shown to a model again without its markers, in its own size", async () => {
+  const { picture } = await drawn(FIGURES["hero with a marker"], 512);
+  const clean = withoutMarker(picture, MARKER);
+  const isGreen = (_: number, pixel: number) => isMarkerPixel(clean, pixel, hue(...hexRgb(MARKER)));
+  expect(Array.from({ length: 512 * 512 }, isGreen).includes(true)).toBe(false);
+  expect([...clean.data.subarray(0, 4)]).toEqual([255, 0, 255, 255]);
+});
+
+test("specks and green clothes are no marker, and a marker beside the figure becomes clear", () => {
+  const figure: [number, number, number, number, string] = [20, 0, 60, 100, "R"];
+  const green = (x: number, y: number, side: number) => {
+    const picture = fromRects(100, 100, figure);
+    for (let row = y; row < y + side; row++) {
+      for (let column = x; column < x + side; column++) picture.data.set([0, 255, 0, 255], (row * 100 + column) * 4);
+    }
+    return picture;
+  };
+  expect(takeMarkerOut(green(50, 50, 1), MARKER).hand).toBeNull();
+  expect(takeMarkerOut(green(30, 30, 40), MARKER).hand).toBeNull();
+  const { raster, hand } = takeMarkerOut(green(86, 40, 6), MARKER);
+  expect(hand).toEqual({ x: 89, y: 43 });
+  expect(raster.data[(43 * 100 + 89) * 4 + 3]).toBe(0);
+});
+
+test("the marker's colour stands apart from the figure's", () => {
+  const picks: [string[], string][] = [
+    [[], "#00FF00"],
+    [["not a colour"], "#00FF00"],
+    [["#30A040"], "#00FFFF"],
+    [["#30A040", "#20B0B0"], "#FFFF00"],
+    [coloursNamedIn("A mossy golem", undefined, "with GOLDEN eyes and a goldfish"), "#00FFFF"],
+  ];
+  for (const [colours, marker] of picks) expect(pickMarkerColour(colours), colours.join()).toBe(marker);
+  expect(coloursNamedIn("A goldfish in the forest")).toEqual([]);
+  expect(markerClashes("#00ff00", ["#30A040"])).toBe(true);
+  const green = fromRects(4, 4, [0, 0, 4, 4, "G"]);
+  expect([markerColourFor(green, "#00FF00"), markerColourFor(green, "#ff0000")]).toEqual(["#00FFFF", "#FF0000"]);
+});
+
+test("frames without a marker take their hand from those beside them", () => {
+  const cells = Array.from({ length: 6 }, () => fromRects(40, 40, [10, 0, 20, 40, "R"]));
+  const found = [{ x: 10, y: 20 }, null, null, null, { x: 30, y: 20 }, null];
+  const xs = (loop: boolean) => handFrames(cells, found, 0, { loop }).map(({ x }) => x);
+  expect(xs(false)).toEqual([10, 15, 20, 25, 30, 30]);
+  expect(xs(true)).toEqual([10, 15, 20, 25, 30, 20]);
+  // The shoulder is in the middle, 12 px down.
+  expect(handFrames(cells, found, 0)[4]).toEqual({ x: 30, y: 20, angle: 37.3, source: "marker" });
+
+  const withArm = fromRects(40, 40, [10, 0, 10, 40, "R"], [20, 18, 12, 5, "R"]);
+  expect(estimateHand(withArm)).toEqual({ x: 31.5, y: 20.5 });
+  expect(handFrames([withArm, fromRects(40, 40)], [null, null], 0).map(({ x, source }) => [x, source])).toEqual([
+    [31.5, "estimated"],
+    [20, "estimated"],
+  ]);
+});
+
+test("an item is held where its use says", () => {
+  const line = (...points: [number, number][]) => {
+    return fromRects(20, 20, ...points.map(([x, y]): [number, number, number, number, string] => [x, y, 1, 1, "R"]));
+  };
+  const sword = line(...Array.from({ length: 20 }, (_, i): [number, number] => [i, 19 - i]));
+  const torch = fromRects(20, 20, [9, 2, 3, 18, "R"]);
+  const gun = fromRects(20, 20, [2, 4, 16, 4, "R"], [3, 8, 3, 8, "R"]);
+  const grips = [
+    [sword, "swing", { x: 2.02, y: 17.98, tipX: 19.5, tipY: 0.5 }],
+    [torch, "hold", { x: 10.5, y: 19.5, tipX: 10.5, tipY: 2.5 }],
+    [gun, "aim", { x: 4.5, y: 11.5, tipX: 17.5, tipY: 6.5 }],
+    [fromRects(20, 20, [4, 4, 8, 8, "R"]), "throw", { x: 8, y: 8, tipX: 11.5, tipY: 8 }],
+    [fromRects(20, 20), "swing", { x: 10, y: 10, tipX: 11, tipY: 10 }],
+  ] as const;
+  for (const [sprite, use, grip] of grips) expect(detectGrip(sprite, use), use).toEqual({ ...grip, source: "auto" });
+  expect(gripAngle(detectGrip(sword, "swing"))).toBe(-45);
+});

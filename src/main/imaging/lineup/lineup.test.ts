@@ -1,0 +1,101 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { Design } from "../../../shared/design/design.ts";
+import type { Raster } from "../../../shared/pictures/raster.ts";
+import { imagePath } from "../../games/game-folder.ts";
+import { decodePng, encodePng } from "../files.ts";
+import { fromRects, toRows } from "../testing/small-pictures.ts";
+import { type LineupLayout, renderLineup } from "./lineup.ts";
+import { lineupLayout, pieceArt } from "./lineup-plan.ts";
+import { drawSprite, type Shape, shapeDistance } from "./placeholder.ts";
+
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "lineup-"));
+  const store = async (id: string, variant: string, picture: Raster | Uint8Array) => {
+    const path = imagePath(folder, id, variant);
+    await mkdir(join(path, ".."), { recursive: true });
+    await writeFile(path, picture instanceof Uint8Array ? picture : await encodePng(picture));
+  };
+  await store("img_hero", "cut", fromRects(20, 40, [0, 0, 20, 40, "R"]));
+  await store("img_ground", "terrain", fromRects(64, 48, [48, 40, 8, 8, "G"]));
+  await store("img_broken", "cut", new Uint8Array(99));
+});
+afterAll(() => rm(folder, { recursive: true }));
+
+const image = (id: string) => ({ id, source: "generated", createdAt: "2025-03-01T10:00:00Z" });
+const sheet = { id: "img_ground", tile: 8, layout: "blob47", source: "synth", createdAt: "2025-03-01T10:00:00Z" };
+
+function game(style: object): Design {
+  return Design.parse({
+    version: 3,
+    style,
+    board: [
+      { id: "n_bush", key: "bush", name: "Bush", kind: "prop", cells: 1, image: image("img_broken") },
+      { id: "n_earth", key: "earth", name: "Earth", kind: "other", cells: 1, terrain: { sheet } },
+      { id: "n_hero", key: "hero", name: "Hero", kind: "character", image: image("img_hero") },
+      { id: "n_button", key: "button", name: "Button", kind: "ui" },
+    ],
+  });
+}
+
+test("a game's sprites stand on one line, the player first, with stand-ins for missing pictures", async () => {
+  const design = game({ preset: "pixel-16", camera: "side" });
+  const art = await pieceArt(folder, design);
+  const layout = lineupLayout(design, art);
+  expect(layout.items.map(({ nodeId, art: isDrawn }) => [nodeId, isDrawn])).toEqual([
+    ["n_hero", true],
+    ["n_bush", false],
+    ["n_earth", true],
+  ]);
+  const [hero, bush] = layout.items as [LineupLayout["items"][0], LineupLayout["items"][0]];
+  expect(hero.width).toBe(hero.height / 2);
+  expect(bush.width).toBe(Math.round(0.55 * bush.height));
+  expect(new Set(layout.items.map(({ y, height }) => y + height))).toEqual(new Set([layout.ground]));
+
+  const picture = await decodePng(await renderLineup(layout, art));
+  expect(picture).toMatchObject({ width: layout.width, height: layout.height });
+  const middles = layout.items.map(({ x, y, width, height }) => {
+    const at = (Math.floor(y + height / 2) * picture.width + Math.floor(x + width / 2)) * 4;
+    return [...picture.data.subarray(at, at + 3)];
+  });
+  expect(middles).toEqual([
+    [255, 0, 0],
+    [143, 143, 145],
+    [60, 160, 70],
+  ]);
+});
+
+test("pixel art grows by whole numbers, smooth art is never enlarged", () => {
+  const zoomOf = (preset: string, scale: object) => lineupLayout(game({ preset, camera: "side", scale }), {}).zoom;
+  expect(zoomOf("pixel-16", { view: "close" }) % 1).toBe(0);
+  expect(zoomOf("painted", { view: "vast" })).toBeLessThanOrEqual(1);
+});
+
+test("a placeholder has its shape's size and colours, and eyes when asked", async () => {
+  const shapes: [Shape, top: number, right: number][] = [
+    ["circle", 1, 1],
+    ["square", 0.86, 0.86],
+    ["diamond", 1, 0.72],
+    ["hexagon", 0.866, 1],
+    ["capsule", 1, 0.62],
+    ["star", 1, 0.5],
+    ["heart", 0.6, 0.6],
+    ["triangle", 0.82, 0.4],
+  ];
+  for (const [shape, top, right] of shapes) {
+    expect(shapeDistance(shape, 0, 0, 10), shape).toBeLessThan(0);
+    expect(shapeDistance(shape, 0, 10 * top - 0.3, 10), shape).toBeLessThan(0);
+    expect(shapeDistance(shape, 10 * right - 0.3, 0, 10), shape).toBeLessThan(0);
+    expect(shapeDistance(shape, 11, 0, 10), shape).toBeGreaterThan(0);
+    expect(shapeDistance(shape, 0, -11, 10), shape).toBeGreaterThan(0);
+  }
+  const icon = await decodePng(await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
+  expect([...icon.data.subarray((64 * 128 + 64) * 4, (64 * 128 + 64) * 4 + 4)]).toEqual([235, 158, 35, 255]);
+  expect(icon.data[3]).toBe(0);
+  const tiny = await decodePng(await drawSprite({ shape: "circle", color: "#ffffff", eyes: true }, 2, true));
+  expect(toRows(tiny)).toHaveLength(4);
+});

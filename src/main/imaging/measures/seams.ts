@@ -1,0 +1,124 @@
+import { luma } from "../../../shared/pictures/colours.ts";
+import type { Raster } from "../../../shared/pictures/raster.ts";
+
+/** A straight band that is lighter or darker than both its sides: where tiles meet, or a picture was cut off. */
+export type Seam = {
+  axis: "row" | "col";
+  /** Its first and last row, or column. */
+  from: number;
+  to: number;
+  /** How much lighter it is than the side nearer to it, in levels of 255; darker when below 0. */
+  step: number;
+  /** Where it begins and ends along its rows or columns. */
+  along: [first: number, last: number];
+};
+
+type SeamOptions = {
+  /** The least difference that counts. */
+  step?: number;
+  /** The least length, as a share of the line. */
+  run?: number;
+};
+
+const THICKNESSES = [1, 2, 3, 4, 6, 8, 12];
+const SEAM_STEP = 10;
+const SEAM_RUN = 0.25;
+
+/** The seams of a screenshot, the most visible first. */
+export function findSeams(screenshot: Raster, options: SeamOptions = {}): Seam[] {
+  const { width, height } = screenshot;
+  const field = lumaField(screenshot);
+  const turned = new Float64Array(field.length);
+  for (let y = 0; y < height; y++) for (let x = 0; x < width; x++) turned[x * height + y] = field[y * width + x]!;
+  const seams: Seam[] = [
+    ...linesOf(field, width, height, options).map((line) => ({ axis: "row" as const, ...line })),
+    ...linesOf(turned, height, width, options).map((line) => ({ axis: "col" as const, ...line })),
+  ];
+  const weight = ({ step, along }: Seam) => Math.abs(step) * (along[1] - along[0]);
+  return seams.sort((a, b) => weight(b) - weight(a));
+}
+
+function lumaField({ data }: Raster): Float64Array {
+  return Float64Array.from({ length: data.length / 4 }, (_, i) =>
+    luma(data[4 * i]!, data[4 * i + 1]!, data[4 * i + 2]!),
+  );
+}
+
+type Line = Omit<Seam, "axis">;
+
+/** The seams that run along the rows of a field. */
+function linesOf(field: Float64Array, width: number, height: number, options: SeamOptions = {}): Line[] {
+  const threshold = options.step ?? SEAM_STEP;
+  const leastRun = Math.max(8, Math.round((options.run ?? SEAM_RUN) * width));
+  const largestGap = Math.max(3, Math.round(0.06 * width));
+  const sums = new Float64Array((height + 1) * width); // of each column down to a row, so that any band's mean is one step
+  for (let i = 0; i < field.length; i++) sums[i + width] = sums[i]! + field[i]!;
+  const mean = (x: number, first: number, rows: number) =>
+    (sums[(first + rows) * width + x]! - sums[first * width + x]!) / rows;
+
+  const found: (Line & { score: number })[] = [];
+  const lighter = new Float64Array(width);
+  const darker = new Float64Array(width);
+  const scratch = new Float64Array(width);
+  for (const thickness of THICKNESSES) {
+    const side = Math.max(3, thickness);
+    for (let y = 1 + side; y + thickness + 1 + side <= height; y++) {
+      for (let x = 0; x < width; x++) {
+        const inside = mean(x, y, thickness);
+        const above = mean(x, y - 1 - side, side);
+        const below = mean(x, y + thickness + 1, side);
+        lighter[x] = inside - Math.max(above, below);
+        darker[x] = Math.min(above, below) - inside;
+      }
+      for (const [difference, sign] of [
+        [lighter, 1],
+        [darker, -1],
+      ] as const) {
+        const along = longestRun(difference, scratch, threshold, largestGap);
+        if (!along) continue;
+        const length = along[1] - along[0] + 1;
+        if (length < leastRun) continue;
+        const strength = difference.subarray(along[0], along[1] + 1).reduce((sum, value) => sum + value, 0) / length;
+        const score = strength * length * (1 + 0.1 * thickness);
+        found.push({ from: y, to: y + thickness - 1, step: round1(sign * strength), along, score });
+      }
+    }
+  }
+  const kept: Line[] = [];
+  for (const { score, ...line } of found.sort((a, b) => b.score - a.score)) {
+    const isShown = kept.some(
+      ({ step, from, to }) => step > 0 === line.step > 0 && line.from <= to + 2 && line.to >= from - 2,
+    );
+    if (!isShown) kept.push(line);
+  }
+  return kept;
+}
+
+/** The longest stretch above a threshold, once smoothed. Gaps up to a size don't end it. */
+function longestRun(
+  difference: Float64Array,
+  scratch: Float64Array,
+  threshold: number,
+  largestGap: number,
+): [first: number, last: number] | null {
+  const { length } = difference;
+  let sum = (difference[0] ?? 0) + (difference[1] ?? 0);
+  for (let x = 0; x < length; x++) {
+    if (x + 2 < length) sum += difference[x + 2]!;
+    if (x > 2) sum -= difference[x - 3]!;
+    scratch[x] = sum / 5;
+  }
+  let best: [number, number] | null = null;
+  let run: [number, number] | null = null;
+  for (let x = 0; x < length; x++) {
+    if (scratch[x]! <= threshold) continue;
+    if (run && x - run[1] - 1 <= largestGap) run[1] = x;
+    else run = [x, x];
+    if (!best || run[1] - run[0] > best[1] - best[0]) best = run;
+  }
+  return best && [best[0], best[1]];
+}
+
+export function round1(value: number): number {
+  return Math.round(value * 10) / 10;
+}

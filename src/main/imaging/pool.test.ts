@@ -1,0 +1,76 @@
+import { mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test } from "vitest";
+import { encodePng } from "./files.ts";
+import { PicturePool } from "./pool.ts";
+import { fromRects } from "./testing/small-pictures.ts";
+
+let folder: string;
+let pool: PicturePool | undefined;
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "pool-"));
+});
+afterEach(async () => {
+  await pool?.close();
+  await rm(folder, { recursive: true });
+});
+
+/** A thread that answers each job with what `answer` gives. `args` are the job's. */
+async function poolOf(answer: string, options: { threads?: number; limitMs?: number; idleMs?: number } = {}) {
+  const script = join(folder, "thread.mjs");
+  const code = `import { parentPort, threadId } from "node:worker_threads";
+    import { existsSync, writeFileSync } from "node:fs";
+    const flag = ${JSON.stringify(join(folder, "ran"))};
+    parentPort.on("message", async ({ args }) => {
+      const isFirst = !existsSync(flag);
+      writeFileSync(flag, "");
+      parentPort.postMessage({ ok: true, value: await (${answer}) });
+    });
+    parentPort.postMessage("ready");`;
+  await writeFile(script, code);
+  pool = new PicturePool({ script, ...options });
+  return pool;
+}
+
+const grey = new Uint8Array(200_000).fill(7);
+const run = (threads: PicturePool, bytes: Uint8Array = grey) => threads.run("markerColourFor", bytes);
+
+test("work is shared among a few threads, and one that rests works on", async () => {
+  const threads = await poolOf("new Promise((done) => setTimeout(() => done(threadId), 50))", { threads: 2 });
+  const first = await Promise.all([1, 2, 3, 4].map(() => run(threads)));
+  expect(new Set(first).size).toBe(2);
+  expect(first).toContain(await run(threads));
+});
+
+test("bytes arrive as they are, and their owner keeps them", async () => {
+  const threads = await poolOf("args[0].length + args[0][199_999]");
+  expect(await run(threads, new Uint8Array(grey.buffer))).toBe(200_007);
+  expect(await run(threads, Buffer.from(grey))).toBe(200_007);
+  expect(grey[199_999]).toBe(7);
+});
+
+test.each([
+  ["ends", "isFirst ? process.exit(1) : 'done'", "process.exit(1)", "the picture work ended early"],
+  ["hangs", "isFirst ? new Promise(() => {}) : 'done'", "new Promise(() => {})", "the picture work took too long"],
+])("a thread that %s is replaced once", async (_, once, always, error) => {
+  const threads = await poolOf(once, { limitMs: 1000 });
+  expect(await run(threads)).toBe("done");
+  await expect(run(await poolOf(always, { limitMs: 300 }))).rejects.toThrow(error);
+});
+
+test("without a thread the work is done all the same", async () => {
+  pool = new PicturePool({ script: join(folder, "missing.mjs") });
+  expect(await run(pool, await encodePng(fromRects(4, 4, [0, 0, 4, 4, "G"])))).toBe("#00FFFF");
+  await expect(run(pool)).rejects.toThrow("this is not a PNG picture");
+});
+
+test("closing ends what is under way", async () => {
+  const threads = await poolOf("new Promise(() => {})", { threads: 1 });
+  const jobs = [run(threads), run(threads)].map((job) => expect(job).rejects.toThrow("the studio is closing"));
+  await new Promise((later) => setTimeout(later, 50));
+  await threads.close();
+  await Promise.all(jobs);
+  await expect(run(threads)).rejects.toThrow("the studio is closing");
+});

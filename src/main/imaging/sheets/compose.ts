@@ -1,0 +1,115 @@
+import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
+import { round2 } from "../../../shared/pictures/grip.ts";
+import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
+import { blank, bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
+import { centreLine } from "../hands/hand-frames.ts";
+import { takeMarker } from "../hands/marker.ts";
+import { resize } from "../resize.ts";
+import { paletteOf } from "./palette.ts";
+
+/** How an object's art is cut for the game. */
+export type CutSpec = {
+  /** The figure's height in pixels. */
+  height: number;
+  /** For pixel art: how many colours a sprite may have. */
+  pixel?: { colours: number };
+  /** What stands on the ground is placed by its feet, effects and ui by their middle. */
+  anchor: "bottom" | "center";
+};
+
+/** Frames of one size side by side in a row. */
+export type FrameSheet = { sheet: Raster; frames: number; frameWidth: number; frameHeight: number };
+
+export type ScaledFrame = {
+  raster: Raster;
+  /** What was cut off at the left and the top after scaling. */
+  trim: Point;
+  sx: number;
+  sy: number;
+};
+
+/** A frame in another size, without empty rows and columns around it. */
+export function scaleFrame(frame: Raster, scale: number, spec: CutSpec, palette?: Palette): ScaledFrame {
+  const width = Math.max(1, Math.round(frame.width * scale));
+  const height = Math.max(1, Math.round(frame.height * scale));
+  let scaled = frame;
+  if (spec.pixel) {
+    scaled = pixelDownsample(frame, width, height);
+    applyPalette(scaled, palette ?? paletteOf(scaled, spec.pixel.colours));
+  } else if (scale !== 1) {
+    scaled = resize(frame, width, height);
+  }
+  const box = bounds(scaled, 0);
+  return {
+    raster: box ? crop(scaled, box) : scaled,
+    trim: { x: box?.x ?? 0, y: box?.y ?? 0 },
+    sx: width / frame.width,
+    sy: height / frame.height,
+  };
+}
+
+/** Where a point of the frame lies after scaling. */
+export function mapPoint({ x, y }: Point, { sx, sy, trim }: Omit<ScaledFrame, "raster">): Point {
+  return { x: x * sx - trim.x, y: y * sy - trim.y };
+}
+
+/** Lays frames into equal cells so that their anchors share one place. Also gives each frame's corner in its cell. */
+export function compose(
+  frames: readonly Raster[],
+  anchors: readonly Point[],
+  kind: CutSpec["anchor"],
+): FrameSheet & { offsets: Point[] } {
+  const most = (of: (frame: Raster, anchor: Point) => number) =>
+    frames.reduce((max, frame, i) => Math.max(max, of(frame, anchors[i]!)), Number.NEGATIVE_INFINITY);
+  const half = Math.ceil(most(({ width }, { x }) => Math.max(x, width - x)));
+  let line: number; // the row that all anchors lie on
+  let frameHeight: number;
+  if (kind === "bottom") {
+    line = Math.ceil(most((_, { y }) => y));
+    frameHeight = line + Math.max(0, Math.ceil(most(({ height }, { y }) => height - y) - 0.000001));
+  } else {
+    line = Math.ceil(most(({ height }, { y }) => Math.max(y, height - y)));
+    frameHeight = 2 * line;
+  }
+  const sheet = blank(2 * half * frames.length, frameHeight);
+  const offsets = frames.map((frame, i) => {
+    const offset = { x: Math.round(half - anchors[i]!.x), y: Math.round(line - anchors[i]!.y) };
+    blit(sheet, frame, i * 2 * half + offset.x, offset.y);
+    return offset;
+  });
+  return { sheet, frames: frames.length, frameWidth: 2 * half, frameHeight, offsets };
+}
+
+/** Copies what shows of a picture over another, in place. What lies outside is left out. */
+export function blit(target: Raster, source: Raster, x: number, y: number): void {
+  for (let row = Math.max(0, -y); row < Math.min(source.height, target.height - y); row++) {
+    for (let column = Math.max(0, -x); column < Math.min(source.width, target.width - x); column++) {
+      const from = (row * source.width + column) * 4;
+      if (source.data[from + 3] === 0) continue;
+      const to = ((y + row) * target.width + x + column) * 4;
+      for (let c = 0; c < 4; c++) target.data[to + c] = source.data[from + c]!;
+    }
+  }
+}
+
+/** The cells of a sheet that has one row. */
+export function sheetCells({ sheet, frames, frameWidth, frameHeight }: FrameSheet): Raster[] {
+  return Array.from({ length: frames }, (_, i) =>
+    crop(sheet, { x: i * frameWidth, y: 0, w: frameWidth, h: frameHeight }),
+  );
+}
+
+export type Sprite = { sprite: Raster; hand?: Point };
+
+/** One figure as the game shows it, its body in the middle, and where its hand is if it was drawn with a marker. */
+export function spriteFrom(figure: Raster, scale: number, spec: CutSpec, marker?: string, palette?: Palette): Sprite {
+  const { raster, hand } = takeMarker(figure, marker);
+  const scaled = scaleFrame(raster, scale, spec, palette);
+  const { width, height } = scaled.raster;
+  const anchor =
+    spec.anchor === "bottom" ? { x: centreLine(scaled.raster), y: height } : { x: width / 2, y: height / 2 };
+  const { sheet, offsets } = compose([scaled.raster], [anchor], spec.anchor);
+  if (!hand) return { sprite: sheet };
+  const { x, y } = mapPoint(hand, scaled);
+  return { sprite: sheet, hand: { x: round2(x + offsets[0]!.x), y: round2(y + offsets[0]!.y) } };
+}

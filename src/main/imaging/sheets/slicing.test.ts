@@ -1,0 +1,112 @@
+import { expect, test } from "vitest";
+import type { Box } from "../../../shared/pictures/raster.ts";
+import { fromRects, toRows } from "../testing/small-pictures.ts";
+import { sliceFrames } from "./slice-frames.ts";
+import { cutPieces, slicePieces, sliceRows } from "./slice-pieces.ts";
+
+type Rect = [x: number, y: number, w: number, h: number];
+const sheet = (width: number, height: number, ...rects: Rect[]) =>
+  fromRects(width, height, ...rects.map((rect): [...Rect, string] => [...rect, "G"]));
+const rectOf = ({ x, y, w, h }: Box): Rect => [x, y, w, h];
+
+test("figures in a row are told apart, joined and split towards the count asked for", () => {
+  const hero = (x: number): Rect[] => [
+    [x, 20, 30, 60],
+    [x + 10, 10, 10, 10],
+  ];
+  const touching: Rect[] = [0, 40, 80, 120].flatMap((x): Rect[] => [
+    [x + 4, 20, 32, 60],
+    [x, 40, 40, 4],
+  ]);
+  const cases: [string, Rect[], number, number[]][] = [
+    ["three apart", [hero(5), hero(60), hero(120)].flat(), 3, [5, 60, 120]],
+    ["four that touch", touching, 4, [0, 40, 80, 120]],
+    ["a spark beside its figure", [...hero(5), ...hero(80), [115, 40, 3, 3]], 2, [5, 80]],
+    ["a shadow line below", [...hero(5), ...hero(80), [0, 84, 160, 1]], 2, [0, 64]],
+    [
+      "three in bands of their own",
+      [
+        [5, 0, 30, 20],
+        [5, 30, 30, 20],
+        [5, 60, 30, 20],
+      ],
+      2,
+      [5, 5, 5],
+    ],
+    ["nothing", [], 3, []],
+  ];
+  for (const [name, rects, count, lefts] of cases) {
+    const boxes = sliceFrames(sheet(170, 90, ...rects), count);
+    expect(
+      boxes.map(({ x }) => x),
+      name,
+    ).toEqual(lefts);
+  }
+});
+
+test("pieces of a sheet come in the order they were asked for, each with its loose parts", () => {
+  // Two rows of four. The second is three rocks, the sixth a coin, and the last a sword whose tip is loose.
+  const pieces: Rect[] = [
+    [10, 20, 60, 60],
+    [110, 50, 22, 24],
+    [136, 48, 24, 26],
+    [122, 26, 22, 18],
+    [210, 24, 56, 60],
+    [300, 20, 60, 60],
+    [12, 120, 60, 60],
+    [128, 142, 16, 16],
+    [212, 120, 60, 60],
+    [320, 130, 12, 50],
+    [322, 116, 8, 6],
+  ];
+  expect(slicePieces(sheet(400, 200, ...pieces), 8)?.map(rectOf)).toEqual([
+    [10, 20, 60, 60],
+    [110, 26, 50, 48],
+    [210, 24, 56, 60],
+    [300, 20, 60, 60],
+    [12, 120, 60, 60],
+    [128, 142, 16, 16],
+    [212, 120, 60, 60],
+    [320, 116, 12, 64],
+  ]);
+  expect(slicePieces(sheet(100, 100, [10, 10, 30, 30]), 2)).toBeNull();
+});
+
+test("expected shapes decide where no grid does", () => {
+  const wide: Rect = [20, 10, 80, 20];
+  const square: Rect = [40, 60, 40, 40];
+  expect(slicePieces(sheet(120, 120, wide, square), 2, [1, 4])?.map(rectOf)).toEqual([square, wide]);
+  const beside: Rect[] = [
+    [10, 10, 80, 20],
+    [140, 0, 40, 40],
+  ];
+  expect(slicePieces(sheet(200, 60, ...beside), 2, [1, 4])?.map(rectOf)).toEqual(beside);
+});
+
+test("rows of known counts are cut one by one", () => {
+  const parts: Rect[] = [
+    [10, 10, 40, 40],
+    [80, 12, 40, 40],
+    [10, 80, 30, 30],
+    [60, 78, 30, 30],
+    [110, 82, 30, 30],
+  ];
+  expect(sliceRows(sheet(160, 120, ...parts), [2, 3])?.map(rectOf)).toEqual(parts);
+  expect(sliceRows(sheet(160, 120, ...parts), [2, 2, 1])).toBeNull();
+});
+
+test("a piece is cut without what reaches in from its neighbour", () => {
+  const picture = fromRects(12, 6, [1, 1, 4, 3, "G"], [5, 0, 1, 1, "G"], [7, 1, 4, 4, "R"], [4, 5, 7, 1, "R"]);
+  const boxes = [
+    { x: 1, y: 0, w: 5, h: 6 },
+    { x: 6, y: 1, w: 5, h: 5 },
+  ];
+  expect(toRows(cutPieces(picture, boxes, 1)[0]!)).toEqual([
+    ".....G.",
+    ".GGGG..",
+    ".GGGG..",
+    ".GGGG..",
+    ".......",
+    ".......",
+  ]);
+});

@@ -1,0 +1,94 @@
+import { expect, test } from "vitest";
+import { hexRgb } from "../../../shared/pictures/colours.ts";
+import { bounds, type Raster } from "../../../shared/pictures/raster.ts";
+import { CAP, drawn, FIGURES, HERO_HAND, MARKER, strip, walker } from "../testing/drawn-pictures.ts";
+import { fromRects } from "../testing/small-pictures.ts";
+import { feetLine } from "./align.ts";
+import { sheetCells } from "./compose.ts";
+import { paletteDraws, paletteOf } from "./palette.ts";
+import { processSpriteWithHand, processTurnaround } from "./sprites.ts";
+import { processStrips } from "./strips.ts";
+
+/** The box and the middle of the walker's cap. */
+function capOf({ width, data }: Raster): { x: number; width: number } {
+  const [red, green, blue] = hexRgb(CAP);
+  const xs: number[] = [];
+  for (let at = 0; at < data.length; at += 4) {
+    const off = Math.abs(data[at]! - red) + Math.abs(data[at + 1]! - green) + Math.abs(data[at + 2]! - blue);
+    if (data[at + 3]! > 200 && off < 40) xs.push((at / 4) % width);
+  }
+  return { x: xs.reduce((sum, x) => sum + x, 0) / xs.length, width: Math.max(...xs) - Math.min(...xs) };
+}
+
+test("a drawn walk keeps its body in place, its size, and its feet on one line", async () => {
+  const spec = { height: 192, anchor: "bottom" } as const;
+  const base = processSpriteWithHand((await drawn(walker(0.02), 768)).picture, spec)!.sprite;
+  const { picture } = await drawn(strip(Array.from({ length: 8 }, (_, i) => walker(i / 8))), 1536);
+  const sheet = processStrips([picture], [8], base, spec, { steady: true })!;
+  const cells = sheetCells(sheet);
+  const caps = cells.map(capOf);
+  const range = (values: number[]) => Math.max(...values) - Math.min(...values);
+  expect(cells).toHaveLength(8);
+  expect(range(caps.map(({ x }) => x))).toBeLessThan(1.2);
+  expect(range(caps.map(({ width }) => width))).toBeLessThan(4);
+  expect(new Set(cells.map((cell) => bounds(cell, 127)!.y + bounds(cell, 127)!.h)).size).toBe(1);
+  expect(Math.abs(bounds(cells[0]!, 127)!.h - base.height)).toBeLessThan(3);
+});
+
+test("a second strip without a neutral pose is sized by the frames before it", async () => {
+  const ball = (size: number) => `<circle cx="500" cy="500" r="${size}" fill="#3a8a5a"/>`;
+  const lying = (size: number) => `<ellipse cx="500" cy="500" rx="${2 * size}" ry="${size / 2}" fill="#3a8a5a"/>`;
+  const base = (await drawn(ball(100), 100)).figure;
+  const strips = [strip([ball(300), ball(300)]), strip([lying(220), lying(220)])];
+  const pictures = await Promise.all(strips.map(async (svg) => (await drawn(svg, 512)).picture));
+  const sheet = processStrips(pictures, [2, 2], base, { height: 20, anchor: "center" })!;
+  expect(sheet).toMatchObject({ frames: 4, rows: 2 });
+  const sizes = sheetCells(sheet).map((cell) => bounds(cell, 127)!);
+  expect(sizes[2]!.w * sizes[2]!.h).toBeCloseTo(sizes[0]!.w * sizes[0]!.h, -2); // not as high as the ball
+  expect(processStrips([pictures[0]!, fromRects(9, 9)], [2, 2], base, { height: 20, anchor: "center" })).toBeNull();
+});
+
+test("a hand's place follows its sprite, and a figure is never enlarged", async () => {
+  const { picture } = await drawn(FIGURES["hero with a marker"], 768);
+  const truth = { x: HERO_HAND.x - 500, y: 934.5 - HERO_HAND.y }; // from the middle and from the ground
+  for (const [height, scale] of [
+    [160, 160 / 844],
+    [2000, 0.768],
+  ] as const) {
+    const { sprite, hand } = processSpriteWithHand(picture, { height, anchor: "bottom" }, { marker: MARKER })!;
+    expect(Math.abs(sprite.height - 844 * scale)).toBeLessThan(4);
+    expect(Math.abs(hand!.y - (sprite.height - truth.y * scale))).toBeLessThan(2);
+    expect(Math.abs(hand!.x - sprite.width / 2 - truth.x * scale)).toBeLessThan(16 * scale + 2); // the body leans a little
+  }
+});
+
+test("three views become sprites in one size with one set of colours; other counts none", async () => {
+  const view = (colour: string) => `<rect x="350" y="200" width="300" height="600" fill="${colour}"/>`;
+  const { picture } = await drawn(strip([view("#c04030"), view("#40a050"), view("#3050c0")]), 768);
+  const spec = { height: 50, anchor: "bottom", pixel: { colours: 4 } } as const;
+  const views = processTurnaround(picture, spec)!;
+  expect([views.down, views.side, views.up].map(({ height }) => height)).toEqual([50, 50, 50]);
+  const colours = new Set(paletteOf(views.down, 4).map((colour) => colour.join()));
+  expect(paletteOf(views.up, 4).every((colour) => colours.has(colour.join()))).toBe(true);
+  expect(processTurnaround((await drawn("", 64)).picture, spec)).toBeNull();
+});
+
+test("a runner stands on his toes, and a sword hangs below the feet", () => {
+  const runner = fromRects(40, 50, [10, 0, 20, 40, "G"], [26, 40, 5, 10, "G"]);
+  const swordsman = fromRects(40, 50, [10, 0, 20, 40, "G"], [34, 20, 2, 30, "G"]);
+  expect([feetLine(runner, 20), feetLine(swordsman, 20)]).toEqual([50, 40]);
+});
+
+test("a picture always gets the same palette", async () => {
+  const draw = paletteDraws();
+  expect(Array.from({ length: 4 }, () => Math.round(draw() * 1e5) / 1e5)).toEqual([0.65515, 0.30481, 0.63248, 0.99588]);
+  const few = fromRects(4, 4, [0, 0, 4, 4, "G"], [0, 0, 1, 1, "R"], [1, 1, 1, 1, "."]);
+  expect(paletteOf(few, 2)).toEqual([
+    [255, 0, 0],
+    [60, 160, 70],
+  ]);
+  const { figure } = await drawn(FIGURES.hero, 128);
+  const palette = paletteOf(figure, 8);
+  expect(palette).toHaveLength(8);
+  expect(palette.some(([red, green, blue]) => red > 170 && green < 100 && blue < 100)).toBe(true); // his shirt
+});

@@ -1,0 +1,144 @@
+import { applyPalette } from "../../../shared/pictures/colours.ts";
+import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
+import {
+  blank,
+  bounds,
+  copyOf,
+  crop,
+  paste,
+  type Raster,
+  SOLID,
+  transparentShare,
+} from "../../../shared/pictures/raster.ts";
+import { findBackdrop, isCutOut, KEY_RGB, removeBackground } from "../cutout/background.ts";
+import { resize } from "../resize.ts";
+import { paletteOf } from "./palette.ts";
+
+export type TileOptions = {
+  /** A floor, which repeats without seams. */
+  seamless?: boolean;
+  /** A marking on a floor, which keeps what is clear around it. */
+  open?: boolean;
+  /** Where a piece that doesn't fill its tile stands. */
+  anchor?: "top" | "bottom";
+  pixel?: { colours: number };
+};
+
+/** From this share on a piece is a texture, and what is clear in it gets filled. */
+const TEXTURE = 0.85;
+
+/** How much more a piece may be stretched one way than the other. */
+const MOST_STRETCH = 1.5;
+
+/**
+ * A tile's drawing without its backdrop. A floor fills its picture to the edges, where its own colour would pass for one:
+ * of a calm sea nothing would be left. So a floor loses only the key.
+ */
+export function cutTile(picture: Raster, isFloor: boolean): Raster {
+  if (isFloor && !isCutOut(picture)) {
+    const backdrop = findBackdrop(picture);
+    const isOnKey = backdrop?.colour.every((channel, c) => Math.abs(channel - KEY_RGB[c]!) < 50);
+    if (!isOnKey) return picture;
+  }
+  return removeBackground(picture) ?? picture;
+}
+
+/** A piece as a tile: a texture filled from edge to edge, or a thing fitted into it. */
+export function processTile(piece: Raster, width: number, height: number, options: TileOptions = {}): Raster {
+  const box = bounds(piece);
+  const drawn = box ? crop(piece, box) : piece;
+  if (!options.seamless && (options.open || solidShare(drawn) < TEXTURE)) {
+    return fitPiece(drawn, width, height, options);
+  }
+  const filled = fillTransparent(drawn);
+  const texture = options.seamless ? makeSeamless(filled) : filled;
+  if (!options.pixel) {
+    return texture.width === width && texture.height === height ? texture : resize(texture, width, height);
+  }
+  return fillTransparent(toPixelArt(texture, width, height, options.pixel.colours));
+}
+
+/** A piece as large as its tile allows without looking stretched, on a clear ground. */
+function fitPiece(piece: Raster, width: number, height: number, { anchor, pixel }: TileOptions = {}): Raster {
+  let [sx, sy] = [width / piece.width, height / piece.height];
+  if (sx / sy > MOST_STRETCH) sx = MOST_STRETCH * sy;
+  else if (sy / sx > MOST_STRETCH) sy = MOST_STRETCH * sx;
+  const w = Math.max(1, Math.min(width, Math.round(piece.width * sx)));
+  const h = Math.max(1, Math.min(height, Math.round(piece.height * sy)));
+  const tile = blank(width, height);
+  const scaled = pixel ? toPixelArt(piece, w, h, pixel.colours) : resize(piece, w, h);
+  paste(tile, scaled, Math.floor((width - w) / 2), anchor === "top" ? 0 : height - h);
+  return tile;
+}
+
+/** Tiles show large areas, so they get twice as many colours as sprites. */
+function toPixelArt(piece: Raster, width: number, height: number, colours: number): Raster {
+  const reduced = pixelDownsample(piece, width, height);
+  applyPalette(reduced, paletteOf(reduced, 2 * colours));
+  return reduced;
+}
+
+function solidShare(picture: Raster): number {
+  return 1 - transparentShare(picture);
+}
+
+/**
+ * An opaque picture: what was clear gets the colour of the nearest solid pixel in its row or column. Four sweeps carry the
+ * last solid pixel along; a search from every clear one takes many seconds.
+ */
+export function fillTransparent(picture: Raster): Raster {
+  const { width, height } = picture;
+  const out = copyOf(picture);
+  const nearest = new Int32Array(width * height).fill(-1);
+  const away = new Int32Array(width * height).fill(Math.max(width, height));
+  const isSolid = (pixel: number) => picture.data[pixel * 4 + 3]! >= SOLID;
+  const sweep = (lines: number, length: number, pixelAt: (line: number, i: number) => number) => {
+    for (let line = 0; line < lines; line++) {
+      let last = -1;
+      for (let i = 0; i < length; i++) {
+        const pixel = pixelAt(line, i);
+        if (isSolid(pixel)) last = i;
+        else if (last >= 0 && i - last < away[pixel]!) {
+          away[pixel] = i - last;
+          nearest[pixel] = pixelAt(line, last);
+        }
+      }
+    }
+  };
+  // In this order, since of several as near the first one counts: above, below, left, right.
+  sweep(width, height, (x, i) => i * width + x);
+  sweep(width, height, (x, i) => (height - 1 - i) * width + x);
+  sweep(height, width, (y, i) => y * width + i);
+  sweep(height, width, (y, i) => y * width + width - 1 - i);
+  for (let pixel = 0; pixel < nearest.length; pixel++) {
+    const [to, from] = [pixel * 4, nearest[pixel]! * 4];
+    for (let c = 0; from >= 0 && c < 3; c++) out.data[to + c] = picture.data[from + c]!;
+    out.data[to + 3] = 255;
+  }
+  return out;
+}
+
+/**
+ * A texture that repeats without a seam. Towards the left and right edges it fades into a copy moved by half its width, so
+ * that the edges show neighbours; then the same upright. Both at once would bring the copy's own seam along.
+ */
+export function makeSeamless(picture: Raster, band = 0.12): Raster {
+  return fadeEdges(fadeEdges(picture, band, true), band, false);
+}
+
+function fadeEdges({ width, height, data }: Raster, band: number, isAcross: boolean): Raster {
+  const out = blank(width, height);
+  const size = isAcross ? width : height;
+  const half = Math.floor(size / 2);
+  const wide = Math.max(1, size * band);
+  for (let y = 0, at = 0; y < height; y++) {
+    for (let x = 0; x < width; x++, at += 4) {
+      const place = isAcross ? x : y;
+      const own = Math.min(1, Math.min(place, size - 1 - place) / wide);
+      const moved = (place + half) % size;
+      const partner = (isAcross ? y * width + moved : moved * width + x) * 4;
+      for (let c = 0; c < 4; c++) out.data[at + c] = Math.round(data[at + c]! * own + data[partner + c]! * (1 - own));
+    }
+  }
+  return out;
+}

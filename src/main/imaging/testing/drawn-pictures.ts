@@ -1,0 +1,162 @@
+import sharp from "sharp";
+import type { Rgb } from "../../../shared/pictures/colours.ts";
+import type { Point, Raster } from "../../../shared/pictures/raster.ts";
+import { numbers } from "../../../shared/testing/random.ts";
+
+/**
+ * Pictures as an image model draws them, except that the true cut-out is known: each figure is drawn on nothing, and then
+ * laid on a backdrop. Figures are SVG in a square of 1000 units.
+ */
+export type Drawn = { figure: Raster; picture: Raster };
+
+export const MARKER = "#00FF00";
+export const KEY: Rgb = [255, 0, 255];
+export const WHITE: Rgb = [252, 252, 252];
+
+/** Where the hero's front hand is, in units. */
+export const HERO_HAND: Point = { x: 668, y: 560 };
+
+function square({ x, y }: Point, side: number, colour: string): string {
+  return `<rect x="${x - side / 2}" y="${y - side / 2}" width="${side}" height="${side}" fill="${colour}"/>`;
+}
+
+const INK = `stroke="#241a2e" stroke-width="9" stroke-linejoin="round" stroke-linecap="round"`;
+
+function hero(shirt: string): string {
+  return `
+    <g ${INK}>
+      <path d="M440 620 L420 880 L380 900 L380 930 L480 930 L500 700 L530 930 L640 930 L630 900 L580 880 L560 620 Z" fill="#3c5a8c"/>
+      <path d="M425 400 Q330 460 345 590 L385 590 Q385 500 440 470 Z" fill="#f0c090"/>
+      <path d="M420 380 L580 380 L575 640 L425 640 Z" fill="${shirt}"/>
+      <path d="M560 400 Q690 440 690 560 L645 560 Q630 490 560 470 Z" fill="#f0c090"/>
+      <circle cx="${HERO_HAND.x}" cy="${HERO_HAND.y}" r="40" fill="#f0c090"/>
+      <circle cx="500" cy="250" r="135" fill="#f4c89c"/>
+      <path d="M360 250 Q350 100 500 95 Q660 100 640 250 Q600 170 500 180 Q420 180 360 250 Z" fill="#6b4226"/>
+      <ellipse cx="470" cy="260" rx="26" ry="34" fill="#ffffff" stroke-width="6"/>
+      <ellipse cx="570" cy="260" rx="26" ry="34" fill="#ffffff" stroke-width="6"/>
+      <path d="M480 330 Q520 355 565 330" fill="none" stroke-width="7"/>
+    </g>
+    <circle cx="480" cy="265" r="12" fill="#101018"/>
+    <circle cx="580" cy="265" r="12" fill="#101018"/>`;
+}
+
+const STRIPES = `<pattern id="stripes" width="40" height="56" patternUnits="userSpaceOnUse">
+  <rect width="40" height="56" fill="#f6f2e8"/><rect width="40" height="28" fill="#202840"/></pattern>`;
+
+const pick = numbers(7);
+const LEAVES = Array.from({ length: 130 }, () => {
+  const angle = pick(360) * (Math.PI / 180);
+  const reach = 300 * Math.sqrt(pick(1000) / 1000);
+  const [x, y] = [500 + reach * Math.cos(angle), 340 + 0.85 * reach * Math.sin(angle)];
+  const green = ["#2f7a34", "#3f9440", "#276030", "#58a84a"][pick(4)];
+  return `<ellipse cx="${x}" cy="${y}" rx="38" ry="20" transform="rotate(${pick(180)} ${x} ${y})" fill="${green}"/>`;
+}).join("");
+
+export const FIGURES = {
+  hero: hero("#c8453c"),
+  "hero with a marker": hero("#c8453c") + square(HERO_HAND, 42, MARKER),
+  "striped shirt": `<defs>${STRIPES}</defs>${hero("url(#stripes)").replace(
+    `<path d="M420 380 L580 380 L575 640 L425 640 Z" fill="url(#stripes)"/>`,
+    `<path d="M420 380 L580 380 L575 640 L425 640 Z" fill="url(#stripes)" stroke="none"/>`,
+  )}`,
+  "purple wizard": `
+    <g stroke="#2a0a2e" stroke-width="8" stroke-linejoin="round">
+      <path d="M500 380 L700 920 L300 920 Z" fill="#800080"/>
+      <path d="M440 470 L330 640 L380 670 L470 560 Z M560 470 L690 620 L640 660 L530 560 Z" fill="#9a1a9a"/>
+      <circle cx="500" cy="330" r="85" fill="#e8b890"/>
+      <path d="M440 370 Q500 620 560 370 Z" fill="#f4f4f4"/>
+      <path d="M380 300 L530 60 L620 300 Z" fill="#700070"/>
+    </g>
+    <circle cx="475" cy="325" r="9" fill="#101018"/><circle cx="530" cy="325" r="9" fill="#101018"/>`,
+  "pink flower": `
+    <path d="M495 560 Q480 760 500 940 L520 940 Q505 760 515 560 Z" fill="#3c8c3c"/>
+    <path d="M505 780 Q620 700 700 760 Q620 840 505 800 Z" fill="#4ca04a"/>
+    ${[0, 60, 120, 180, 240, 300].map((turn) => `<ellipse cx="500" cy="250" rx="85" ry="140" fill="#ff69b4" transform="rotate(${turn} 500 390)"/>`).join("")}
+    <circle cx="500" cy="390" r="70" fill="#ffd040"/>`,
+  lamp: `
+    <defs><radialGradient id="glow"><stop offset="0.2" stop-color="#fff" stop-opacity="0.95"/>
+      <stop offset="0.5" stop-color="#fff" stop-opacity="0.4"/><stop offset="1" stop-color="#fff" stop-opacity="0"/></radialGradient></defs>
+    <path d="M480 420 L520 420 L530 900 L600 940 L400 940 L470 900 Z" fill="#2c3038"/>
+    <circle cx="500" cy="320" r="260" fill="url(#glow)"/>
+    <path d="M440 250 L560 250 L545 400 L455 400 Z" fill="#fff4c0" stroke="#2c3038" stroke-width="12"/>
+    <path d="M420 250 L500 190 L580 250 Z" fill="#2c3038"/>`,
+  tree: `<path d="M470 940 Q485 700 470 520 L540 520 Q525 700 550 940 Z" fill="#6a4628"/>${LEAVES}`,
+  ghost: `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
+    <ellipse cx="430" cy="340" rx="34" ry="50" fill="#2a2a3a"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="#2a2a3a"/>`,
+} as const;
+
+export type FigureName = keyof typeof FIGURES;
+
+type Limb = { x: number; y: number; turn: number; bend: number; length: number; colour: string };
+
+/** An arm or a leg of two equal parts, hanging from a point, and how low it reaches. */
+function limb({ x, y, turn, bend, length, colour }: Limb): { svg: string; bottom: number } {
+  const [jointX, jointY] = [x + length * Math.sin(turn), y + length * Math.cos(turn)];
+  const [endX, endY] = [jointX + length * Math.sin(turn - bend), jointY + length * Math.cos(turn - bend)];
+  const line = `M${x} ${y} L${jointX} ${jointY} L${endX} ${endY}`;
+  const svg = `<path d="${line}" stroke="${colour}" stroke-width="52" stroke-linejoin="round" stroke-linecap="round" fill="none"/>`;
+  return { svg, bottom: endY + 26 };
+}
+
+/**
+ * Someone walking in place, to the right, at a time of the stride from 0 to 1. The body keeps its place from side to side,
+ * and one foot is always on the ground.
+ */
+export function walker(time: number): string {
+  const swing = Math.sin(time * 2 * Math.PI);
+  const leg = (turn: number, colour: string) =>
+    limb({ x: 500, y: 600, turn: 0.5 * turn, bend: 0.25 - 0.25 * turn, length: 150, colour });
+  const arm = (turn: number, colour: string) =>
+    limb({ x: 500, y: 390, turn: 0.7 * turn, bend: -0.4, length: 100, colour }).svg;
+  const [far, near] = [leg(-swing, "#28406a"), leg(swing, "#3c5a8c")];
+  return `<g transform="translate(0 ${930 - Math.max(far.bottom, near.bottom)})">${far.svg}${arm(swing, "#c89068")}
+    <rect x="440" y="330" width="120" height="290" rx="50" fill="#3a8a5a"/>
+    <circle cx="510" cy="250" r="95" fill="#f4c89c"/><path d="M415 240 Q420 140 520 145 Q600 150 600 220 Z" fill="${CAP}"/>
+    <ellipse cx="560" cy="255" rx="12" ry="20" fill="#ffffff"/><circle cx="565" cy="258" r="7" fill="#101018"/>
+    ${near.svg}${arm(-swing, "#f0c090")}</g>`;
+}
+
+/** The colour of the walker's cap, by which its head is found again. */
+export const CAP = "#d8a020";
+
+/** Figures side by side, as the frames of an animation are drawn. */
+export function strip(figures: readonly string[]): string {
+  const side = 1000 / figures.length;
+  return figures
+    .map((svg, i) => `<g transform="translate(${i * side} ${500 - side / 2}) scale(${side / 1000})">${svg}</g>`)
+    .join("");
+}
+
+/** A floor that fills its picture to the edges. */
+export const SEA = `<rect width="1000" height="1000" fill="#2a6ea8"/>
+  ${Array.from({ length: 14 }, (_, i) => `<path d="M${(i * 271) % 900} ${40 + i * 68} q40 -24 80 0 t80 0" fill="none" stroke="#8cc4e8" stroke-width="9"/>`).join("")}`;
+
+export async function drawn(svg: string, size = 1024, backdrop: Rgb = KEY): Promise<Drawn> {
+  const figure = await render(svg, size);
+  return { figure, picture: laidOn(figure, backdrop) };
+}
+
+async function render(svg: string, size: number): Promise<Raster> {
+  const text = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1000 1000" width="${size}" height="${size}">${svg}</svg>`;
+  const { data, info } = await sharp(Buffer.from(text))
+    .ensureAlpha()
+    .blur(0.7)
+    .raw()
+    .toBuffer({ resolveWithObject: true });
+  return { width: info.width, height: info.height, data: new Uint8Array(data) };
+}
+
+/** A figure laid on a backdrop, with the slight unevenness that drawn pictures have. */
+export function laidOn({ width, height, data }: Raster, [red, green, blue]: Rgb, noise = 3): Raster {
+  const out = new Uint8Array(data.length);
+  const pick = numbers(3);
+  for (let i = 0; i < data.length; i += 4) {
+    const alpha = data[i + 3]! / 255;
+    [red, green, blue].forEach((key, c) => {
+      const value = data[i + c]! * alpha + key * (1 - alpha) + (pick(201) / 100 - 1) * noise;
+      out[i + c] = Math.min(255, Math.max(0, Math.round(value)));
+    });
+    out[i + 3] = 255;
+  }
+  return { width, height, data: out };
+}

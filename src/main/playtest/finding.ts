@@ -1,0 +1,59 @@
+import type { PlaytestDesign } from "./record.ts";
+
+export type Finding = {
+  area: "run" | "sound" | "level" | "screen" | "light" | "art";
+  /** A problem is to be fixed, a note is worth knowing. */
+  kind: "problem" | "note";
+  /** 3 breaks the game, 1 is minor; absent counts as 2. */
+  severity?: 1 | 2 | 3;
+  /** Where to fix it: a node, a file and line, a sound, a level. */
+  where?: string;
+  text: string;
+};
+
+/** The words that all findings share. */
+
+export function round1(value: number): number {
+  return Math.round(value * 10) / 10;
+}
+
+export function round2(value: number): number {
+  return Math.round(value * 100) / 100;
+}
+
+export function percent(share: number): number {
+  return Math.round(share * 100);
+}
+
+/** The ending of a noun, or another word, by its count. */
+export function plural(count: number, many = "s", one = ""): string {
+  return count === 1 ? one : many;
+}
+
+/** "a, b and c", or "a, b, c, d and 3 more". */
+export function listOf(names: readonly string[], max = 4): string {
+  if (names.length > max) return `${names.slice(0, max).join(", ")} and ${names.length - max} more`;
+  return names.length < 2 ? (names[0] ?? "") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
+}
+
+/** What the user calls an object, or else the name of its node or placement in words. */
+export function nameOf(design: PlaytestDesign | undefined, object: string | undefined, fallback: string): string {
+  return design?.objects.get(object ?? "")?.name ?? wordsOf(fallback);
+}
+
+/** "old_tree_2" as "old tree". */
+export function wordsOf(name: string): string {
+  return name.replace(/_\d+$/, "").replaceAll("_", " ");
+}
+
+/** The name of a window's shape. */
+export function shape([width, height]: readonly [number, number]): string {
+  const ratio = width / height;
+  const known = [
+    ["16:9", 16 / 9, 0.02],
+    ["16:10", 16 / 10, 0.02],
+    ["21:9", 21 / 9, 0.05],
+    ["4:3", 4 / 3, 0.02],
+  ] as const;
+  return known.find(([, own, tolerance]) => Math.abs(ratio - own) <= tolerance)?.[0] ?? `${width}x${height}`;
+}

@@ -1,0 +1,137 @@
+import { type Finding, percent, round1, shape } from "./finding.ts";
+import type { Playtest, RunEnding, ScreenFacts } from "./record.ts";
+
+/** How the run went: its end, its errors, whether it stutters. */
+export function runFindings({ finished, ended, seconds, errors, facts }: Playtest): Finding[] {
+  const findings: Finding[] = [];
+  if (!finished) findings.push(unfinished(ended ?? { how: "cut" }, seconds));
+  for (const text of errors.slice(0, 5)) findings.push({ area: "run", kind: "problem", severity: 3, text });
+  const { count = 0, slow = 0, worst_ms = 0 } = facts?.frames ?? {};
+  const share = count > 0 ? slow / count : 0;
+  if (share >= 0.02) {
+    const kind = share >= 0.1 ? "problem" : "note";
+    const text = `${percent(share)}% of frames took longer than 32 ms (the worst ${round1(worst_ms)} ms): the game stutters.`;
+    findings.push({ area: "run", kind, text });
+  }
+  return findings;
+}
+
+function unfinished({ how, at, signal, backtrace = [] }: RunEnding, seconds: number): Finding {
+  const [frame, caller] = backtrace.map(({ fn, file, line }) => `${fn} (${file}:${line})`);
+  const after = at === undefined ? "" : ` after ${round1(at)}s`;
+  const text = {
+    crashed:
+      `The game crashed${after}${signal === undefined ? "" : ` (signal ${signal})`}` +
+      `${frame ? ` in ${frame}${caller ? `, called from ${caller}` : ""}` : ", inside the engine (no script was running)"}` +
+      ". Everything below only covers what it saw before that.",
+    hung:
+      `The game hung${at === undefined ? "" : ` at ${round1(at)}s`}: nothing more came out, and the run was stopped. ` +
+      "Look for a loop that never ends or an await that never returns.",
+    quit:
+      `The game quit by itself${after}, before its ${round1(seconds)} seconds were up: ` +
+      "something calls get_tree().quit().",
+    cut:
+      `The run stopped before its ${round1(seconds)} seconds were up, so everything below only covers what it managed to ` +
+      "see. Run it again; if it stops again, the game is crashing.",
+  }[how];
+  const [first] = backtrace;
+  return { area: "run", kind: "problem", severity: 3, ...(first && { where: `${first.file}:${first.line}` }), text };
+}
+
+/** Whether the same seed and input give the same game. */
+export function replayFindings({ replay, replayEnded, seconds }: Playtest): Finding[] {
+  if (replayEnded) {
+    const finding = unfinished(replayEnded, seconds);
+    return [
+      { ...finding, text: `Played again with the same seed and input, it didn't come to its end. ${finding.text}` },
+    ];
+  }
+  if (!replay || replay.same) return [];
+  const { from, parts, nodes = [] } = replay;
+  const what =
+    nodes.length > 0
+      ? `${nodes.map(lastName).join(", ")} moved differently`
+      : parts.includes("count")
+        ? "one had things the other didn't"
+        : parts.includes("state")
+          ? "the game's State differed"
+          : "the scene differed";
+  const text =
+    `Two runs with the same seed and input part ways at ${from}s: ${what}. Something the seed doesn't reach decides what ` +
+    "happens: a new RandomNumberGenerator (use a generator seeded from the run's seed), randomize(), or the clock " +
+    "(Time.get_ticks_msec).";
+  return [{ area: "run", kind: "problem", ...(nodes[0] && { where: nodes[0] }), text }];
+}
+
+function lastName(path: string): string {
+  return path.slice(path.lastIndexOf("/") + 1);
+}
+
+const BARS_SHARE = 0.01;
+const OFF_SHARE = 0.02;
+const PLAYER_OFF = 0.25;
+
+/** Whether the game fills the screen, and its controls fit on it, in every shape of the window. */
+export function screenFindings({ screens }: Playtest): Finding[] {
+  const findings = new Map<string, Finding>(); // by what is wrong, since it shows on every screen
+  const add = (key: string, where: string, text: string) => {
+    if (!findings.has(key)) findings.set(key, { area: "screen", kind: "problem", where, text });
+  };
+  for (const { window, bars, aspect, controls = [] } of screens) {
+    const [width, height] = window;
+    const at = shape(window);
+    if (bars && width > 0 && height > 0) {
+      const { left, right, top, bottom } = bars;
+      const share = Math.max((left + right) / width, (top + bottom) / height);
+      const where =
+        left + right > top + bottom
+          ? `${left} and ${right} px down the sides`
+          : `${top} and ${bottom} px top and bottom`;
+      const why = `The game doesn't fill it (the stretch aspect is "${aspect}").`;
+      if (share >= BARS_SHARE)
+        add(`bars:${at}`, at, `Black bars at ${at}: ${where}, ${percent(share)}% of the screen. ${why}`);
+    }
+    for (const { path, text, class: type, out = 0, cut, rect } of controls) {
+      const name = text ? `"${text}"` : lastName(path) || type;
+      if (out >= OFF_SHARE) add(`off:${path}:${at}`, path, `${name} is ${percent(out)}% off the screen at ${at}.`);
+      else if (cut) {
+        const sizes = `${name} is drawn ${rect[2]}x${rect[3]} but needs ${cut[0]}x${cut[1]}`;
+        add(`cut:${path}`, path, `${sizes}: its text is cut off.`);
+      }
+    }
+  }
+  return [...findings.values()];
+}
+
+/** Window-shape checks aren't moments of the game. */
+export function isMoment({ shot }: Pick<ScreenFacts, "shot">): boolean {
+  return !shot.startsWith("aspect_");
+}
+
+/** Whether the player can be seen, told by the moment at which they are furthest off. */
+export function playerOffFindings({ screens }: Playtest): Finding[] {
+  let worst = { share: 0, side: "", shot: "" };
+  for (const screen of screens.filter(isMoment)) {
+    const player = screen.pieces?.find(({ role }) => role === "player");
+    const [width, height] = screen.image ?? screen.window;
+    if (!player || !(width > 0)) continue;
+    const [x, y, w, h] = player.rect;
+    if (!(w > 0 && h > 0)) continue;
+    const inside =
+      Math.max(0, Math.min(width, x + w) - Math.max(0, x)) * Math.max(0, Math.min(height, y + h) - Math.max(0, y));
+    const share = 1 - inside / (w * h);
+    const side = x < 0 ? "left" : x + w > width ? "right" : y < 0 ? "top" : "bottom";
+    if (share > worst.share) worst = { share, side, shot: screen.shot };
+  }
+  if (worst.share < PLAYER_OFF) return [];
+  const when = worst.shot === "end" ? "at the end of the run" : `at ${worst.shot.replace(/^t0*(?=\d)/, "")}s`;
+  return [
+    {
+      area: "screen",
+      kind: "problem",
+      severity: 2,
+      where: "the camera (its limits, and where the player can go)",
+      text: `The player is ${percent(worst.share)}% off the ${worst.side} edge of the screen ${when}: the camera stops before it reaches them.`,
+    },
+  ];
+}

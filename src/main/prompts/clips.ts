@@ -1,0 +1,217 @@
+/** The requests for filmed animations: a clip that starts from the object's picture and is cut into frames. */
+import type { Animation } from "../../shared/design/records/animation.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { Facing } from "../../shared/design/records/primitives.ts";
+import { jumpPartOf } from "../../shared/moves/presets.ts";
+import { ownWords } from "./animations.ts";
+import { flies, isActor } from "./objects.ts";
+import { capital, lineOf, looksOf, withoutStop } from "./words.ts";
+
+/** Whether a clip loops, comes back to its first pose, or ends in another one. */
+export type ClipKind = "loop" | "return" | "through";
+
+type Move = Pick<Animation, "name" | "description" | "loop">;
+
+const RETURNS =
+  /attack|hit|hurt|strike|slash|cast|shoot|fire|block|parry|punch|kick|bite|throw|thrust|stab|swing(?!\w* (?:open|shut))|flinch|recoil|stagger|dodge|taunt|roar/i;
+const STRIKES = /attack|strike|slash|swing|punch|kick|stab|thrust|shoot|cast|throw|bite|lunge|smash|chop/i;
+const STRIDES = /walk|run|jog|dash|sprint|patrol|wander|march|sneak|creep/i;
+const ROLLS = /roll|tumble|somersault|dodge/i;
+const IDLES = /idle|stand|breath|wait|rest|hover/i;
+
+const ARM_WORDS = /\b(?:arms?|hands?|elbows?|fists?)\b/i;
+const ROLL_TRAVEL =
+  /\b(?:along|across|over|on) the (?:ground|floor)\b|\brolls? (?:forward|ahead|along|across|away|over)\b/i;
+
+/** The name decides. Descriptions speak of much else: a death begins with a hard hit. */
+export function clipKindOf({ loop, name, description }: Move): ClipKind {
+  if (loop) return "loop";
+  if (/death|defeat|(?<![a-z])die/i.test(name)) return "through";
+  if (RETURNS.test(name)) return "return";
+  if (/open|close/i.test(name)) return "through";
+  return RETURNS.test(description) ? "return" : "through";
+}
+
+export function clipSeconds(model: string, kind: ClipKind): number {
+  return model.startsWith("kwaivgi/") && kind !== "loop" ? 3 : 4;
+}
+
+/** What a body does in a move, by the move's name: for three views in one clip, and for a single figure. */
+const ACTIONS: readonly { name: RegExp; views?: string; single: string }[] = [
+  {
+    name: /hurt|hit\b|damage|flinch|stagger/i,
+    views:
+      "it flinches, jerking backward and hunching with its head pulled in. Whatever it holds stays still and lowered: it doesn't swing, raise or turn it",
+    single: "it flinches, jerking backward with its head pulled in",
+  },
+  {
+    name: /death|die|defeat/i,
+    single: "it staggers back, its knees give way, it collapses to the ground and lies still",
+  },
+  {
+    name: /attack|strike|slash|swing/i,
+    views: "it attacks with what it holds: a short wind-up, then one fast strike forward",
+    single: "it attacks with a short wind-up, then one fast strike forward",
+  },
+  {
+    name: /cast|spell/i,
+    views: "it casts a spell: it draws back, then thrusts its hand (or what it holds) forward",
+    single: "it draws back, then thrusts its hand forward to cast a spell",
+  },
+  { name: /block|guard|parry/i, single: "it raises its guard and braces, feet planted" },
+  {
+    name: /run|dash|sprint/i,
+    views: "it runs: leaning forward, long quick strides, arms pumping",
+    single: "it runs, leaning forward, with long quick strides and pumping arms",
+  },
+  { name: /walk|patrol|wander/i, single: "it walks at an easy, steady pace" },
+  { name: /jump|leap|hop|fall|land/i, single: "it crouches a little and springs up into the air" },
+  { name: /fly|hover|flap/i, single: "it flies on the spot, wings or body beating in a steady rhythm" },
+];
+const ROLL = { name: /roll|tumble|somersault|dodge/i, single: "it ducks down and tucks itself in" };
+
+const SEEN: Readonly<Record<Facing, string>> = {
+  down: "seen from the front, facing the camera",
+  side: "seen from the side, in profile",
+  up: "seen from behind, with its back to the camera",
+};
+
+const STRIKE_TOWARD: Readonly<Record<Facing, string>> = {
+  down: "toward the camera",
+  side: "forward, the way it faces",
+  up: "away from the camera",
+};
+
+const LOOK_START =
+  "Keep the exact look of the picture: the same flat 2D drawing or painting, its ink lines, brushwork or pixels, flat colours and simple light and shade, moving like traditional hand-drawn 2D animation, as if the picture itself comes to life. Never a 3D render or a 3D model: no new shading, no soft gradients, no rounder volume, no perspective, never turning to show another side; no new detail, no change of colours or proportions.";
+const LOOK_END =
+  "Static locked-off camera: no zoom, no pan, no cut. The background stays one perfectly flat plain white colour the whole time: no shadows on it, no lighting changes, no particles, no floor.";
+const NOTHING_NEW =
+  "Nothing appears that isn't in the picture: no new weapons, no flashes, no sparks, no glow, no colour changes.";
+const IDLE_LIMITS =
+  "Only a tiny movement: its feet stay planted, it never lifts a foot, bends, hunches, leans, crouches, turns, dances or laughs, and its face doesn't change";
+
+type ClipOptions = {
+  /** The picture shows the object's three views side by side, and the clip animates them together. */
+  views?: boolean;
+  /** The hand marker's colour, when the marker stays in the picture. */
+  marker?: string;
+  /** The way a single figure faces, for objects drawn in several facings. */
+  facing?: Facing;
+  /** What the first frame shows around the figure: a pale one would be lost on white. */
+  backdrop?: "white" | "magenta";
+};
+
+export function videoAnimationPrompt(object: BoardNode, animation: Move, options: ClipOptions = {}): string {
+  const kind = clipKindOf(animation);
+  const end = LOOK_END.replace("plain white", `plain ${options.backdrop ?? "white"}`);
+  if (options.views && kind === "loop") return lineOf([threeViews(object, animation), end, NOTHING_NEW]);
+
+  const { facing, marker } = options;
+  const seen = facing ? `, ${SEEN[facing]}` : "";
+  return lineOf([
+    `${sentence(subjectOf(object))}${seen}.`,
+    bodyOf(object, animation, kind, facing),
+    marker ? "A small bright square on its front hand moves with the hand." : "",
+    ...styleOf(object, end),
+  ]);
+}
+
+/** A coin may turn, and a torch glow. Of an effect all is light and particles. */
+function styleOf(object: BoardNode, end: string): string[] {
+  const look = "Flat 2D sprite animation in the picture's own style, with the same colours, outlines and pixels.";
+  if (object.kind === "effect") return [look, end.replace(", no particles", "")];
+  if (!isActor(object)) return [look, end, "Nothing appears that isn't in the picture."];
+  const facing =
+    "It keeps facing the way it faces in the picture the whole time, never turning toward or away from the camera.";
+  return [look, facing, end, NOTHING_NEW];
+}
+
+function sentence(text: string): string {
+  return capital(withoutStop(text));
+}
+
+function moveName({ name }: Move): string {
+  return name.replace(/[_-]+/g, " ").trim();
+}
+
+function kindWord(object: BoardNode, other: string): string {
+  return isActor(object) ? object.kind : other;
+}
+
+/** The figure in a few words: what its looks say first. */
+function subjectOf(object: BoardNode): string {
+  const looks = looksOf({ ...object, name: "" }).replace(/\s*\([^)]*\)/g, "");
+  const first = looks.split(/[;:.,]/, 1)[0]?.trim() ?? "";
+  return first && first.length <= 90
+    ? `${object.name}, ${first.charAt(0).toLowerCase()}${first.slice(1)}`
+    : `${object.name}, the ${kindWord(object, "object")} in the picture`;
+}
+
+function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Facing): string {
+  const { name } = animation;
+  const walks = isActor(object) && !flies(object);
+  const idles = walks && kind === "loop" && IDLES.test(name);
+  const strides = walks && kind === "loop" && STRIDES.test(name) && (facing === "down" || facing === "up");
+  const rolls = isActor(object) && kind !== "loop" && ROLLS.test(name);
+
+  const unwanted = strides ? ARM_WORDS : rolls ? ROLL_TRAVEL : undefined;
+  const clauses = ownWords(animation)
+    .split(/, */)
+    .filter((clause) => !unwanted?.test(clause));
+  const said = sentence(clauses.join(", ")) || sentence(plainAction(object, animation, idles));
+
+  // Things fall and land as they are described; only a body jumps.
+  if (isActor(object) && kind !== "loop" && jumpPartOf(name)) {
+    return `${said}: it jumps straight up and lands back on the same spot, its knees bending to take the landing, then stands.`;
+  }
+  if (idles) return `${said}. Only its shoulders rise and fall gently, and it stays standing in place.`;
+  if (kind === "loop") {
+    const place = walks ? "in place as if on a treadmill" : "in place";
+    return `${said}, ${place}, at one steady pace the whole time, staying in the middle of the picture.${strides ? " Its arms hang down at its sides." : ""}`;
+  }
+  if (kind === "return") {
+    const moves = isActor(object) && STRIKES.test(name) ? `It strikes ${STRIKE_TOWARD[facing ?? "side"]},` : "It moves";
+    return `${said}. ${moves} quickly, once, then holds that pose.`;
+  }
+  return rolls
+    ? `${said}. It curls into a round ball that spins on the spot, then uncurls and stands up again, the same as at the start.`
+    : `${said}, once, and ends in its final pose.`;
+}
+
+function plainAction(object: BoardNode, animation: Move, idles: boolean): string {
+  if (idles) return "it stands and breathes slowly";
+  const name = moveName(animation);
+  const own = `it does its ${name} move`;
+  if (!isActor(object)) return own;
+  if (flies(object) && /death|die|defeat/i.test(name)) return "it goes limp, drops to the ground and lies still";
+  const flight = flies(object) && animation.loop && (IDLES.test(name) || STRIDES.test(name));
+  return [...ACTIONS, ROLL].find((action) => action.name.test(flight ? "fly" : name))?.single ?? own;
+}
+
+/** One figure drawn three times side by side, which a clip must not take for three. */
+function threeViews(object: BoardNode, animation: Move): string {
+  const one = kindWord(object, "figure");
+  const move = moveName(animation);
+  const who = `${object.name}, ${withoutStop(looksOf(object))}`;
+  const idles = IDLES.test(animation.name);
+  const intro = `The picture is a turnaround of one ${one}, ${who}: the same ${one} drawn three times side by side, from the front, from the side and from behind, like a character sheet. They are not three different ${one}s, and they never interact.`;
+  const facing =
+    "Each one stays exactly where it is and keeps facing the way it faces now: the left one keeps facing the camera, the middle one stays in profile, the right one keeps facing away from the camera.";
+  const what = viewsAction(animation, move);
+  const body = idles
+    ? `All three do the same ${move} at the same time, as if it were one ${move} seen from three sides: ${what}. ${facing} It's a seamless loop that ends exactly in the starting pose. Very subtle: nothing else moves.`
+    : `All three do the same ${move} on the spot like on a treadmill, in step with each other, as if it were one ${move} seen from three sides: ${what}. They start at once and keep one steady, natural rhythm for the whole clip, never slowing down or stopping, without bouncing or exaggerating. ${facing} None of them travels across the picture or looks at the others.`;
+  return `${intro} ${body} ${LOOK_START} They stay the same size.`;
+}
+
+function viewsAction(animation: Move, move: string): string {
+  const said = withoutStop(ownWords(animation));
+  const idles = /idle|stand|breath|wait/i.test(animation.name);
+  if (said) return idles ? `${said}. ${IDLE_LIMITS}` : said;
+  if (idles) {
+    return "it stands still and breathes: only its shoulders and head rise and sink a tiny amount. Its body keeps its exact shape and outline; it doesn't bend, hunch, lean, crouch or turn, and its face doesn't change";
+  }
+  const action = ACTIONS.find((entry) => entry.name.test(move));
+  return action?.views ?? action?.single ?? `it does its ${move} move`;
+}

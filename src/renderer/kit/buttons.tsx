@@ -1,0 +1,151 @@
+import { type ComponentProps, useRef, useState } from "react";
+import { settled } from "../window/saving.ts";
+import { say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
+import styles from "./buttons.module.css";
+import { classes } from "./classes.ts";
+import { type Icon, Spinner } from "./labels.tsx";
+
+export type ButtonSize = "xs" | "sm" | "md" | "lg";
+
+export type ButtonProps = ComponentProps<"button"> & {
+  variant?: "primary" | "secondary" | "ghost" | "danger";
+  size?: ButtonSize;
+  icon?: Icon;
+  /** Shows a spinning loader in place of the icon. The button can still be pressed: disable it if it must not be. */
+  busy?: boolean;
+};
+
+export function Button({
+  variant = "secondary",
+  size = "md",
+  icon: ButtonIcon,
+  busy,
+  className,
+  children,
+  ...button
+}: ButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-busy={busy || undefined}
+      data-variant={variant}
+      data-size={size}
+      {...button}
+      className={classes(styles.button, className)}
+    >
+      {busy ? <Spinner className={styles.spinner} /> : ButtonIcon && <ButtonIcon className={styles.icon} />}
+      {children}
+    </button>
+  );
+}
+
+type PaidButtonProps = Omit<ButtonProps, "children" | "onClick" | "disabled"> & {
+  label: string;
+  /** What pressing it costs, as the studio writes prices: "free" or, say, "~4¢". */
+  price: string;
+  /** Starts what is paid for. It is over when the button may be pressed again; to throw says why nothing started. */
+  onPay(): unknown;
+  /** A text says why it can't be pressed. */
+  disabled?: boolean | string;
+};
+
+/**
+ * A button that says what it costs: "Draw concept · ~4¢". What was typed just before the press is saved first, or the
+ * money would go into the old words; when that is refused, nothing starts. One press pays once.
+ */
+export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, title, ...button }: PaidButtonProps) {
+  const paying = useRef(false);
+  const [starting, setStarting] = useState(false);
+
+  async function pay(): Promise<void> {
+    if (paying.current) return;
+    paying.current = true;
+    setStarting(true);
+    try {
+      const refused = await settled();
+      if (refused.length > 0) throw new Error(refused.join(" "));
+      await onPay();
+    } catch (error) {
+      say(because(`“${label}” didn't start`, plainError(error)), "warn");
+    }
+    paying.current = false;
+    setStarting(false);
+  }
+
+  return (
+    <Button
+      size={size}
+      busy={busy || starting}
+      disabled={Boolean(disabled)}
+      title={typeof disabled === "string" && disabled ? disabled : title}
+      {...button}
+      onClick={pay}
+    >
+      {label}
+      <span className={styles.price} data-free={price === "free" || undefined}>
+        · {price}
+      </span>
+    </Button>
+  );
+}
+
+type IconButtonProps = ComponentProps<"button"> & {
+  icon: Icon;
+  /** What the button is called, and its tooltip unless a `title` is given. */
+  label: string;
+  size?: "xs" | "sm" | "md";
+  active?: boolean;
+};
+
+/** A square button that holds only an icon. */
+export function IconButton({
+  icon: ButtonIcon,
+  label,
+  size = "sm",
+  active,
+  className,
+  title = label,
+  ...button
+}: IconButtonProps) {
+  return (
+    <button
+      type="button"
+      aria-label={label}
+      data-size={size}
+      data-active={active || undefined}
+      title={title}
+      {...button}
+      className={classes(styles.iconButton, className)}
+    >
+      <ButtonIcon className={styles.icon} />
+    </button>
+  );
+}
+
+type SegmentedProps<Value extends string> = {
+  value: Value;
+  options: readonly { value: NoInfer<Value>; label: string; title?: string }[];
+  /** Hears every click, also one on the chosen option. */
+  onChange(value: NoInfer<Value>): void;
+  size?: "sm" | "md";
+};
+
+/** A row of buttons of which one is chosen. */
+export function Segmented<Value extends string>({ value, options, onChange, size = "md" }: SegmentedProps<Value>) {
+  return (
+    <div className={styles.segmented} data-size={size}>
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          title={option.title}
+          onClick={() => onChange(option.value)}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,57 @@
+import { ChevronDown } from "lucide-react";
+import type { ComponentProps } from "react";
+import { classes } from "../classes.ts";
+import { useReadOnly } from "../page.tsx";
+import styles from "./choices.module.css";
+import { fieldCls } from "./text-fields.tsx";
+
+/** A native drop-down that fills its place. Its children are its options. */
+export function NativeSelect({ className, disabled, ...select }: ComponentProps<"select">) {
+  const readOnly = useReadOnly();
+  return (
+    <span className={styles.frame}>
+      <select {...select} disabled={disabled || readOnly} className={classes(fieldCls, styles.select, className)} />
+      <ChevronDown className={styles.chevron} />
+    </span>
+  );
+}
+
+type SelectOption = {
+  value: string;
+  label: string;
+  group?: string;
+};
+
+type SelectProps = {
+  value: string;
+  options: readonly SelectOption[];
+  onChange(value: string): void;
+  title?: string;
+};
+
+/** A drop-down over a list of options, which can stand in named groups. */
+export function Select({ options, onChange, ...select }: SelectProps) {
+  const groups = new Map<string, SelectOption[]>();
+  for (const option of options) {
+    const group = option.group ?? "";
+    groups.set(group, [...(groups.get(group) ?? []), option]);
+  }
+  return (
+    <NativeSelect {...select} onChange={(event) => onChange(event.target.value)}>
+      {[...groups].map(([group, members]) => {
+        const items = members.map((option) => (
+          <option key={option.value} value={option.value}>
+            {option.label}
+          </option>
+        ));
+        return group ? (
+          <optgroup key={group} label={group}>
+            {items}
+          </optgroup>
+        ) : (
+          items
+        );
+      })}
+    </NativeSelect>
+  );
+}

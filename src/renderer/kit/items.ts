@@ -1,0 +1,69 @@
+/**
+ * The things of a list carry `data-item`. When one leaves the page while it has the focus, the next one takes it, or else
+ * the one before: whoever deletes by keyboard goes on from there.
+ */
+export function watchItems(): () => void {
+  let focused: Element | null = null;
+  const onFocus = ({ target }: FocusEvent) => {
+    focused = target as Element;
+  };
+  const onBlur = () =>
+    queueMicrotask(() => {
+      // Left for nothing, not taken away.
+      if (focused?.isConnected && document.activeElement === document.body) focused = null;
+    });
+  const changes = new MutationObserver((records) => {
+    if (!focused || focused.isConnected || document.activeElement !== document.body) return;
+    for (const { removedNodes, nextSibling, previousSibling } of records) {
+      const item = [...removedNodes].find((node) => node.contains(focused));
+      if (!(item instanceof HTMLElement) || item.dataset.item === undefined) continue;
+      const next = itemFrom(nextSibling, "nextSibling") ?? itemFrom(previousSibling, "previousSibling");
+      if (next) focusItem(next, positionIn(item, focused));
+    }
+    focused = null;
+  });
+  document.addEventListener("focusin", onFocus);
+  document.addEventListener("focusout", onBlur);
+  changes.observe(document, { childList: true, subtree: true });
+  return () => {
+    document.removeEventListener("focusin", onFocus);
+    document.removeEventListener("focusout", onBlur);
+    changes.disconnect();
+  };
+}
+
+function itemFrom(start: Node | null, way: "nextSibling" | "previousSibling"): HTMLElement | undefined {
+  for (let node = start; node; node = node[way]) {
+    if (node instanceof HTMLElement && node.dataset.item !== undefined) return node;
+  }
+  return undefined;
+}
+
+const CONTROLS = "button, input, select, textarea, a[href], [tabindex]";
+
+function positionIn(item: HTMLElement, control: Element): number {
+  return [...item.querySelectorAll(CONTROLS)].indexOf(control);
+}
+
+/** An item that can't have the focus itself gives it to the control at this place in it. */
+export function focusItem(item: HTMLElement, position = 0): void {
+  const controls = [...item.querySelectorAll<HTMLElement>(CONTROLS)];
+  const target = item.matches(CONTROLS) ? item : (controls[position] ?? controls.at(-1));
+  target?.focus({ preventScroll: true }); // the browser's own scrolling would put it in the middle at every step
+  item.scrollIntoView({ block: "nearest" });
+}
+
+/**
+ * The item of a list or a grid to which a key leads: an arrow from the one with the focus, or else from the selected one;
+ * Home and End to the ends. Nothing for any other key.
+ */
+export function itemAt(key: string, list: Element): HTMLElement | undefined {
+  const items = [...list.querySelectorAll<HTMLElement>("[data-item]")];
+  const inLine = items.findIndex((item) => item.offsetTop !== items[0]?.offsetTop);
+  const line = inLine < 0 ? items.length : inLine;
+  const step = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -line, ArrowDown: line }[key];
+  if (step === undefined) return key === "Home" ? items[0] : key === "End" ? items.at(-1) : undefined;
+  const focused = items.findIndex((item) => item.contains(document.activeElement));
+  const from = focused >= 0 ? focused : items.findIndex((item) => item.ariaSelected === "true");
+  return items[from < 0 ? 0 : Math.min(Math.max(from + step, 0), items.length - 1)];
+}

@@ -1,0 +1,89 @@
+import { createContext, type ReactNode, useContext, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+
+/** Something that lies over the page: a popover, a menu, a dialog. */
+type OpenLayer = {
+  /** What had the focus when it opened, and the layer on which that stood. */
+  opener: Element | null;
+  under: OpenLayer | undefined;
+};
+
+/** All that is open, from the lowest up. Whoever asks about focus or keys has the answer from here. */
+const stack: OpenLayer[] = [];
+const LayerContext = createContext<OpenLayer | undefined>(undefined);
+
+/**
+ * Stands around the content of everything that opens over the page, for as long as it is open. Escape closes the highest
+ * one only, and none when the key has already done something, such as leaving a field. When it goes, the focus goes back
+ * to what opened it, or to what had opened that when it is gone too, as the row of a menu is by then.
+ */
+export function Layer({ onClose, children }: { onClose(): void; children: ReactNode }) {
+  // Taken before the content is there: a field in it may take the focus as soon as it appears.
+  const [layer] = useState<OpenLayer>(() => ({ opener: document.activeElement, under: stack.at(-1) }));
+  useLayoutEffect(() => {
+    stack.push(layer);
+    return () => {
+      stack.splice(stack.indexOf(layer), 1);
+      queueMicrotask(() => giveBackFocus(layer)); // by then what opens in its place is there
+    };
+  }, [layer]);
+  return (
+    <LayerContext value={layer}>
+      <EscapeKey onPress={onClose} />
+      {children}
+    </LayerContext>
+  );
+}
+
+function EscapeKey({ onPress }: { onPress(): void }) {
+  useKeys((event) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    onPress();
+  });
+  return null;
+}
+
+function giveBackFocus(closed: OpenLayer): void {
+  const hasMoved = document.activeElement !== document.body || stack.at(-1)?.under === closed;
+  if (hasMoved) return;
+  let layer: OpenLayer | undefined = closed;
+  while (layer && !layer.opener?.isConnected) layer = layer.under;
+  (layer?.opener as HTMLElement | undefined)?.focus({ preventScroll: true });
+}
+
+/**
+ * Hears every key in the window that nobody has used yet, unless something lies over the place where this is called:
+ * under a dialog a page hears nothing. Whoever uses a key calls its `preventDefault`, and so keeps it from the others.
+ */
+export function useKeys(onKey: (event: KeyboardEvent) => void): void {
+  const layer = useContext(LayerContext);
+  const hear = useEffectEvent(onKey);
+  useEffect(() => {
+    const listener = (event: KeyboardEvent) => {
+      // A key that belongs to an input method is no command.
+      if (!event.defaultPrevented && !event.isComposing && stack.at(-1) === layer) hear(event);
+    };
+    // Not on the window: there the studio takes Ctrl+N and the like away from the browser, before any of our listeners.
+    document.addEventListener("keydown", listener);
+    return () => document.removeEventListener("keydown", listener);
+  }, [layer]);
+}
+
+/**
+ * Does something as soon as no mouse button is held. What moves earlier goes from under the pointer, and the click that
+ * the user has begun does nothing.
+ */
+export function whenReleased(act: () => void): void {
+  if (!document.documentElement.matches(":active")) {
+    act();
+    return;
+  }
+  const released = new AbortController();
+  const end = () => {
+    released.abort();
+    setTimeout(act); // the click comes first
+  };
+  for (const name of ["pointerup", "pointercancel", "dragend"]) {
+    document.addEventListener(name, end, { capture: true, signal: released.signal });
+  }
+}

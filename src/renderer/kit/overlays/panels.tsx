@@ -1,0 +1,197 @@
+import { Dialog } from "@base-ui/react/dialog";
+import { Popover as Base } from "@base-ui/react/popover";
+import {
+  type ComponentProps,
+  type ReactElement,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useState,
+} from "react";
+import { classes } from "../classes.ts";
+import { Layer } from "../layers.tsx";
+import { InMenu, moveInMenu } from "./menu.tsx";
+import styles from "./panels.module.css";
+
+/** What the component library tells of a change that it is about to make. */
+type Change = { reason: string; cancel(): void; allowPropagation(): void };
+
+/** Escape is the layers' business: the library would close what isn't on top, and use the key up for the others. */
+function isOurs(change: Change): boolean {
+  if (change.reason !== "escape-key") return false;
+  change.cancel();
+  change.allowPropagation();
+  return true;
+}
+
+type ModalProps = {
+  /** What the dialog is called. */
+  label: string;
+  onClose(): void;
+  width?: number;
+  children: ReactNode;
+};
+
+/** A dialog over the dimmed window, for as long as it is on the page. Its content provides what closes it. */
+export function Modal({ label, onClose, width = 440, children }: ModalProps) {
+  return (
+    <Layer onClose={onClose}>
+      <Dialog.Root
+        open
+        onOpenChange={(_open, change) => {
+          if (!isOurs(change)) onClose();
+        }}
+      >
+        <Dialog.Portal className={styles.dialogLayer}>
+          <Dialog.Backdrop className={styles.backdrop} />
+          <Dialog.Popup
+            aria-label={label}
+            className={styles.dialog}
+            style={{ width }}
+            finalFocus={false}
+            // A key held down since the last question must not answer this one.
+            onKeyDown={(event) => {
+              const presses = event.key === "Enter" || event.key === " ";
+              if (event.repeat && presses && event.target instanceof HTMLButtonElement) event.preventDefault();
+            }}
+          >
+            {children}
+          </Dialog.Popup>
+        </Dialog.Portal>
+      </Dialog.Root>
+    </Layer>
+  );
+}
+
+export type PopoverProps = {
+  /** Draws the control that opens the panel: a button that takes over all the props. */
+  trigger(props: ComponentProps<"button">, open: boolean): ReactElement;
+  /** The panel's content; as a function it is given what closes the panel. */
+  children: ReactNode | ((close: () => void) => ReactNode);
+  open?: boolean;
+  onOpenChange?(open: boolean): void;
+  align?: "start" | "end";
+  width?: number;
+  className?: string;
+};
+
+/** A floating panel at the control that opens it. */
+export function Popover({
+  trigger,
+  children,
+  open: openOutside,
+  onOpenChange,
+  align = "start",
+  width = 260,
+  className,
+}: PopoverProps) {
+  const [openInside, setOpenInside] = useState(false);
+  const open = openOutside ?? openInside;
+  const setOpen = (next: boolean) => {
+    setOpenInside(next);
+    onOpenChange?.(next);
+  };
+  const close = () => setOpen(false);
+  const control = useId();
+  return (
+    <Base.Root
+      open={open}
+      onOpenChange={(next, change) => {
+        if (!isOurs(change)) setOpen(next);
+      }}
+      modal="trap-focus" // without it the panel would outlive a drag that begins outside
+    >
+      <Base.Trigger id={control} render={(props, state) => trigger(props, state.open)} />
+      {open && (
+        <Layer onClose={close}>
+          <Base.Portal className={styles.popoverLayer}>
+            <Base.Positioner
+              align={align}
+              sideOffset={6}
+              positionMethod="fixed"
+              collisionPadding={8}
+              collisionAvoidance={{ side: "flip", align: "shift", fallbackAxisSide: "none" }}
+              disableAnchorTracking
+            >
+              <Base.Popup
+                aria-labelledby={control}
+                className={classes(styles.popover, className)}
+                style={{ width }}
+                finalFocus={false}
+                onKeyDown={moveInMenu}
+                onPointerDown={stay}
+                onMouseDown={stay}
+                onClick={stay}
+              >
+                {typeof children === "function" ? children(close) : children}
+              </Base.Popup>
+            </Base.Positioner>
+          </Base.Portal>
+        </Layer>
+      )}
+    </Base.Root>
+  );
+}
+
+/** The panel's owner, such as a card that opens when it is clicked, doesn't hear the presses inside the panel. */
+function stay(event: SyntheticEvent): void {
+  event.stopPropagation();
+}
+
+type PointMenuProps = {
+  /** Where it opens, in window pixels. */
+  point: { x: number; y: number };
+  onClose(): void;
+  width?: number;
+  children: ReactNode;
+};
+
+/** A context menu: it opens at a point, and is open for as long as it is on the page. */
+export function PointMenu({ point, onClose, width = 236, children }: PointMenuProps) {
+  const close = useEffectEvent(onClose);
+  useEffect(() => {
+    const leave = () => close();
+    window.addEventListener("blur", leave);
+    window.addEventListener("resize", leave);
+    return () => {
+      window.removeEventListener("blur", leave);
+      window.removeEventListener("resize", leave);
+    };
+  }, []);
+  return (
+    <Layer onClose={onClose}>
+      <Base.Root
+        open
+        onOpenChange={(_open, change) => {
+          if (!isOurs(change)) onClose();
+        }}
+        modal="trap-focus"
+      >
+        <Base.Portal className={styles.popoverLayer}>
+          <Base.Positioner
+            anchor={{ getBoundingClientRect: () => new DOMRect(point.x, point.y) }}
+            align="start"
+            positionMethod="fixed"
+            collisionPadding={8}
+            collisionAvoidance={{ side: "shift", align: "shift", fallbackAxisSide: "none" }}
+            sticky
+            disableAnchorTracking
+          >
+            <Base.Popup
+              role="menu"
+              className={styles.popover}
+              style={{ width }}
+              finalFocus={false}
+              onKeyDown={moveInMenu}
+              onContextMenu={(event) => event.preventDefault()}
+            >
+              <InMenu value={true}>{children}</InMenu>
+            </Base.Popup>
+          </Base.Positioner>
+        </Base.Portal>
+      </Base.Root>
+    </Layer>
+  );
+}

@@ -1,0 +1,118 @@
+import { Bug } from "lucide-react";
+import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect } from "react";
+import { say, withdrawQuestion } from "../window/telling.ts";
+import { plainError } from "../window/words.ts";
+import { Button, type ButtonSize } from "./buttons.tsx";
+import { classes } from "./classes.ts";
+import { Empty, SectionLabel } from "./labels.tsx";
+import styles from "./page.module.css";
+
+/**
+ * A page of the window: what stands beside the navigation, and scrolls. A question that it asked goes with it, and what
+ * breaks in it leaves the rest of the window alone.
+ */
+export function Page({ className, children, ...main }: ComponentProps<"main">) {
+  useEffect(() => withdrawQuestion, []);
+  return (
+    <main {...main} className={classes(styles.page, className)}>
+      <Boundary what="page">{children}</Boundary>
+    </main>
+  );
+}
+
+type SectionProps = {
+  title: string;
+  /** The actions at the end of the title row. */
+  right?: ReactNode;
+  children: ReactNode;
+};
+
+/** A titled block of a page. What breaks in it leaves the rest of the page alone. */
+export function Section({ title, right, children }: SectionProps) {
+  return (
+    <section aria-label={title}>
+      <div className={styles.sectionTitle}>
+        <SectionLabel>{title}</SectionLabel>
+        {right}
+      </div>
+      <Boundary what="section">{children}</Boundary>
+    </section>
+  );
+}
+
+type BoundaryProps = {
+  /** What the user reads that it was, and how much room there is to say so. */
+  what: "window" | "page" | "section";
+  children: ReactNode;
+};
+
+/** Catches an error while its content is drawn, and shows in its place what happened and the way on. */
+export class Boundary extends Component<BoundaryProps, { caught: { problem: unknown } | null }> {
+  override state: { caught: { problem: unknown } | null } = { caught: null };
+
+  static getDerivedStateFromError(problem: unknown) {
+    return { caught: { problem } };
+  }
+
+  override render(): ReactNode {
+    const { caught } = this.state;
+    if (!caught) return this.props.children;
+    return <Broken what={this.props.what} problem={caught.problem} onRetry={() => this.setState({ caught: null })} />;
+  }
+}
+
+type BrokenProps = Pick<BoundaryProps, "what"> & { problem: unknown; onRetry(): void };
+
+function Broken({ what, problem, onRetry }: BrokenProps) {
+  const ways = (
+    <div className={styles.ways}>
+      {what === "window" ? (
+        <Button size="sm" onClick={() => location.reload()}>
+          Load the window anew
+        </Button>
+      ) : (
+        <Button size="sm" onClick={onRetry}>
+          Try again
+        </Button>
+      )}
+      <CopyButton text={problem instanceof Error ? (problem.stack ?? problem.message) : String(problem)} />
+    </div>
+  );
+  if (what === "section") {
+    return (
+      <div role="alert" className={styles.broken}>
+        <p>This section can't be shown: {plainError(problem)}</p>
+        {ways}
+      </div>
+    );
+  }
+  return (
+    <Empty icon={Bug} title={`This ${what} can't be shown`}>
+      <p role="alert">{plainError(problem)}</p>
+      <p>What was saved is safe{what === "page" && ", and the other pages work as before"}.</p>
+      {ways}
+    </Empty>
+  );
+}
+
+/** Copies what is too long or too technical to be shown, for whoever helps. */
+export function CopyButton({ text, size = "sm" }: { text: string; size?: ButtonSize }) {
+  return (
+    <Button
+      size={size}
+      variant="ghost"
+      onClick={() =>
+        navigator.clipboard.writeText(text).then(
+          () => say("Copied."),
+          (error) => say(`Couldn't copy it: ${plainError(error)}`, "warn"),
+        )
+      }
+    >
+      Copy details
+    </Button>
+  );
+}
+
+/** Whether what is shown can't be changed, such as a game of a newer studio. Fields then don't open. */
+export const ReadOnly = createContext(false);
+export const useReadOnly = () => useContext(ReadOnly);

@@ -1,0 +1,68 @@
+import { expect, test } from "vitest";
+import type { Design } from "../../shared/design/design.ts";
+import { emptyDesign } from "../../shared/design/load.ts";
+import { confirm, notices, questions, say } from "../window/telling.ts";
+import { applyPlan, type EditPlan } from "./blueprint.ts";
+
+const settled = () => new Promise((resolve) => setTimeout(resolve));
+const titled = (title: string): Design => ({ ...emptyDesign(), title });
+
+function host(design: Design) {
+  const applied: unknown[] = [];
+  return {
+    applied,
+    change: (next: Design) => {
+      design = next;
+    },
+    latest: () => design,
+    confirm,
+    say,
+    apply: async (edits: unknown) => {
+      applied.push(edits);
+      return { ok: true };
+    },
+  };
+}
+
+const removal: EditPlan = ({ title }) =>
+  title
+    ? { edits: [{ type: "gone", title }], ask: { title: `Delete ${title}?`, confirm: "Delete" } }
+    : { error: "that's gone" };
+
+test("a plan is asked about again only when the question has become another", async () => {
+  const game = host(titled("Fox"));
+  const result = applyPlan(game, removal);
+  await settled();
+  game.change(titled("Owl"));
+  questions.getState()?.answer(true);
+  await settled();
+  expect(questions.getState()?.ask.title).toBe("Delete Owl?");
+  game.change({ ...titled("Owl"), schemaRev: 2 }); // nothing that the question names
+  questions.getState()?.answer(true);
+  expect(await result).toEqual({ ok: true });
+  expect(game.applied).toEqual([[{ type: "gone", title: "Owl" }]]);
+});
+
+test("a no, or a plan that can't be, changes nothing", async () => {
+  const game = host(titled("Fox"));
+  const refused = applyPlan(game, removal);
+  await settled();
+  questions.getState()?.answer(false);
+  expect(await refused).toBeUndefined();
+  game.change(titled(""));
+  expect(await applyPlan(game, removal)).toBeUndefined();
+  expect(notices.getState()).toMatchObject({ text: "that's gone", tone: "warn" });
+  expect(game.applied).toEqual([]);
+});
+
+test("a newer question is a no to the older one, whose yes then reaches nobody", async () => {
+  const first = confirm({ title: "First?", confirm: "Yes" });
+  const shown = questions.getState();
+  const second = confirm({ title: "Second?", confirm: "Yes" });
+  expect(await first).toBe(false);
+  shown?.answer(true);
+  expect(questions.getState()?.ask.title).toBe("Second?");
+  questions.getState()?.answer(true);
+  expect(await second).toBe(true);
+  expect(questions.getState()).toBeNull();
+});

@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import { ago } from "./words.ts";
+
+const now = new Date(2026, 5, 15, 12, 0, 0);
+const before = (seconds: number) => new Date(now.getTime() - seconds * 1000).toISOString();
+const DAY = 86_400;
+
+test.each([
+  ["not a time", ""],
+  [before(-30), "just now"],
+  [before(59.9), "just now"],
+  [before(60), "1 min ago"],
+  [before(3599), "59 min ago"],
+  [before(3600), "1 h ago"],
+  [before(DAY), "yesterday"],
+  [before(2 * DAY - 1), "yesterday"],
+  [before(7 * DAY - 1), "6 days ago"],
+  [before(7 * DAY), new Date(2026, 5, 8).toLocaleDateString(undefined, { month: "short", day: "numeric" })],
+  [
+    before(365 * DAY),
+    new Date(2025, 5, 15).toLocaleDateString(undefined, { month: "short", day: "numeric", year: "numeric" }),
+  ],
+])("%s was “%s”", (time, words) => {
+  expect(ago(time, now)).toBe(words);
+});

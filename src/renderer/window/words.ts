@@ -1,0 +1,43 @@
+/** A number with its word: "1 section", "3 sections". */
+export function counted(n: number, word: string): string {
+  return `${n} ${word}${n === 1 ? "" : "s"}`;
+}
+
+/** The beginning of a user's text, to name it by in a sentence: “Last Light”. */
+export function quoted(text: string, most = 40): string {
+  const words = text.trim().replace(/\s+/g, " ");
+  return `“${words.length > most ? `${[...words].slice(0, most).join("")}…` : words}”`;
+}
+
+/** The sentence of a failed call, without what the bridge puts before it. */
+export function plainError(error: unknown): string {
+  const text = error instanceof Error ? error.message : String(error);
+  return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "");
+}
+
+/** What didn't work and why, as one sentence. */
+export function because(what: string, reason: string): string {
+  return `${what}: ${(reason || "something went wrong").replace(/\.$/, "")}.`;
+}
+
+const MINUTE = 60;
+const HOUR = 60 * MINUTE;
+const DAY = 24 * HOUR;
+
+// Made once: a formatter costs more than everything else on a card.
+const dayOfThisYear = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
+const dayOfAnotherYear = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric", year: "numeric" });
+
+/** How long ago something was: "just now", "5 min ago", "yesterday", "Mar 3". */
+export function ago(time: string, now = new Date()): string {
+  const then = new Date(time);
+  if (Number.isNaN(then.getTime())) return "";
+  const seconds = Math.max(0, (now.getTime() - then.getTime()) / 1000);
+  if (seconds < MINUTE) return "just now";
+  if (seconds < HOUR) return `${Math.floor(seconds / MINUTE)} min ago`;
+  if (seconds < DAY) return `${Math.floor(seconds / HOUR)} h ago`;
+  const days = Math.floor(seconds / DAY);
+  if (days === 1) return "yesterday";
+  if (days < 7) return `${days} days ago`;
+  return (then.getFullYear() === now.getFullYear() ? dayOfThisYear : dayOfAnotherYear).format(then);
+}

@@ -1,0 +1,222 @@
+/** The game design document: the concept's sections as one Markdown text that the user writes in, and back again. */
+import type { ConceptSection } from "../design/design.ts";
+
+export type DocumentPart = {
+  title: string;
+  /** What it holds, for the AI partner. */
+  covers: string;
+  /** The same for the user, shown until something is written. */
+  hint: string;
+  /** What the partner asks when the document says nothing on it. */
+  question: string;
+  /** Whether every game has it; the others appear when the game does. */
+  always: boolean;
+};
+
+export const GDD_PARTS: readonly DocumentPart[] = [
+  {
+    title: "The game",
+    covers:
+      "The pitch in a line or two, the genre, who it is for and why they would play it, and the games that inspired it.",
+    hint: "The pitch, the genre, who it's for, and the games that inspired it.",
+    question: "What is the game in one sentence, and who would love it?",
+    always: true,
+  },
+  {
+    title: "Signature",
+    covers:
+      "The one or two things that the player does here and in no other game, and how they differ from the games that inspired it.",
+    hint: "What the player does here that no other game does.",
+    question: "What will players do in this game that they can't do in the ones you like?",
+    always: true,
+  },
+  {
+    title: "Gameplay",
+    covers:
+      "What the player does from minute to minute, the goal, how a level or run is won and lost, and what keeps it fresh after an hour.",
+    hint: "Minute to minute, the goal, and how a level or run is won or lost.",
+    question: "How is a level or a run won, and how is it lost?",
+    always: true,
+  },
+  {
+    title: "Controls",
+    covers: "Each key, mouse button or pad button, and what it does.",
+    hint: "Each key or button and what it does.",
+    question: "Which keys or buttons does the player use, and for what?",
+    always: true,
+  },
+  {
+    title: "Player",
+    covers: "Who the player is, how they move, their abilities and weapons, their health, and how they grow stronger.",
+    hint: "What the player can do, their health, and how they grow stronger.",
+    question: "What can the player do at the start, and what do they learn later?",
+    always: false,
+  },
+  {
+    title: "Challenges",
+    covers: "The enemies, hazards, puzzles and bosses, what each asks of the player, and how they get harder.",
+    hint: "Enemies, hazards and puzzles, and how they get harder.",
+    question: "What stands in the player's way, and how does it get harder?",
+    always: false,
+  },
+  {
+    title: "Art style",
+    covers: "The sprite style, the colours and the mood, and how the menus look.",
+    hint: "Pixel art, painted, cartoon…; the colours, the mood, the menus' look.",
+    question: "How should the game look and feel: pixel art, painted, cartoon, bright or gloomy?",
+    always: true,
+  },
+  {
+    title: "Camera",
+    covers:
+      "From where the world is seen (the side, above or a diagonal), how much of it one screen shows, and how the camera follows the player.",
+    hint: "Side, top-down or isometric; how much one screen shows; how it follows.",
+    question: "Do we see the world from the side, from above or at an angle?",
+    always: true,
+  },
+  {
+    title: "World and story",
+    covers:
+      "Where and when it takes place, what happened before, and who is in it. The Story holds the details of each person, creature and place.",
+    hint: "Where it takes place, what happened before, and who's in it.",
+    question: "Where does the game take place, and what happened there before the player arrives?",
+    always: false,
+  },
+  {
+    title: "Levels",
+    covers: "How many levels or areas there are, what each is like, and how they get harder.",
+    hint: "How many there are, what each is like, and how they get harder.",
+    question: "How many levels or areas are there, and what makes each one different?",
+    always: false,
+  },
+  {
+    title: "Interface",
+    covers: "What the screen shows during play, and the screens around it: title, pause, game over and ending.",
+    hint: "The HUD during play, and the title, pause and game over screens.",
+    question: "What does the player need to see on the screen while playing?",
+    always: false,
+  },
+  {
+    title: "Audio",
+    covers: "The mood of the music, where it changes, and the sounds that matter most.",
+    hint: "The music's mood and the sounds that matter.",
+    question: "What should the music feel like, and which sounds must be just right?",
+    always: false,
+  },
+];
+
+/** The title of what stands before the first heading. */
+export const GDD_INTRO = "Overview";
+
+/** A section of an edited document; without an id it is new. */
+export type DocumentSection = Pick<ConceptSection, "title" | "body"> & { id?: string };
+
+const FENCE = /^ {0,3}(`{3,}|~{3,})/;
+
+export function gddMarkdown(sections: readonly Pick<ConceptSection, "title" | "body">[]): string {
+  return sections.map(({ title, body }) => `# ${heading(title)}\n\n${closed(body.trim())}`.trimEnd()).join("\n\n");
+}
+
+/** Marks at a heading's end are decoration to whoever reads it, so those of the title itself need some behind them. */
+function heading(title: string): string {
+  const text = title.trim().replace(/\s*[\r\n]\s*/g, " ");
+  return /(?:^|[ \t])#+$/.test(text) ? `${text} #` : text;
+}
+
+/** With its last code fence closed: an open one would swallow every section behind it. */
+function closed(body: string): string {
+  let open: string | undefined;
+  for (const line of body.split("\n")) {
+    const fence = FENCE.exec(line)?.[1];
+    if (fence) open = open ? undefined : fence;
+  }
+  return open ? `${body}\n${open}` : body;
+}
+
+/** The document cut at its top-level headings, those in code left alone. */
+export function gddSections(markdown: string): DocumentSection[] {
+  const sections: DocumentSection[] = [];
+  let title: string | undefined;
+  let lines: string[] = [];
+  let inCode = false;
+  const close = () => {
+    const body = lines.join("\n").trim();
+    if (title !== undefined || body) sections.push({ title: title ?? GDD_INTRO, body });
+    lines = [];
+  };
+  for (const line of markdown.split(/\r\n?|\n/)) {
+    if (FENCE.test(line)) inCode = !inCode;
+    const found = inCode ? "" : titleOf(line);
+    if (!found) {
+      lines.push(line);
+      continue;
+    }
+    close();
+    title = found;
+  }
+  close();
+  return sections;
+}
+
+/** The text of a top-level heading. Marks at its end belong to it unless a blank stands before them: "C#". */
+function titleOf(line: string): string {
+  const text = /^#[ \t]+(.*)$/s.exec(line)?.[1] ?? "";
+  return text
+    .trimEnd()
+    .replace(/(?:^|[ \t])#+$/, "")
+    .trim();
+}
+
+export function same(a: string, b: string): boolean {
+  return a.trim().toLowerCase() === b.trim().toLowerCase();
+}
+
+/**
+ * What an editor made of the sections it loaded, with their ids. An editor writes Markdown its own way ("-" for "*",
+ * "\_" for "_"), so what the user left alone can only be told against this, never against what is stored.
+ */
+export function gddBase(markdown: string, loaded: readonly ConceptSection[]): ConceptSection[] {
+  const sections = gddSections(markdown);
+  const left = [...loaded];
+  return sections.flatMap((section, index) => {
+    const stored = sections.length === loaded.length ? loaded[index] : takeTitled(left, section.title);
+    return stored ? [{ ...section, id: stored.id }] : [];
+  });
+}
+
+/** Takes the first section of a title out of a list. */
+function takeTitled(sections: ConceptSection[], title: string): ConceptSection | undefined {
+  const at = sections.findIndex((section) => same(section.title, title));
+  return at < 0 ? undefined : sections.splice(at, 1)[0];
+}
+
+/**
+ * The user's document laid over the design while others may have written in it too. `base` is the document as it was
+ * when the user began, `mine` as it is now, `current` what the design holds. What the user didn't touch is as in
+ * `current`; where both wrote, the user's words stay.
+ */
+export function mergeGdd(
+  base: readonly ConceptSection[],
+  mine: readonly DocumentSection[],
+  current: readonly ConceptSection[],
+): DocumentSection[] {
+  const unmatched = [...base];
+  const merged = mine.flatMap(({ title, body }): DocumentSection[] => {
+    const old = takeTitled(unmatched, title);
+    if (!old) return [{ title, body }];
+    const sameTitle = old.title.trim() === title.trim();
+    const sameBody = old.body.trim() === body.trim();
+    const now = current.find(({ id }) => id === old.id);
+    if (!now) return sameTitle && sameBody ? [] : [{ id: old.id, title, body }];
+    return [{ id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : body }];
+  });
+
+  const known = new Set(base.map(({ id }) => id));
+  for (const [index, section] of current.entries()) {
+    if (known.has(section.id)) continue;
+    const before = current[index - 1];
+    const place = before ? merged.findIndex(({ id }) => id === before.id) + 1 : 0;
+    merged.splice(before && place === 0 ? merged.length : place, 0, { ...section });
+  }
+  return merged;
+}

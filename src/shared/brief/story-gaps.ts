@@ -1,0 +1,119 @@
+/** What the Story lacks before a game can be made from it, worded for the AI partner that writes it. */
+import type { Design } from "../design/design.ts";
+import { byKey } from "../design/lookup.ts";
+import type { Character, LoreEntry, Panel } from "../design/records/story.ts";
+import { formOf } from "../design/story-modules.ts";
+import { belongsInGame, isCharacter, norm, thingName } from "./story-links.ts";
+
+/** A text shorter than this counts as not written. */
+const WRITTEN = 80;
+
+/** "None.", "No story: it's a puzzle game", "no world", but not "Nonetheless…". */
+const NO_WORLD = /^[^\p{L}\p{N}_]*(?:none|no (?:story|world))(?![\p{L}\p{N}_])/iu;
+
+/** Whether a Story panel says something: a text of at least `min` characters, or anything filled in. */
+export function says(panel: Panel | undefined, min = 1): boolean {
+  switch (panel?.kind) {
+    case "text":
+      return isWritten(panel.body, min);
+    case "fields":
+      return panel.rows.some(({ value }) => isWritten(value));
+    case "links":
+      return panel.links.length > 0;
+    case "bars":
+      return panel.bars.some(({ value }) => value !== 50);
+    default:
+      return false;
+  }
+}
+
+function isWritten(text: string, min = 1): boolean {
+  return text.trim().length >= min;
+}
+
+/** Any such panel counts: a "Favourite pastimes" above the "Backstory" must not hide it. */
+function hasPanel({ panels }: Character | LoreEntry, title: RegExp, min = 1): boolean {
+  return panels.some((panel) => title.test(panel.title) && says(panel, min));
+}
+
+function hasField({ panels }: Character | LoreEntry, label: RegExp): boolean {
+  const rows = panels.flatMap((panel) => (panel.kind === "fields" ? panel.rows : []));
+  return rows.some((row) => label.test(row.label) && isWritten(row.value));
+}
+
+/** What a character or world entry still lacks. */
+export function entryGaps(design: Design, entry: Character | LoreEntry): string[] {
+  if (isCharacter(entry)) {
+    const { bio, looks, many, role, parent } = entry;
+    return missing([
+      [isWritten(bio, WRITTEN), "bio (who they are, what they want, how they talk)"],
+      [isWritten(looks), "looks"],
+      [hasPanel(entry, /personality|traits/i), "Personality"],
+      [many || hasPanel(entry, /backstory|history|past/i, WRITTEN), "Backstory"],
+      [many || hasField(entry, /\b(?:goals?|wants?)\b/i), "Goal (in Details)"],
+      [role !== "player" || byKey(design.lore).has(parent), "parent (the place they live or belong)"],
+    ]);
+  }
+  if (formOf(entry.kind) !== "creature") return [];
+  return missing([
+    [isWritten(entry.description, WRITTEN), "description (what it is, where it comes from, why it's in the way)"],
+    [isWritten(entry.looks), "looks"],
+    [hasPanel(entry, /behaviou?r/i, WRITTEN), "Behaviour (how it acts: its mechanics are made from it)"],
+  ]);
+}
+
+function missing(parts: readonly [there: boolean | undefined, name: string][]): string[] {
+  return parts.flatMap(([there, name]) => (there ? [] : [name]));
+}
+
+/** Whether the game has anybody in it. */
+export function hasWorld({ board, characters }: Design): boolean {
+  return (
+    board.some(({ kind }) => kind === "character" || kind === "creature") ||
+    characters.some(({ storyOnly }) => !storyOnly)
+  );
+}
+
+/** What is to be written before game-making goes on, a line each. */
+export function storyGaps(design: Design): string[] {
+  const { concept, characters, lore } = design;
+  const world = concept.find(({ title }) => /world|story/i.test(title));
+  if (world && NO_WORLD.test(world.body) && !hasWorld(design)) return [];
+  const lines: string[] = [];
+  if (!characters.some(({ role }) => role === "player")) {
+    lines.push(
+      "The player character: write_character with role player, with their bio, looks, Personality, Backstory and Goal, and parent in the place they belong.",
+    );
+  }
+  if (!lore.some(({ kind, description }) => formOf(kind) === "place" && isWritten(description))) {
+    lines.push(
+      "A place the game happens in: write_lore kind location, with its description (what it is, what happened there) and looks.",
+    );
+  }
+  return [...lines, ...[...characters, ...lore].filter(belongsInGame).flatMap((entry) => entryLines(design, entry))];
+}
+
+/** The same for characters and creatures that are about to become objects. */
+export function storyGapsFor(design: Design, objects: readonly { name: string; kind?: string }[]): string[] {
+  const creatures = design.lore.filter(({ kind }) => formOf(kind) === "creature");
+  return objects.flatMap(({ name, kind }) => {
+    if (kind !== "character" && kind !== "creature") return [];
+    const names = [norm(name), norm(thingName(name))];
+    const entry =
+      design.characters.find((character) => names.includes(norm(character.name))) ??
+      creatures.find((one) => names.includes(norm(one.name)) || names.includes(norm(thingName(one.name))));
+    if (entry) return entryLines(design, entry);
+    const tool = kind === "character" ? "write_character" : "write_lore kind creature";
+    return [`${name} has no Story entry by this name: write it first (${tool}), named as the object is.`];
+  });
+}
+
+function entryLines(design: Design, entry: Character | LoreEntry): string[] {
+  const gaps = entryGaps(design, entry);
+  return gaps.length > 0 ? [entryLine(entry, gaps)] : [];
+}
+
+export function entryLine(entry: Character | LoreEntry, missing: readonly string[]): string {
+  const tool = isCharacter(entry) ? "write_character" : "write_lore";
+  return `${entry.name} (${tool} ${entry.key}) still needs: ${missing.join("; ")}`;
+}

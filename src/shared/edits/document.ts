@@ -1,0 +1,89 @@
+/** What the game is, in words and numbers: its title, its concept document and its mechanics. */
+import { z } from "zod";
+import { type ConceptSection, MechanicNumber } from "../design/design.ts";
+import { byId } from "../design/lookup.ts";
+import { patched, put, without } from "../design/write.ts";
+import { type Fields, isRecord } from "../record.ts";
+import { fail, freshId, type HandlerTable, issues, list, sameName, text } from "./edit.ts";
+
+const Numbers = z.array(MechanicNumber).optional();
+
+export const documentHandlers = {
+  rename(design, edit) {
+    return { ok: true, design: { ...design, title: text(edit, "title").trim() || design.title } };
+  },
+
+  "section.upsert"(design, edit) {
+    const { concept } = design;
+    const title = text(edit, "title");
+    const body = bodyOf(edit);
+    const found = edit.id ? byId(concept).get(edit.id) : titled(concept, title);
+    if (found) {
+      const section = { ...found, title: edit.id ? title.trim() : found.title, body };
+      return { ok: true, design: { ...design, concept: put(concept, section) }, id: found.id };
+    }
+    const { after } = edit;
+    const before = concept.findIndex(
+      (section) => typeof after === "string" && (section.id === after || sameName(section.title, after)),
+    );
+    const section = { id: freshId("s_", concept), title: title.trim(), body };
+    const index = before < 0 ? concept.length : before + 1;
+    return { ok: true, design: { ...design, concept: put(concept, section, index) }, id: section.id };
+  },
+
+  "section.remove"(design, edit) {
+    return { ok: true, design: { ...design, concept: without(design.concept, ({ id }) => id === edit.id) } };
+  },
+
+  "section.move"(design, edit) {
+    const section = byId(design.concept).get(edit.id);
+    if (!section) return fail(`no section ${edit.id}`);
+    if (!Number.isInteger(edit.index)) return fail("index must be a whole number");
+    return { ok: true, design: { ...design, concept: put(design.concept, section, edit.index as number) } };
+  },
+
+  "concept.set"(design, edit) {
+    const unmatched = [...design.concept];
+    const concept: ConceptSection[] = [];
+    for (const wanted of list(edit, "sections")) {
+      if (!isRecord(wanted)) return fail("a concept section is a record of title and body");
+      const title = text(wanted, "title").trim();
+      if (!title) return fail("a concept section needs a heading");
+      const match = byId(unmatched).get(wanted.id) ?? titled(unmatched, title);
+      if (match) unmatched.splice(unmatched.indexOf(match), 1);
+      const id = match?.id ?? freshId("s_", [...design.concept, ...concept]);
+      concept.push({ id, title, body: bodyOf(wanted) });
+    }
+    return { ok: true, design: { ...design, concept } };
+  },
+
+  "mechanic.upsert"(design, edit) {
+    const { mechanics } = design;
+    const name = text(edit, "name");
+    const description = edit.description === undefined ? "" : text(edit, "description");
+    const numbers = Numbers.safeParse(edit.numbers);
+    if (!numbers.success) return fail(issues(numbers.error.issues, "numbers"));
+
+    const found = edit.id ? byId(mechanics).get(edit.id) : mechanics.find((mechanic) => sameName(mechanic.name, name));
+    const old = found ?? { id: freshId("m_", mechanics), name: name.trim(), description: "", numbers: [] };
+    const mechanic = patched(old, {
+      name: edit.id ? name.trim() : old.name,
+      description,
+      numbers: numbers.data,
+      object: found ? edit.object : edit.object || null,
+    });
+    return { ok: true, design: { ...design, mechanics: put(mechanics, mechanic) }, id: old.id };
+  },
+
+  "mechanic.remove"(design, edit) {
+    return { ok: true, design: { ...design, mechanics: without(design.mechanics, ({ id }) => id === edit.id) } };
+  },
+} satisfies HandlerTable;
+
+function titled(sections: readonly ConceptSection[], title: string): ConceptSection | undefined {
+  return sections.find((section) => sameName(section.title, title));
+}
+
+function bodyOf(from: Fields): string {
+  return from.body === undefined ? "" : text(from, "body");
+}

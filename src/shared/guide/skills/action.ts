@@ -1,0 +1,351 @@
+/** How the game's project is laid out, and how its player, fights, enemies and camera are written. */
+import type { Skill } from "../names.ts";
+
+export const ACTION_SKILLS: readonly Skill[] = [
+  {
+    name: "project-layout",
+    description:
+      "The game's project: who owns which files, where art, sounds, fonts and numbers are, and what playtests rely on. Read it before you write any of the game's code.",
+    body: `Every game is a Godot 4.7 project in GDScript. You write all of its code; Plumora Engine renews its art, sounds and settings from the design before every check and run.
+
+What's whose
+- res://game/ is yours: scripts, scenes, levels, dialogue and data, arranged as the game needs, one script for each kind of thing. You may add other folders, and an older game's res://kit/ is ordinary code of yours too.
+- project.godot changes only through configure_project: main scene, background colour, input actions, your autoloads.
+- The studio writes res://plumora/ (the playtest harness, scale.gd), res://assets/ (art, sounds, fonts), res://data/ (objects, numbers, sounds, the menus' look) and build/. Never edit these; change the design.
+
+The art
+- res://data/objects.json has an entry for every object, by its key: png (the cut-out picture), frames (its animations, a SpriteFrames), lit (the picture with its normal map, for Light2D), cells and display_height (its height in cells and in game px), grip and held (how an item is held). What isn't made yet is null.
+- Load art by these paths, never by preload: the game must still compile when the user deletes an object.
+- Pictures and animations of an object share one pixel scale, so its scale is always display_height divided by the height of png. An animation's frames are taller than the figure; their feet stand on one line, ground px above the lower edge.
+
+    # res://game/art.gd
+    class_name Art
+    ## The design's objects as the game shows them, and its numbers.
+
+    static var objects := read("res://data/objects.json")
+    static var tuning := read("res://data/tuning.json")
+
+    static func read(path: String) -> Dictionary:
+    	return JSON.parse_string(FileAccess.get_file_as_string(path))
+
+    ## An object at its size in the game, its feet on the node's origin. Before it is drawn it is a plain box.
+    static func sprite(key: String) -> Node2D:
+    	var object: Dictionary = objects[key]
+    	var height: float = object.display_height
+    	if not object.png:
+    		var box := Polygon2D.new()
+    		box.polygon = [Vector2(-height / 4, 0), Vector2(-height / 4, -height), Vector2(height / 4, -height), Vector2(height / 4, 0)]
+    		box.color = Color.from_hsv(key.hash() % 100 / 100.0, 0.4, 0.8)
+    		return box
+    	var still: Texture2D = load(object.png)
+    	var shown: Node2D
+    	if object.frames:
+    		var frames: SpriteFrames = load(object.frames)
+    		var cell := frames.get_frame_texture(frames.get_animation_names()[0], 0)
+    		shown = AnimatedSprite2D.new()
+    		shown.sprite_frames = frames
+    		shown.offset.y = frames.get_meta("ground", 0) - cell.get_height() / 2.0
+    		shown.play("idle" if frames.has_animation("idle") else "idle_down")
+    	else:
+    		shown = Sprite2D.new()
+    		shown.texture = load(object.lit) if object.lit else still
+    		shown.offset.y = -still.get_height() / 2.0
+    	if object.kind == "effect":
+    		shown.offset.y = 0 # effects are centred
+    	shown.scale = Vector2.ONE * height / still.get_height()
+    	return shown
+
+    ## Changes to an animation that the object has; a still picture stays as it is.
+    static func play(sprite: Node2D, animation: String) -> void:
+    	var animated := sprite as AnimatedSprite2D
+    	if animated and animated.animation != animation and animated.sprite_frames.has_animation(animation):
+    		animated.play(animation)
+
+- Tile objects with an autotile sheet: the levels-in-godot skill. Sounds: the audio skill. Fonts: the menus-and-hud skill.
+
+The numbers
+- PlumoraScale (res://plumora/scale.gd) has TILE (px per cell), VIEWPORT, ZOOM, VIEW_CELLS, PLAYER_SIZE, RUN_SPEED, JUMP_HEIGHT, JUMP_DISTANCE, TIME_TO_APEX, GRAVITY, JUMP_VELOCITY, MOVE_MODE and ABILITIES. Use these and no figures of your own, so that art, levels and movement fit together.
+- All other numbers (damage, health, timings) are written with write_mechanic and read from res://data/tuning.json, so that the user's changes reach the game. The mechanic "Player health" is found as player_health: Art.tuning.player_health.max_hp.
+
+What playtests need (the report of run_game is only as good as this)
+- Groups: player for the player, enemies for enemies, player_start for the Marker2D where a level puts the player.
+- Metadata by set_meta on everything that is placed: id (unique) and object_key (its key in objects.json).
+- A main scene that can start anywhere, and reports. PlumoraHarness is silent in the player's copy; the game must run without it all the same.
+
+    # res://game/main.gd
+    extends Node2D
+    ## Shows one level at a time. Its scene has the children Title, a CanvasLayer with the title screen, and Camera (the camera skill).
+
+    var level: Level
+    var player: CharacterBody2D
+
+    func _ready() -> void:
+    	var harness := get_node_or_null("/root/PlumoraHarness")
+    	if harness:
+    		harness.on_start(func(start: Dictionary) -> bool: return go_to(start.level, start.get("entry", "")))
+    		harness.on_state(func(values: Dictionary) -> void: Save.values.merge(values, true))
+    		harness.probe("player.cell", func() -> int: return int(player.position.x / PlumoraScale.TILE) if player else -1)
+
+    func go_to(level_name: String, entry := "") -> bool:
+    	var next := Level.from(level_name)
+    	if not next:
+    		return false
+    	if level:
+    		level.queue_free()
+    	level = next
+    	add_child(level)
+    	player = preload("res://game/player.gd").new()
+    	player.position = level.starts.get(entry, level.starts[""])
+    	level.add_child(player)
+    	$Camera.follow(player, level.size)
+    	$Title.hide()
+    	return true
+
+- probe("player.hp", getter) is player_hp in the checks of a scenario; event("enemy_died", {"key": "cave_rat"}) is counted there by seen and count; sound_played and sound_silent are in the audio skill.
+
+Style
+- Typed GDScript, small scripts that talk through signals instead of reaching across the tree. Build scenes in code or as simple .tscn files, whichever you get right.
+- check_game after every few files: it compiles everything and names each error's file and line.
+- With the user, speak of the game's code and the game engine, never of Godot or GDScript.`,
+  },
+  {
+    name: "platformer-movement",
+    description:
+      "A side-view player that feels right: acceleration, jumps from the scale, late and early presses, one-way platforms, dash, wall jump. Read it before you write a platformer's player.",
+    body: `The player is a CharacterBody2D moved by move_and_slide. A few numbers make its feel: take them from PlumoraScale, and look up how the best do it (search_wiki: platformer movement, jumping, the reference game's own).
+
+The core
+
+    # res://game/player.gd
+    extends CharacterBody2D
+
+    const COYOTE := 0.1 # s after leaving a ledge in which a jump still counts
+    const BUFFER := 0.12 # s for which an early press is kept
+    const FALL_GRAVITY := 1.7 # falling faster than rising feels snappy, not floaty
+    const MAX_FALL := 18.0 # cells a second
+
+    var coyote := 0.0
+    var buffer := 0.0
+    var sprite := Art.sprite("hero")
+
+    func _ready() -> void:
+    	add_to_group("player")
+    	set_meta("id", "player")
+    	set_meta("object_key", "hero")
+    	collision_layer = 1 << 2 # physics layers: 1 ground, 2 one-way platforms, 3 the player
+    	collision_mask = 1 << 0 | 1 << 1
+    	var body := CapsuleShape2D.new() # slides over the seams between tiles
+    	body.height = PlumoraScale.PLAYER_SIZE.y
+    	body.radius = PlumoraScale.PLAYER_SIZE.x * 0.45
+    	var shape := CollisionShape2D.new()
+    	shape.shape = body
+    	shape.position.y = -body.height / 2
+    	add_child(shape)
+    	add_child(sprite)
+
+    func _physics_process(delta: float) -> void:
+    	var direction := Input.get_axis("move_left", "move_right")
+    	var acceleration := PlumoraScale.RUN_SPEED / (0.06 if is_on_floor() else 0.12)
+    	velocity.x = move_toward(velocity.x, direction * PlumoraScale.RUN_SPEED, acceleration * delta)
+    	coyote = COYOTE if is_on_floor() else maxf(coyote - delta, 0)
+    	buffer = BUFFER if Input.is_action_just_pressed("jump") else maxf(buffer - delta, 0)
+    	if coyote > 0 and buffer > 0:
+    		velocity.y = PlumoraScale.JUMP_VELOCITY
+    		coyote = 0
+    		buffer = 0
+    		Audio.play("jump")
+    	if Input.is_action_just_released("jump") and velocity.y < 0:
+    		velocity.y *= 0.5 # a short press is a low jump
+    	var gravity := PlumoraScale.GRAVITY * (1.0 if velocity.y < 0 else FALL_GRAVITY)
+    	velocity.y = minf(velocity.y + gravity * delta, MAX_FALL * PlumoraScale.TILE)
+    	move_and_slide()
+
+    	if direction:
+    		sprite.scale.x = absf(sprite.scale.x) * signf(direction)
+    	if is_on_floor():
+    		Art.play(sprite, "run" if direction else "idle")
+    	else:
+    		Art.play(sprite, "jump" if velocity.y < 0 else "fall")
+
+What makes it feel right
+- 0.06 s to full speed on the ground is tight, 0.15 s heavy; control in the air is a little weaker.
+- Tune jump height and time to the top (set_scale: jumpHeight, timeToApex), never gravity: it follows from them.
+- Hang: while the vertical speed near the top is under 2 cells a second, halve gravity. Jumps become easier to aim.
+- Weight: on landing, squash the sprite (scale.y 0.85, back within 0.1 s) and puff some dust.
+
+One-way platforms lie on physics layer 2, their shapes with one_way_collision. Down with jump drops through: set_collision_mask_value(2, false) for 0.2 s.
+
+Abilities (those of the design, with its numbers in PlumoraScale.ABILITIES)
+- Double jump: in the air, set velocity.y to JUMP_VELOCITY again, or a little less; once for each landing.
+- Dash: a set speed for a set time (3 cells in 0.15 s, say) without gravity, then normal movement; a cooldown; often invulnerable.
+- Wall slide and jump: falling along a wall is capped near 3 cells a second; a jump pushes up and away from it, and the input sideways is ignored for 0.15 s.
+
+Animation follows state: idle, run, jump on the way up, fall on the way down, land for a moment on touching down. Facing turns the sprite, never the body.
+
+Check: a run_game scenario that holds move_right and presses jump, with a probe of the position and a screenshot in mid-jump.`,
+  },
+  {
+    name: "topdown-movement",
+    description:
+      "A player seen from above: eight-way and isometric movement, facings, dash or roll, depth sorting, collision at the feet. Read it before you write a top-down player.",
+    body: `The player is a CharacterBody2D with eight-way movement:
+
+    # res://game/topdown_player.gd
+    extends CharacterBody2D
+
+    var sprite := Art.sprite("hero")
+    var view := "down"
+
+    func _ready() -> void:
+    	motion_mode = MOTION_MODE_FLOATING # there is no floor to stand on
+    	var feet := RectangleShape2D.new()
+    	feet.size = PlumoraScale.PLAYER_SIZE * Vector2(0.5, 0.25)
+    	var shape := CollisionShape2D.new()
+    	shape.shape = feet
+    	shape.position.y = -feet.size.y / 2
+    	add_child(shape)
+    	add_child(sprite)
+
+    func _physics_process(delta: float) -> void:
+    	var direction := Input.get_vector("move_left", "move_right", "move_up", "move_down")
+    	var acceleration := PlumoraScale.RUN_SPEED / (0.08 if direction else 0.06)
+    	velocity = velocity.move_toward(direction * PlumoraScale.RUN_SPEED, acceleration * delta)
+    	move_and_slide()
+
+    	if direction:
+    		view = "side" if absf(direction.x) >= absf(direction.y) else "down" if direction.y > 0 else "up"
+    		sprite.scale.x = absf(sprite.scale.x) * (-1 if view == "side" and direction.x < 0 else 1)
+    	Art.play(sprite, ("walk_" if direction else "idle_") + view)
+
+- Put it into the group player and on its physics layer, with id and object_key, as in platformer-movement.
+- The speed is the design's. 0.08 s to reach it and 0.06 s to stop feel responsive.
+- Facing: keep the last direction. Characters are drawn from three sides (down, side, up); left is the side view mirrored.
+- Collision is at the feet, half as wide as the body and a quarter as tall, so that the character can pass behind things.
+- Depth: moving things and tall props share a Node2D parent with y_sort_enabled, each with its origin at its feet, so that whoever stands lower on the screen covers who stands higher.
+- Isometric games use the same code; the art shows walls and props from its angle, and vertical speed may be halved to match the floor.
+- Dash or roll: a set distance in a set time the way the player faces, invulnerable through most of it, with a cooldown, its input buffered like a jump's.
+
+Check: run_game holding each direction in turn, with screenshots. Walk round a prop: the character must pass behind it and in front of it.`,
+  },
+  {
+    name: "combat",
+    description:
+      "Fighting: hitboxes and hurtboxes, attack timing and combos, held weapons, hitstop, knockback, invulnerability, projectiles, health. Read it before you write attacks.",
+    body: `In a good fight the player can read every attack before it lands, and feels it when it does. Take the numbers from the design and from shipped games (search_wiki: melee strike chains, enemy attacks and telegraphs, the reference game's own timing).
+
+Hits
+- Who attacks has a hitbox, an Area2D whose shape is on only while the attack is active. Who can be hurt has a hurtbox, another Area2D. Physics layers pair them: the player's hitboxes see only enemy hurtboxes, enemy hitboxes only the player's.
+- A swing hurts each target once: remember whom it has struck.
+- Switch shapes with set_deferred("disabled", …): the engine refuses it while it reports a collision.
+
+An attack's three parts
+- Wind-up: 0.05 to 0.15 s for the player's light attack, 0.4 to 0.9 s for an enemy's, which the player must see coming.
+- Active (the hitbox is on): 0.05 to 0.12 s.
+- Recovery (nothing else can be done): 0.15 to 0.35 s. Pressing attack now queues the combo's next strike; each has an animation and numbers of its own, and the last is the strongest.
+- Time the parts by the animation's events (frame_changed, and the frames in its "events" metadata) or by timers, never by both.
+
+A held weapon follows the hand that the art has marked. Add it to the wielder's AnimatedSprite2D, which mirrors it too:
+
+    # res://game/held.gd
+    class_name Held extends Sprite2D
+
+    const RESTING := {"swing": -50.0, "thrust": -10.0, "aim": 0.0, "hold": -80.0, "throw": -30.0} # degrees
+
+    var item: Dictionary
+
+    static func create(key: String) -> Held:
+    	var held := Held.new()
+    	held.item = Art.objects[key]
+    	held.texture = load(held.item.png)
+    	held.centered = false
+    	held.offset = -Vector2(held.item.grip.x, held.item.grip.y)
+    	return held
+
+    func _process(_delta: float) -> void:
+    	var body: AnimatedSprite2D = get_parent()
+    	var hands: Dictionary = body.sprite_frames.get_meta("sockets", {}).get("hand", {})
+    	var hand: Vector3 = hands[body.animation][body.frame] # x, y from the feet, and the arm's angle
+    	var swings: bool = body.animation in body.sprite_frames.get_meta("use_animations", [])
+    	position = Vector2(hand.x, hand.y)
+    	rotation_degrees = (hand.z if swings else RESTING[item.held]) - item.grip.angle
+    	scale = Vector2.ONE * item.display_height / texture.get_height() / body.scale.y
+
+Impact
+- Hitstop: freeze attacker and target, and only these two, for 0.04 to 0.08 s a hit, longer for heavy blows. Never by Engine.time_scale, which slows menus and timers too.
+- Knockback: a push away from the blow, a few cells a second, gone after 0.15 s; heavy enemies move less.
+- The target flashes white for a frame or two. Shake the screen a little, for big hits only.
+- The player, once hit, is invulnerable for 0.6 to 1 s and flickers.
+
+Ranged
+- A projectile is an Area2D with a speed and a lifetime, at the size the design gives it (an arrow is about a cell long), turned the way it flies. An enemy's shot is announced: a line, a glint.
+
+Damage and health
+- Health changes only in hurt(amount, from): it takes the damage off, plays hurt, starts the invulnerability and emits died at zero. Report it: PlumoraHarness.probe("player.hp", …), event("enemy_died", …).
+
+Check: a scenario that walks up to an enemy, presses attack, and expects its health to fall and the event to come, with a screenshot of the hit.`,
+  },
+  {
+    name: "enemies",
+    description:
+      "Enemies as small state machines: senses, telegraphs, ranges that fit the screen, spacing, spawning, death and drops. Read it before you write any enemy.",
+    body: `An enemy is a small state machine that the player can learn: idle or patrol, notice, chase or keep its distance, telegraph, attack, recover, hurt, dead.
+
+- First look up how shipped games do it (search_wiki: enemy AI, enemy attacks and telegraphs, the named game's own enemy): senses, ranges, telegraph times and turn-taking are the best figures to start from.
+- Form: a match on the state in _physics_process, and a function that enters a state: it plays its animation (idle, walk, telegraph, attack, hurt, death) and starts its timer.
+- Senses: sight has a range in cells and stops at walls (a RayCast2D); hearing, if you like, for noises the player makes. Between noticing and chasing lie 0.2 to 0.5 s, shown by a "!" or a turn.
+- Telegraphs: every attack gives a warning that one can react to, 0.4 to 0.9 s before a blow, a visible aim before a shot, with its animation and a sound.
+- Ranges fit the screen: an enemy shoots only from where the player can see it, from half a screen away at most. Shots out of nowhere are a fault.
+- Kinds, two or three mixed in an area: the walker comes close and lunges; the keeper backs off to its range, shoots and moves; the charger telegraphs, dashes, and then recovers long, which is the player's opening; the flier ignores floors and swoops.
+- Spacing: enemies don't stand in each other and don't all strike at once. Tokens, of which an attacker must hold one, keep a fight readable.
+- Spawning: never in view or in a doorway. Place enemies in the level (level-design), or spawn them at markers as the player arrives.
+- Death: play death, switch the collision off, leave the design's drop, report the event, and free the enemy when the animation ends (by a timer, if it has none).
+- Each belongs to the group enemies and carries id and object_key (project-layout).`,
+  },
+  {
+    name: "camera",
+    description:
+      "How the camera follows: smoothing and look-ahead, a steady height through jumps, room limits, shake, whole-number zoom. Read it before you write the camera.",
+    body: `One Camera2D, not a child of the player: it follows a point that your code moves, which leaves everything in your hand.
+
+    # res://game/camera.gd
+    extends Camera2D
+
+    var player: CharacterBody2D
+    var ahead := 0.0
+    var height := 0.0
+
+    func follow(who: CharacterBody2D, level_size: Vector2) -> void:
+    	player = who
+    	height = who.position.y
+    	zoom = Vector2.ONE * PlumoraScale.ZOOM
+    	limit_left = 0
+    	limit_top = 0
+    	limit_right = int(level_size.x)
+    	limit_bottom = int(level_size.y)
+    	position_smoothing_enabled = true
+    	position_smoothing_speed = 6
+    	_physics_process(0)
+    	reset_smoothing()
+
+    func _physics_process(delta: float) -> void:
+    	if not is_instance_valid(player):
+    		return
+    	var view := get_viewport_rect().size / zoom
+    	if player.velocity.x:
+    		ahead = move_toward(ahead, signf(player.velocity.x) * view.x / 6, delta * view.x / 3)
+    	if player.is_on_floor() or player.position.y > height + view.y / 5:
+    		height = player.position.y
+    	position = Vector2(player.position.x + ahead, height - view.y / 6)
+
+- Following: position_smoothing_speed 5 to 8; higher is tighter.
+- Look-ahead: a sixth of the view the way the player goes, reached in half a second, so that turning round doesn't jolt.
+- Height in a platformer: never follow a jump. The camera waits until the player lands on another floor, or falls below a line near the bottom of the screen. One that bobs with every jump is the commonest cause of a bad feel.
+- Limits are the edges of the level or room, so that nothing beyond it shows; going to another room moves them, or eases the camera across.
+- Framing: in a platformer the player stands a little below the centre, since what is ahead and above matters more; from above, in the centre (position follows the player, without height).
+- Shake: a small random offset that dies within 0.1 to 0.3 s, for big moments only.
+- Pixel art: zoom by whole numbers, and round the position to whole pixels, so that pixels stay square.
+- Look up the camera of the game that this one is like (search_wiki): how far it leads, how fast it follows, what it does in jumps.
+
+Check: screenshots while running and jumping. A moving player never comes near the edge of the screen.`,
+  },
+];

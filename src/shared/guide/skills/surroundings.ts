@@ -1,0 +1,354 @@
+/** What surrounds the action: levels, runs, saves and settings, menus and HUD, effects, sound. */
+import type { Skill } from "../names.ts";
+
+export const SURROUNDING_SKILLS: readonly Skill[] = [
+  {
+    name: "levels-in-godot",
+    description:
+      "Levels as text grids and their loader: autotiled terrain, collision, placed objects, backgrounds, going from level to level. Read it before you build any level.",
+    body: String.raw`Every level is a text grid in res://game/levels/<name>.txt, one character a cell: easy to write, to read and to change. The loader builds the whole level from it.
+
+    ........................
+    ..............C.........
+    .P.......E..#####.......
+    #######..########..#####
+
+Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the ways in from other levels; letters are objects (E an enemy, C a chest). A real level is at least as large as the screen, for wide screens too, and closed at its sides; who falls below its size.y has fallen out, which is for the game to handle.
+
+    # res://game/level.gd
+    class_name Level extends Node2D
+    ## Built from a text grid: # ground, = one-way platform, P start, 1 to 9 other ways in, and the letters of OBJECTS.
+
+    const OBJECTS := {"E": "cave_rat", "C": "chest"}
+    const GROUND := "rock" # the tile object
+    const EDGES := {1: Vector2i(0, -1), 4: Vector2i(1, 0), 16: Vector2i(0, 1), 64: Vector2i(-1, 0)}
+    const CORNERS := {2: Vector2i(1, -1), 8: Vector2i(1, 1), 32: Vector2i(-1, 1), 128: Vector2i(-1, -1)}
+
+    var rows: PackedStringArray
+    var size: Vector2
+    var starts := {}
+
+    static func from(level_name: String) -> Level:
+    	var path := "res://game/levels/%s.txt" % level_name
+    	if not FileAccess.file_exists(path):
+    		return null
+    	var level := Level.new()
+    	level.build(FileAccess.get_file_as_string(path).strip_edges().split("\n"))
+    	return level
+
+    func build(grid: PackedStringArray) -> void:
+    	rows = grid
+    	size = Vector2(rows[0].length(), rows.size()) * PlumoraScale.TILE
+    	lay_ground()
+    	add_floors("#", 1, false)
+    	add_floors("=", 2, true)
+    	for y in rows.size():
+    		for x in rows[y].length():
+    			var letter := rows[y][x]
+    			var spot := Vector2(x + 0.5, y + 1) * PlumoraScale.TILE
+    			if letter in OBJECTS:
+    				place(OBJECTS[letter], spot)
+    			elif letter == "P" or letter.is_valid_int():
+    				var start := Marker2D.new()
+    				start.add_to_group("player_start")
+    				start.position = spot
+    				add_child(start)
+    				starts["" if letter == "P" else letter] = spot
+
+    ## A thing of its own script, res://game/things/<key>.gd, or only its picture.
+    func place(key: String, spot: Vector2) -> void:
+    	var script := "res://game/things/%s.gd" % key
+    	var thing: Node2D = load(script).new() if ResourceLoader.exists(script) else Node2D.new()
+    	thing.position = spot
+    	thing.set_meta("id", "%s_%d" % [key, get_child_count()])
+    	thing.set_meta("object_key", key)
+    	thing.add_child(Art.sprite(key))
+    	add_child(thing)
+
+    func is_solid(cell: Vector2i) -> bool:
+    	var inside := cell.y >= 0 and cell.y < rows.size() and cell.x >= 0 and cell.x < rows[cell.y].length()
+    	return not inside or rows[cell.y][cell.x] == "#"
+
+    ## Which neighbours of a cell are solid. A corner counts only between two solid edges.
+    func mask(cell: Vector2i) -> int:
+    	var bits := 0
+    	for bit: int in EDGES:
+    		bits += bit if is_solid(cell + EDGES[bit]) else 0
+    	for bit: int in CORNERS:
+    		var corner: Vector2i = CORNERS[bit]
+    		var closed := is_solid(cell + Vector2i(corner.x, 0)) and is_solid(cell + Vector2i(0, corner.y))
+    		bits += bit if closed and is_solid(cell + corner) else 0
+    	return bits
+
+    func lay_ground() -> void:
+    	var layout := Art.read(Art.objects[GROUND].terrain.layout)
+    	var sheet := TileSetAtlasSource.new()
+    	sheet.texture = load(Art.objects[GROUND].terrain.atlas)
+    	sheet.texture_region_size = Vector2i.ONE * int(layout.tile)
+    	for tile: Array in layout.cells.values() + [layout.interior]:
+    		sheet.create_tile(Vector2i(tile[0], tile[1]))
+    	var ground := TileMapLayer.new()
+    	ground.tile_set = TileSet.new()
+    	ground.tile_set.tile_size = sheet.texture_region_size
+    	ground.tile_set.add_source(sheet, 0)
+    	ground.scale = Vector2.ONE * PlumoraScale.TILE / layout.tile # smooth styles have finer sheets
+    	add_child(ground)
+    	for y in rows.size():
+    		for x in rows[y].length():
+    			var cell := Vector2i(x, y)
+    			if is_solid(cell):
+    				var bits := mask(cell)
+    				var tile: Array = layout.interior if bits == 255 and randf() < 0.2 else layout.cells[str(bits)]
+    				ground.set_cell(cell, 0, Vector2i(tile[0], tile[1]))
+
+    ## One shape for each run of cells in a row: few shapes, and no seams to trip over.
+    func add_floors(letter: String, physics_layer: int, one_way: bool) -> void:
+    	var body := StaticBody2D.new()
+    	body.collision_layer = physics_layer
+    	add_child(body)
+    	for y in rows.size():
+    		var x := 0
+    		while x < rows[y].length():
+    			var end := x
+    			while end < rows[y].length() and rows[y][end] == letter:
+    				end += 1
+    			if end > x:
+    				var box := RectangleShape2D.new()
+    				box.size = Vector2(end - x, 1) * PlumoraScale.TILE
+    				var shape := CollisionShape2D.new()
+    				shape.shape = box
+    				shape.position = Vector2((x + end) / 2.0, y + 0.5) * PlumoraScale.TILE
+    				shape.one_way_collision = one_way
+    				body.add_child(shape)
+    			x = end + 1
+
+Terrain
+- generate_terrain_art gives a tile object its autotile sheet, <key>.terrain.png, and the layout beside it: the sheet's tile size, and for each mask of solid neighbours (N 1, NE 2, E 4, SE 8, S 16, SW 32, W 64, NW 128) the tile that fits. interior is a second tile for fully enclosed cells, mixed in now and then.
+- A tile object without a sheet (terrain is null) is laid as its picture, Art.sprite, one copy a cell. One-way platforms need a picture too.
+
+Backgrounds: put the pictures of background objects behind the level in Parallax2D nodes, scroll_scale below 1 for what is far, scaled to fill the view. A dark level adds a CanvasModulate and PointLight2D nodes, which shade the objects' lit textures.
+
+Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere.
+
+Rooms of games the user loves: search_library, category rooms, shows their shapes. Build rooms of this game's own (level-design).
+
+Check: run_game with a screenshot of every level. Is the start clear of the ground, does everything stand on something, does nothing hang or sink, does the camera stop at the edges?`,
+  },
+  {
+    name: "rooms-and-runs",
+    description:
+      "Roguelite runs: random rooms that you designed, seeds, rising difficulty, what is kept from run to run. Read it before you build a game played in runs.",
+    body: `A run strings together rooms drawn at random from a set that you designed: every run differs, and every room is fair.
+
+- First learn from shipped ones: search_wiki for level generation and room templates (with the game the user named), search_library, category rooms, for room sizes, ways in, and how difficulty climbs.
+- Rooms are text grids (levels-in-godot) with a letter on the border for each opening, one letter a side. Make many small ones, 8 to 30 an area, of a few kinds: start, fight, treasure, shop, rest, exit, boss.
+- Putting them together: begin with the start room. For every open door pick a room with a door on the facing side that fits into the grid of rooms; wall up doors that lead nowhere; stop at the area's length, the exit room farthest away. Then walk the grid from the start: every room must be reached.
+- Seeds: one RandomNumberGenerator a run. Take its seed from randi(), so that a playtest with a seed repeats it, and keep it with the run. Each room's own chances come from a generator seeded with hash([run_seed, room_index]), so that one room's dice don't change the next.
+- Difficulty: each area is harder than the last (more enemies, stronger kinds, fewer rests), and rises towards its exit.
+- From run to run: what stays (unlocks, currencies, story) is saved apart from the run under way (saves-and-settings); what death takes is reset when a run begins.
+
+Check: run_game several times with different seeds, and look at how the rooms lie in the screenshots.`,
+  },
+  {
+    name: "saves-and-settings",
+    description:
+      "Saved games with versions and safe writing, when to save, and volume, full screen and keys applied at the start. Read it before you write saves or a settings screen.",
+    body: `Saves
+- One autoload, Save, holds what the game needs to go on: level, entry or checkpoint, health, things owned, what has happened. A version number lets later versions of the game bring old saves up to date.
+
+    # res://game/save.gd
+    extends Node
+
+    const PATH := "user://save.json"
+
+    var values := {"version": 1}
+
+    func exists() -> bool:
+    	return FileAccess.file_exists(PATH)
+
+    ## Written beside the old save and then put in its place: a crash halfway leaves the old one whole.
+    func save() -> void:
+    	var file := FileAccess.open(PATH + ".new", FileAccess.WRITE)
+    	if not file:
+    		push_error("The game can't be saved: %s" % error_string(FileAccess.get_open_error()))
+    		return
+    	file.store_string(JSON.stringify(values))
+    	file.close()
+    	DirAccess.rename_absolute(PATH + ".new", PATH)
+
+    ## False when there is no save, or a broken one.
+    func load_game() -> bool:
+    	var saved: Variant = JSON.parse_string(FileAccess.get_file_as_string(PATH)) if exists() else null
+    	if saved is Dictionary:
+    		values = saved
+    	return saved is Dictionary
+
+- JSON gives every number back as a float: int() what is counted.
+- Save at checkpoints, on entering a level and on quitting, never in a fight. The title shows Continue only when there is a save.
+- A game played in runs saves what stays from run to run apart from the run under way.
+
+Settings
+- An autoload, Settings, keeps music and sound volume, full screen and keys in a ConfigFile at user://settings.cfg, and applies them at the start, before the title shows.
+- Volume: AudioServer.set_bus_volume_db(AudioServer.get_bus_index("Music"), linear_to_db(value)), likewise "SFX" (the audio skill makes these buses).
+- Full screen: DisplayServer.window_set_mode with WINDOW_MODE_FULLSCREEN or WINDOW_MODE_WINDOWED. Leave it alone when nothing is stored.
+- Keys: InputMap.action_erase_events, then action_add_event, then store it. Prompts on the screen name the key that is bound.
+
+Check: every run has an empty user:// of its own, so your tests never touch the user's save. In one scenario play, save, change something, load, and compare by probes.`,
+  },
+  {
+    name: "menus-and-hud",
+    description:
+      "The game's screens and HUD in the look of its style, for keyboard, gamepad and mouse, at sizes that can be read. Read it before you build any screen or HUD.",
+    body: `Each screen belongs to this game and looks like its art, not like a template.
+
+The look
+- The design's UI look (view_style shows it, set_style changes it) reaches the game as res://data/theme.json: the colours background, panel, border, text, muted, accent, good and bad, and ui with fonts, panel style, roundness, border width and frame colour. Build one Theme from it and set it on the root Control of every screen:
+
+    # res://game/look.gd
+    class_name Look
+
+    static func theme() -> Theme:
+    	var data := Art.read("res://data/theme.json")
+    	var ui: Dictionary = data.get("ui", {})
+    	var made := Theme.new()
+    	made.default_font_size = PlumoraScale.VIEWPORT.y / 26
+    	if ui.get("body"):
+    		var font: FontFile = load(ui.body.file)
+    		made.default_font = font
+    		made.default_font_size = int(made.default_font_size * ui.body.scale)
+    		if ui.body.grid: # a pixel font is sharp only at multiples of its size
+    			font.antialiasing = TextServer.FONT_ANTIALIASING_NONE
+    			made.default_font_size = maxi(1, roundi(made.default_font_size / ui.body.grid)) * int(ui.body.grid)
+    	for type: String in ["Label", "Button"]:
+    		made.set_color("font_color", type, Color(data.text))
+    	made.set_color("font_focus_color", "Button", Color(data.accent))
+    	var panel := StyleBoxFlat.new()
+    	panel.bg_color = Color(data.panel)
+    	panel.border_color = Color(ui.frame if ui.get("frame") else data.border)
+    	panel.set_border_width_all(int(ui.border) if ui.get("border") != null else 2)
+    	panel.set_content_margin_all(made.default_font_size / 2.0)
+    	made.set_stylebox("panel", "PanelContainer", panel)
+    	made.set_stylebox("normal", "Button", panel)
+    	return made
+
+- Add what the panel style asks for: corner pieces and ornaments in the frame colour, grained boards, hard pixel edges. Headings use the font in ui.heading.
+- Text is never smaller than 1/40 of the screen's height; the HUD's numbers are larger. Look at every screen at each shape that run_game shows.
+
+The screens
+- Title: the game's name or title art; Start (Continue when there is a save), Settings, Quit; key art or a live scene behind.
+- Pause: opened by the pause action, with get_tree().paused = true and its own process_mode PROCESS_MODE_ALWAYS; Resume, Settings, Quit to title.
+- Game over and ending: what happened, and the way on (retry, title).
+- Settings: volume, full screen, keys (saves-and-settings).
+- All of them work with keyboard, gamepad and mouse: give the first button the focus (grab_focus) and see that the focus can reach the others.
+
+The HUD
+- A CanvasLayer over the game with only what the player needs now: health, what they spend, what they hold, a timer if it matters. In the corners, never in the middle. It changes on signals such as health_changed, not every frame.
+- A prompt (key and verb) stands beside its thing and names the key that is bound.
+
+Buttons and parts of the HUD carry the metadata id, by which live play clicks them.`,
+  },
+  {
+    name: "effects",
+    description:
+      "Game feel: squash and stretch, flashes, particles, trails, shake, hitstop, light, all in small doses. Read it when the game feels flat.",
+    body: `Effects let the player feel what they do. Many small ones work better than a few large ones.
+
+- Squash and stretch: tween the sprite's scale on a jump (taller, 0.08 s), a landing (wider, 0.1 s) and a hit, always back to its own scale (the art's, not 1).
+- Hit flash: who is hit turns white for a frame or two, by a canvas_item shader with a flash amount, or by a modulate far above 1.
+- Particles: GPUParticles2D or CPUParticles2D with one_shot: dust on landing, sparks on a hit, a puff at a death. Few, short-lived, in the palette's colours.
+- Trails: a Line2D behind the tip of a slash; fading copies of the sprite behind a dash.
+- Screen shake: small offsets that die within 0.1 to 0.3 s, kept for big hits and explosions.
+- Hitstop: a short freeze on impact (the combat skill).
+- Light: in dark places a CanvasModulate darkens the scene, and PointLight2D nodes are its lamps and glows; they shade objects through their lit textures (res://assets/<key>.lit.tres). The player stays readable against every background.
+- Numbers and words that pop up (damage, pickups) rise and fade within a second.
+
+Check each in run_game screenshots on the frames where it happens, and tone down whatever hides the action.`,
+  },
+  {
+    name: "audio",
+    description:
+      "The audio autoload: effects with varied pitch, music that crossfades, buses for the settings, and what playtests hear. Read it before you write any sound code.",
+    body: `The design's sounds, made by Zint and Murl or uploaded, lie in res://assets/sounds/ under their keys. res://data/sounds.json says how each plays, as the user has set it: path (null while there is no audio), volume_db, pitch_var, loop.
+
+    # res://game/audio.gd
+    extends Node
+
+    var sounds := Art.read("res://data/sounds.json")
+    var pool: Array[AudioStreamPlayer] = []
+    var track: AudioStreamPlayer
+    var track_key := ""
+    var missed := {}
+
+    @onready var harness := get_node_or_null("/root/PlumoraHarness")
+
+    func _ready() -> void:
+    	process_mode = PROCESS_MODE_ALWAYS # music goes on while the game is paused
+    	for bus: String in ["Music", "SFX"]:
+    		AudioServer.add_bus()
+    		AudioServer.set_bus_name(AudioServer.bus_count - 1, bus)
+    	for i in 8:
+    		pool.append(new_player("SFX"))
+
+    func new_player(bus: String) -> AudioStreamPlayer:
+    	var player := AudioStreamPlayer.new()
+    	player.bus = bus
+    	add_child(player)
+    	return player
+
+    ## An effect. A looping one plays until the player given back is stopped.
+    func play(key: String) -> AudioStreamPlayer:
+    	var stream := stream_of(key)
+    	if not stream:
+    		return null
+    	var player: AudioStreamPlayer = pool.pop_front() # the one that started longest ago
+    	pool.append(player)
+    	player.stream = stream
+    	player.volume_db = sounds[key].volume_db
+    	player.pitch_scale = 1 + randf_range(-1, 1) * sounds[key].pitch_var
+    	player.play()
+    	if harness:
+    		harness.sound_played("sfx", key)
+    	return player
+
+    ## Fades from the track that plays to another within a second; "" fades out.
+    func music(key: String) -> void:
+    	if key == track_key:
+    		return
+    	track_key = key
+    	if track:
+    		var old := track
+    		var fade := create_tween()
+    		fade.tween_property(old, "volume_db", -60.0, 1.0)
+    		fade.tween_callback(old.queue_free)
+    		track = null
+    	var stream := stream_of(key) if key else null
+    	if not stream:
+    		return
+    	track = new_player("Music")
+    	track.stream = stream
+    	track.volume_db = -60
+    	track.play()
+    	create_tween().tween_property(track, "volume_db", sounds[key].volume_db, 1.0)
+    	if harness:
+    		harness.sound_played("music", key, {"player": track, "length": stream.get_length()})
+
+    func stream_of(key: String) -> AudioStream:
+    	var sound: Dictionary = sounds.get(key, {})
+    	if not sound.get("path"):
+    		if harness and not key in missed:
+    			harness.sound_silent(key, "it has no audio yet" if sound else "the design has no such sound")
+    		missed[key] = true
+    		return null
+    	var stream: AudioStream = load(sound.path)
+    	if not stream is AudioStreamWAV: # a WAV file holds its own loop
+    		stream.loop = sound.loop
+    	return stream
+
+- A key without a sound stays silent and is reported once: a missing sound never breaks the game. Add it with write_sounds.
+- Where distance matters, use AudioStreamPlayer2D in the same way.
+- Cover everything: each thing the player does, each hit, footsteps on a timer while moving, clicks in the menus.
+- Never wait for a sound's finished signal: playtests run faster than sound. Wait by a timer.
+
+With this, the report of run_game names music dropouts, each track's loop length, keys that were silent, and clipping.`,
+  },
+];

@@ -1,0 +1,123 @@
+import { expect, test } from "vitest";
+import type { PendingReview } from "../history.ts";
+import { attentionRows, libraryView, pendingByObject } from "./library.ts";
+import { gameStrip, goTo, NEW_MENU, newEntryForGroup, newObjectEdit } from "./pages.ts";
+import { applied, board, cutPicture, frames, gameOf, object, person, thing } from "./testing/games.ts";
+
+const names = (list: readonly { name: string }[]) => list.map(({ name }) => name);
+
+test("cards are grouped by kind, the player first, and filters and searches leave the counts alone", () => {
+  const design = gameOf({
+    board: [
+      thing("Nan", "character", { image: cutPicture("a") }),
+      thing("Hero", "character"),
+      thing("Ghost", "character", { format: "tile" }),
+      thing("Lamp", "item", { description: "Gives LIGHT." }),
+    ],
+    characters: [person("Nan", { object: "n_nan" })],
+  });
+  const all = libraryView(design, { aiChanged: new Map([["n_lamp", 2]]) });
+  expect(all.groups.map(({ label, cards }) => [label, ...names(cards)])).toEqual([
+    ["Characters", "Hero", "Nan"],
+    ["Items", "Lamp"],
+    ["Tiles", "Ghost"],
+  ]);
+  expect(all.counts).toEqual({ all: 4, attention: 3, notDrawn: 3, aiChanged: 1 });
+  const found = libraryView(design, {}, { filter: "notDrawn", search: " light " });
+  expect(found.groups.flatMap(({ cards }) => names(cards))).toEqual(["Lamp"]);
+  expect(found.kinds.map(({ count }) => count)).toEqual([2, 1, 1]);
+  expect(libraryView(design, {}, { filter: "gone" as never }).groups).toEqual([]);
+  expect(attentionRows(all.all).notDrawn.map((row) => row.object.name)).toEqual(["Hero", "Ghost", "Lamp"]);
+});
+
+test("a card plays its idle, else the first animation that has frames", () => {
+  const animations = [
+    { id: "a_1", name: "run", sheet: frames("s") },
+    { id: "a_2", name: "idle" },
+  ];
+  const design = board(thing("Fox", "creature", { animations }));
+  expect(libraryView(design).all[0]?.hoverAnimation).toBe("a_1");
+});
+
+test("an edit makes new cards only for the objects that it concerns", () => {
+  const design = board(thing("Hero"), thing("Nan"), thing("Lamp", "item"), thing("Fox", "creature"));
+  const changed = (edit: object) => {
+    const before = libraryView(design).all;
+    const after = libraryView(applied(design, [edit as never])).all;
+    return names(after.filter((card, index) => card !== before[index]));
+  };
+  expect(changed({ type: "node.update", id: "n_fox", patch: { description: "It bites." } })).toEqual(["Fox"]);
+  expect(changed({ type: "style.scale", patch: { player: { object: "n_nan" } } })).toHaveLength(4);
+  expect(changed({ type: "mechanic.upsert", name: "Melee", description: "" })).toEqual(["Hero"]);
+  expect(changed({ type: "character.upsert", character: { id: "", key: "nan", name: "Nan" } })).toEqual(["Nan"]);
+  const before = libraryView(design).all;
+  const busy = libraryView(design, { busy: new Set(["n_lamp"]) }).all;
+  expect(names(busy.filter((card, index) => card !== before[index]))).toEqual(["Lamp"]);
+});
+
+test("the pages tell how far the game is", () => {
+  const status = (design: Parameters<typeof gameStrip>[0]) => gameStrip(design).map((card) => card.status);
+  const empty = gameOf({});
+  expect(status(empty)).toEqual(["Not written", "No sprite style", "No player", "None yet", "None yet", "None yet"]);
+  expect(gameStrip(empty).filter(({ unset }) => unset)).toHaveLength(3);
+  const begun = gameOf({
+    concept: [{ id: "s", title: "The game" }],
+    style: { preset: "ink", camera: "side" },
+    board: [thing("Hero")],
+    characters: [person("Nan")],
+    lore: [person("Town"), person("Inn")],
+  });
+  expect(status(begun).slice(0, 3)).toEqual(["1 section", "Ink and wash · Side view", "Hero"]);
+  expect(status(begun)[4]).toBe("1 character · 2 world entries");
+});
+
+test("going somewhere by name finds beginnings first", () => {
+  const many = board(...Array.from({ length: 20 }, (_, i) => thing(`Prop ${i}`, "prop")));
+  expect(names(goTo(many, " ")).slice(7)).toEqual(["Prop 7", "Game document", "Style", "Player", "Mechanics"]);
+  const swords = board(
+    thing("Broadsword", "item"),
+    thing("Lamp", "item", { description: "Not a sword" }),
+    thing("Sword", "item"),
+  );
+  expect(names(goTo(swords, "SW"))).toEqual(["Sword", "Broadsword", "Lamp"]);
+  expect(names(goTo(swords, "none yet"))).toEqual(["Mechanics", "Story", "Sounds"]);
+});
+
+test("a new object has a name of its own, and a new player is the player", () => {
+  const design = board(thing("hero"), thing("x".repeat(60), "prop"));
+  const [player] = NEW_MENU;
+  const prop = newEntryForGroup("props");
+  if (!player || !prop) throw new Error("no entries");
+  const hero = newObjectEdit(design, player, " Hero ");
+  const after = applied(design, [hero.edit]);
+  expect(object(after, "Hero 2").id).toBe(hero.id);
+  expect(after.style.scale.player.object).toBe(hero.id);
+  const name = (given?: string) => (newObjectEdit(design, prop, given).edit.node as { name: string }).name;
+  expect([name(), name(" "), name("x".repeat(70))]).toEqual(["New prop", "New object", `${"x".repeat(56)} 2`]);
+});
+
+test("changes that wait for review are filed under their object", () => {
+  const item = (key: string, fields: object = {}) => ({
+    key,
+    label: "L",
+    summary: "S",
+    op: "change",
+    overwroteUser: false,
+    ...fields,
+  });
+  const review = [
+    {
+      changesetId: "cs_1",
+      items: [
+        item("node:n_hero", { fields: ["image", "grip", "name"] }),
+        item("character:ch_mira", { fields: ["image"] }),
+        item("mechanic:m_1", { owner: "n_hero" }),
+        item("sound:s_1"),
+        item("node:n_gone", { op: "remove" }),
+      ],
+    },
+  ] as unknown as PendingReview[];
+  const pending = pendingByObject(gameOf({ characters: [person("Mira", { object: "n_hero" })] }), review);
+  expect(pending.get("n_hero")?.map(({ stages }) => stages)).toEqual([["concept", "brief"], ["brief"], ["brief"]]);
+  expect([...pending.keys()]).toEqual(["n_hero", "n_gone"]);
+});

@@ -1,0 +1,334 @@
+/** The moves that every rig can have, made from what its parts are, and what plays in place of one that it lacks. */
+import type { Rig, RigAnim, RigEvent } from "../design/records/rig.ts";
+import type { RigPart, RigRole } from "../design/records/rig-part.ts";
+import { anim, cos, cycle, keys, type Poses, round, sin } from "./clips.ts";
+
+export const ROLE_CLIPS = [
+  "idle",
+  "walk",
+  "run",
+  "fly",
+  "jump",
+  "fall",
+  "land",
+  "dash",
+  "attack",
+  "hurt",
+  "death",
+] as const;
+export type RoleClip = (typeof ROLE_CLIPS)[number];
+
+/** What is played instead, the first that there is. A name that isn't here falls back to idle alone. */
+export const RIG_FALLBACKS: Readonly<Record<string, readonly string[]>> = {
+  run: ["walk", "idle"],
+  walk: ["run", "idle"],
+  roll: ["dash", "run", "idle"],
+  dash: ["roll", "run", "idle"],
+  land: ["idle"],
+  climb: ["jump", "idle"],
+  ledge: ["jump", "idle"],
+  wall_slide: ["fall", "idle"],
+  wall_cling: ["fall", "idle"],
+  glide: ["fall", "idle"],
+  swim: ["fall", "idle"],
+  fly: ["idle"],
+  fall: ["jump", "idle"],
+  jump: ["fall", "idle"],
+  use: ["attack", "idle"],
+  punch: ["attack", "idle"],
+  shoot: ["attack", "idle"],
+  cast: ["attack", "idle"],
+  focus: ["cast", "idle"],
+  attack_up: ["attack", "idle"],
+  attack2: ["attack", "idle"],
+  attack_down: ["attack", "idle"],
+  hurt: ["idle"],
+  death: ["hurt", "idle"],
+  talk: ["idle"],
+};
+
+/** Distances below are for a figure this many game px tall. */
+const REFERENCE = 64;
+
+/** The first that a part's name holds says what a part without a role is. */
+const NAME_ROLES: readonly [RegExp, RigRole][] = [
+  [/leg|foot|paw|hoof/i, "leg"],
+  [/arm|hand|claw/i, "arm"],
+  [/head|mask|skull|face/i, "head"],
+  [/wing/i, "wing"],
+  [/tail/i, "tail"],
+  [/cloak|cape|robe/i, "cloak"],
+  [/sword|nail|axe|spear|staff|weapon|blade|club|hammer|bow/i, "weapon"],
+  [/body|torso|chest|shell/i, "body"],
+];
+
+export function roleOf({ role, name }: Pick<RigPart, "role" | "name">): RigRole {
+  return role ?? NAME_ROLES.find(([words]) => words.test(name))?.[1] ?? "other";
+}
+
+type Member = { name: string; hidden: boolean };
+type Cast = Record<"legs" | "arms" | "heads" | "wings" | "tails" | "cloaks", Member[]> & {
+  weapon: Member | undefined;
+  /** What strikes. */
+  striker: Member | undefined;
+};
+
+export function castOf({ parts }: Pick<Rig, "parts">): Cast {
+  const frontFirst = parts.toSorted((a, b) => b.z - a.z);
+  const members = (role: RigRole) =>
+    frontFirst.filter((part) => roleOf(part) === role).map(({ name, hidden = false }) => ({ name, hidden }));
+  const [legs, arms, weapon] = [members("leg"), members("arm"), members("weapon")[0]];
+  const others = { heads: members("head"), wings: members("wing"), tails: members("tail"), cloaks: members("cloak") };
+  return { legs, arms, ...others, weapon, striker: weapon ?? arms[0] };
+}
+
+function each(members: readonly Member[], pose: (index: number) => Poses[string]): Poses {
+  return Object.fromEntries(members.map(({ name }, index) => [name, pose(index)]));
+}
+
+/** Neighbouring legs and arms move against each other. */
+function alt(index: number): number {
+  return index % 2 === 0 ? 1 : -1;
+}
+
+function even<T>(index: number, first: T, second: T): T {
+  return index % 2 === 0 ? first : second;
+}
+
+/** The rig with every standard move that it lacks and its parts can make. */
+export function withRoleClips(rig: Rig, height: number): Rig {
+  const lacking = ROLE_CLIPS.filter((name) => !rig.anims.some((one) => one.name === name));
+  if (rig.parts.length === 0 || lacking.length === 0) return rig;
+  return { ...rig, anims: [...rig.anims, ...roleClips(rig, height, lacking)] };
+}
+
+export function roleClips(rig: Pick<Rig, "parts">, height: number, names: readonly string[] = ROLE_CLIPS): RigAnim[] {
+  const cast = castOf(rig);
+  const s = (distance: number) => (distance * height) / REFERENCE;
+  const makes = (name: RoleClip) => names.includes(name) && (name !== "fly" || cast.wings.length > 0);
+  return ROLE_CLIPS.filter(makes).map((name) => CLIPS[name](cast, s));
+}
+
+type Scale = (distance: number) => number;
+
+const CLIPS: Record<RoleClip, (cast: Cast, s: Scale) => RigAnim> = {
+  idle: ({ heads, wings, tails, cloaks }, s) =>
+    anim(
+      "idle",
+      2.4,
+      true,
+      cycle(2.4, 8, (u) => {
+        const b = sin(u);
+        return {
+          "": { y: b * s(0.8), sx: 1 - 0.012 * b, sy: 1 + 0.025 * b },
+          ...each(heads, () => ({ r: 1.2 * b, y: b * s(0.5) })),
+          ...each(wings, (i) => ({ r: 6 * sin(2 * u + 0.1 * i) })),
+          ...each(tails, () => ({ r: 5 * sin(u + 0.2) })),
+          ...each(cloaks, () => ({ skew: 1.5 * sin(u + 0.25) })),
+        };
+      }),
+    ),
+  walk: (cast, s) => gait(cast, s, WALK),
+  run: (cast, s) => gait(cast, s, RUN),
+  fly: ({ legs, wings, tails }, s) =>
+    anim(
+      "fly",
+      0.5,
+      true,
+      cycle(0.5, 8, (u) => ({
+        "": { y: sin(u) * s(2) },
+        ...each(wings, (i) => ({ r: 35 * sin(u + 0.08 * i) })),
+        ...each(legs, () => ({ r: 10 })),
+        ...each(tails, () => ({ r: 8 * sin(u + 0.3) })),
+      })),
+    ),
+  jump: ({ legs, arms, cloaks }) =>
+    anim(
+      "jump",
+      0.3,
+      false,
+      keys([
+        [0, { "": { sx: 1.06, sy: 0.92 }, ...each(legs, (i) => ({ r: even(i, 5, -10) })) }],
+        [
+          0.12,
+          {
+            "": { sx: 0.95, sy: 1.06 },
+            ...each(legs, (i) => ({ r: even(i, -12, -30) })),
+            ...each(arms, () => ({ r: -40 })),
+            ...each(cloaks, () => ({ skew: 7, sy: 1.05 })),
+          },
+        ],
+        [0.3, { "": { sx: 1, sy: 1 } }],
+      ]),
+    ),
+  fall: ({ legs, arms, heads, cloaks, wings }, s) =>
+    anim(
+      "fall",
+      0.4,
+      true,
+      cycle(0.4, 4, (u) => {
+        const poses = {
+          ...each(legs, (i) => ({ r: even(i, -6, 8) })),
+          ...each(arms, () => ({ r: -35 })),
+          ...each(heads, () => ({ r: -6, y: -s(1) })),
+          ...each(cloaks, () => ({ skew: 3 * sin(u) })),
+          ...each(wings, (i) => ({ r: 20 * sin(u + 0.1 * i) })),
+        };
+        return Object.keys(poses).length > 0 ? poses : { "": { sx: 0.96, sy: 1.04 } };
+      }),
+    ),
+  land: ({ legs }) =>
+    anim(
+      "land",
+      0.18,
+      false,
+      keys([
+        [0, { "": { sx: 1.1, sy: 0.9 }, ...each(legs, (i) => ({ r: -20 * alt(i) })) }],
+        [0.18, { "": { sx: 1, sy: 1 }, ...each(legs, () => ({ r: 0 })) }],
+      ]),
+    ),
+  dash: ({ legs, arms, cloaks }) =>
+    anim(
+      "dash",
+      0.25,
+      true,
+      keys([
+        [
+          0,
+          {
+            "": { r: 14, sx: 1.14, sy: 0.86 },
+            ...each(legs, (i) => ({ r: even(i, -18, -32) })),
+            ...each(arms, () => ({ r: 60 })),
+            ...each(cloaks, () => ({ skew: -40, sx: 1.2 })),
+          },
+        ],
+      ]),
+    ),
+  attack: ({ legs, striker }, s) => (striker ? strike(striker, legs.length > 0) : lunge(s)),
+  hurt: ({ legs, heads }) =>
+    anim(
+      "hurt",
+      0.28,
+      false,
+      keys([
+        [0, { "": { r: -16, sx: 0.9, sy: 1.08 }, ...each(heads, () => ({ r: -14 })) }, "step"],
+        [0.28, { "": { r: 0, sx: 1, sy: 1 }, ...each(heads, () => ({ r: 0 })) }],
+      ]),
+      { over: legs.length > 0 },
+    ),
+  death: ({ legs, heads }, s) =>
+    anim(
+      "death",
+      0.9,
+      false,
+      keys([
+        [0, { "": { r: 0 } }],
+        [
+          0.3,
+          { "": { r: -12, sy: 0.9 }, ...each(heads, () => ({ r: -20 })), ...each(legs, (i) => ({ r: 30 * alt(i) })) },
+        ],
+        [0.9, { "": { r: -84, y: s(4) }, ...each(heads, () => ({ r: -30 })) }, "in"],
+      ]),
+    ),
+};
+
+type Gait = {
+  name: "walk" | "run";
+  length: number;
+  stride: number;
+  swing: number;
+  bob: number;
+  /** Degrees with legs, and without. */
+  lean: [number, number];
+  head: number;
+  tail: number;
+  cloak: number;
+};
+
+const WALK: Gait = {
+  name: "walk",
+  length: 0.9,
+  stride: 40,
+  swing: 24,
+  bob: 1.6,
+  lean: [4, 2],
+  head: 1.2,
+  tail: 6,
+  cloak: 2.3,
+};
+const RUN: Gait = {
+  name: "run",
+  length: 0.62,
+  stride: 62,
+  swing: 38,
+  bob: 3.2,
+  lean: [10, 6],
+  head: 2,
+  tail: 10,
+  cloak: 3.4,
+};
+
+function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: Gait): RigAnim {
+  const { name, swing, bob } = how;
+  const stride = s(how.stride);
+  const walks = legs.length > 0;
+  if (!walks && wings.length === 0) {
+    const length = how.length * 1.2;
+    const hop = cycle(length, 8, (u) => {
+      const up = Math.abs(sin(u / 2 + 0.25));
+      return { "": { y: -up * s(2.5 * bob), sx: 1 + 0.08 * (1 - up), sy: 1 - 0.1 * (1 - up) } };
+    });
+    return anim(name, length, true, hop, { stride });
+  }
+  const steps = cycle(how.length, 12, (u) => {
+    const w = sin(u);
+    return {
+      "": { r: how.lean[walks ? 0 : 1], y: walks ? -Math.abs(cos(u)) * s(bob) : w * s(bob) },
+      ...each(legs, (i) => ({ r: -alt(i) * w * swing })),
+      ...each(arms, (i) => ({ r: alt(i) * w * swing * 0.75 })),
+      ...each(heads, () => ({ r: sin(2 * u) * how.head })),
+      ...each(tails, () => ({ r: w * how.tail })),
+      ...each(wings, (i) => ({ r: walks ? 4 * sin(2 * u + 0.1 * i) : 30 * sin(2 * u + 0.08 * i) })),
+      ...each(cloaks, () => ({ skew: how.cloak * sin(2 * u) })),
+    };
+  });
+  const half = Math.round((how.length / 2) * 100) / 100;
+  const events: RigEvent[] = walks ? [0.01, half].map((t) => ({ t: round(t), type: "step" })) : [];
+  return anim(name, how.length, true, steps, { events, stride });
+}
+
+/** A weapon or an arm swings; with legs, they go on running under it. */
+function strike({ name, hidden }: Member, over: boolean): RigAnim {
+  const swing = keys([
+    [0, { [name]: { r: -100, ...(hidden && { show: true }) }, "": { r: 6 } }, "step"],
+    [0.05, { [name]: { r: -100 } }, "linear"],
+    [0.14, { [name]: { r: 30 }, "": { r: 0 } }, "out"],
+    [0.2, { [name]: { r: 30 } }, "linear"],
+    [0.31, { [name]: { r: 0 } }],
+    ...(hidden ? keyOf(0.32, { [name]: { show: false } }) : []),
+  ]);
+  const events: RigEvent[] = [
+    { t: 0.06, type: "hit" },
+    { t: 0.2, type: "hit_end" },
+  ];
+  return anim("attack", 0.32, false, swing, { events, over });
+}
+
+function keyOf(time: number, poses: Poses): [number, Poses, "step"][] {
+  return [[time, poses, "step"]];
+}
+
+/** The whole body throws itself forward. */
+function lunge(s: Scale): RigAnim {
+  const leap = keys([
+    [0, { "": { x: 0, sx: 1, sy: 1 } }],
+    [0.1, { "": { x: -s(2), sx: 0.93, sy: 1.06 } }],
+    [0.18, { "": { x: s(5), sx: 1.12, sy: 0.9 } }, "out"],
+    [0.34, { "": { x: 0, sx: 1, sy: 1 } }],
+  ]);
+  const events: RigEvent[] = [
+    { t: 0.16, type: "hit" },
+    { t: 0.26, type: "hit_end" },
+  ];
+  return anim("attack", 0.34, false, leap, { events });
+}
