@@ -3,7 +3,7 @@ import { useEffect } from "react";
 import { ConceptPage, GameTitle } from "../design/concept-page.tsx";
 import { Logo, Strip } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
-import { ReadOnly } from "../kit/page.tsx";
+import { ReadOnly } from "../kit/read-only.ts";
 import { type Blueprint, BlueprintContext, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { SelectionProvider, usePublishSelection, useSelectionStore } from "../state/selection.tsx";
 import { RAIL, Rail } from "./rail.tsx";

@@ -6,7 +6,8 @@ import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
 import { directionOf, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
-import { Page, useReadOnly } from "../kit/page.tsx";
+import { Boundary, Page } from "../kit/page.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./concept-page.module.css";
 import { addSection, changeSection, hasSection, moveSection, refOf, removeSection, TITLE_MAX } from "./sections.ts";
@@ -49,14 +50,15 @@ export function ConceptPage() {
           </p>
         )}
         {sections.map((section, index) => (
-          <SectionBlock
-            key={section.id}
-            section={section}
-            isFirst={index === 0}
-            isLast={index === sections.length - 1}
-            isSelected={section.id === selected}
-            isNew={section.id === added}
-          />
+          <Boundary key={section.id} what="section">
+            <SectionBlock
+              section={section}
+              isFirst={index === 0}
+              isLast={index === sections.length - 1}
+              isSelected={section.id === selected}
+              isNew={section.id === added}
+            />
+          </Boundary>
         ))}
         <div className={styles.add}>
           <AddByName

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { GameListing } from "../../shared/games.ts";
+import { notices } from "../window/telling.ts";
 import { createHomeStore, type HomeRequests } from "./home-store.ts";
 
 function game(id: string, day: number, more: Partial<GameListing> = {}): GameListing {
@@ -121,6 +122,19 @@ test("what fails is said at its game", async () => {
   expect(errorOf("a")).toBe("Couldn't open it: someone else has it open.");
   await home.create();
   expect(home.getState().newGameError).toBe("Couldn't make a new game: the disk is full.");
+});
+
+test("a game that turns out to be gone leaves the list, and the user reads why", async () => {
+  const games = [a, b];
+  const home = await homeOf(games, {
+    async open() {
+      games.shift();
+      throw new Error("no such folder");
+    },
+  });
+  await home.open("a");
+  expect(home.getState().shown).toEqual([b]);
+  expect(notices.getState()?.text).toBe("“Game a” isn't there any more: it was deleted or moved.");
 });
 
 test("a held key or a double click makes one game, and opens one once", async () => {

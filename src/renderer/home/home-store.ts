@@ -3,7 +3,7 @@ import type { Bridge, Done } from "../../shared/bridge.ts";
 import type { GameListing } from "../../shared/games.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { because, plainError, quoted } from "../window/words.ts";
 import { afterRemoving, keepSelection, type Library, libraryOf, type Sort, titleOf } from "./library.ts";
 
 const SORT = "plumora.home.sort";
@@ -111,18 +111,18 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
     async open(id: string): Promise<void> {
       if (get().going === id || get().deleting.has(id)) return;
       select(id);
-      if (findGame(get(), id)?.error) return; // its banner says why it can't be opened
+      const game = findGame(get(), id);
+      if (game?.error) return; // its banner says why it can't be opened
       setError(id, undefined);
       set({ going: id });
       try {
         await open(id);
       } catch (error) {
         if (get().going === id) set({ going: undefined });
-        const reason = plainError(error);
-        setError(id, because("Couldn't open it", reason));
-        const title = titleOf(findGame(get(), id) ?? { title: "" });
+        setError(id, because("Couldn't open it", plainError(error)));
         await list(); // it may be damaged, or gone, and with it the place where the reason stands
-        if (!findGame(get(), id)) say(because(`Couldn't open “${title}”`, reason), "warn");
+        if (game && !findGame(get(), id))
+          say(`${quoted(titleOf(game))} isn't there any more: it was deleted or moved.`, "warn");
       }
     },
 

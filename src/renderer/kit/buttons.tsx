@@ -5,6 +5,7 @@ import { because, plainError } from "../window/words.ts";
 import styles from "./buttons.module.css";
 import { classes } from "./classes.ts";
 import { type Icon, Spinner } from "./labels.tsx";
+import { useReadOnly } from "./read-only.ts";
 
 export type ButtonSize = "xs" | "sm" | "md" | "lg";
 
@@ -55,11 +56,13 @@ type PaidButtonProps = Omit<ButtonProps, "children" | "onClick" | "disabled"> & 
  * money would go into the old words; when that is refused, nothing starts. One press pays once.
  */
 export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, title, ...button }: PaidButtonProps) {
+  const readOnly = useReadOnly();
+  const reason = readOnly ? "This game can only be read here" : disabled;
   const paying = useRef(false);
   const [starting, setStarting] = useState(false);
 
-  async function pay(): Promise<void> {
-    if (paying.current) return;
+  async function pay(clicks: number): Promise<void> {
+    if (paying.current || clicks > 1) return; // a double click is one press
     paying.current = true;
     setStarting(true);
     try {
@@ -77,10 +80,13 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
     <Button
       size={size}
       busy={busy || starting}
-      disabled={Boolean(disabled)}
-      title={typeof disabled === "string" && disabled ? disabled : title}
+      disabled={Boolean(reason)}
+      title={typeof reason === "string" && reason ? reason : title}
       {...button}
-      onClick={pay}
+      onClick={({ detail }) => pay(detail)}
+      onKeyDown={(event) => {
+        if (event.repeat) event.preventDefault(); // and so is a key that is held down
+      }}
     >
       {label}
       <span className={styles.price} data-free={price === "free" || undefined}>

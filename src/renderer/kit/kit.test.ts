@@ -220,6 +220,13 @@ describe("text fields", () => {
     expect(await text()).toBe("older still");
     await page.keyboard.press("Escape");
     await expect.poll(saved).toEqual(["older ", "old"]);
+
+    await stage('problem = "the disk is full"');
+    await page.click("textarea");
+    await page.keyboard.type("est");
+    await page.waitForSelector("[role=alert]");
+    await new Promise((resolve) => setTimeout(resolve, 1200));
+    expect(await saved()).toHaveLength(3); // the same text isn't tried again and again
   });
 
   test("a text that arrived although its call failed counts as saved", async () => {
@@ -268,6 +275,9 @@ describe("forms", () => {
     await page.keyboard.type(" Two."); // the area is higher than the text that takes its place
     await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
     await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Two." }]);
+    for (let n = 0; n < 5; n++) await page.keyboard.down("Enter"); // held down
+    await page.keyboard.up("Enter");
+    await expect.poll(() => stage("paid")).toHaveLength(2);
 
     await stage('problem = "the game is read-only"');
     await type("[aria-label=Height]", "2");
@@ -276,7 +286,7 @@ describe("forms", () => {
     expect(await notice?.evaluate((element) => element.textContent)).toBe(
       "“Draw” didn't start: “2” isn't saved: the game is read-only.",
     );
-    expect(await stage("paid")).toHaveLength(1);
+    expect(await stage("paid")).toHaveLength(2);
     expect(await stage("saveAll()")).toEqual(["“2” isn't saved: the game is read-only."]);
   });
 

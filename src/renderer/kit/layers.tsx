@@ -70,20 +70,11 @@ export function useKeys(onKey: (event: KeyboardEvent) => void): void {
 }
 
 /**
- * Does something as soon as no mouse button is held. What moves earlier goes from under the pointer, and the click that
+ * Does something as soon as nothing is pressed any more. What moves earlier goes from under the pointer, and the click that
  * the user has begun does nothing.
  */
 export function whenReleased(act: () => void): void {
-  if (!document.documentElement.matches(":active")) {
-    act();
-    return;
-  }
-  const released = new AbortController();
-  const end = () => {
-    released.abort();
-    setTimeout(act); // the click comes first
-  };
-  for (const name of ["pointerup", "pointercancel", "dragend"]) {
-    document.addEventListener(name, end, { capture: true, signal: released.signal });
-  }
+  // The click comes together with the release, so it is over by the next look.
+  if (document.documentElement.matches(":active")) setTimeout(() => whenReleased(act), 20);
+  else act();
 }

@@ -19,6 +19,7 @@ test.each([
   },
   { text: "[a](javascript:alert(1)) ![b](data:text/html,x) <javascript:x>", html: /^<p>a b javascript:x<\/p>$/ },
   { text: "![b](https://a.b/c.png)", html: /^<p><a [^>]*>b<\/a><\/p>$/ },
+  { text: ">".repeat(20_000), html: /^<p>(&gt;)+<\/p>$/ }, // more than can be read doesn't take the page along
 ])("$text", ({ text, html: expected }) => {
   expect(html(text)).toMatch(expected);
 });

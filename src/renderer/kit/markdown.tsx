@@ -10,10 +10,18 @@ import styles from "./markdown.module.css";
 export const Markdown = memo(function Markdown({ text }: { text: string }) {
   return (
     <div dir="auto" className={classes(styles.markdown, "selectable")}>
-      {all(marked.lexer(text, { gfm: true, breaks: true }))}
+      {formatted(text)}
     </div>
   );
 });
+
+function formatted(text: string): ReactNode {
+  try {
+    return all(marked.lexer(text, { gfm: true, breaks: true }));
+  } catch {
+    return <p>{text}</p>; // thousands of ">" in a row are more than the reader can follow
+  }
+}
 
 function all(tokens: Token[] = []): ReactNode {
   return createElement(Fragment, null, ...tokens.map((token) => one(token as MarkedToken)));

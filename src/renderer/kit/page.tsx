@@ -1,5 +1,5 @@
 import { Bug } from "lucide-react";
-import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect } from "react";
+import { Component, type ComponentProps, type ReactNode, useEffect } from "react";
 import { say, withdrawQuestion } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import { Button, type ButtonSize } from "./buttons.tsx";
@@ -112,7 +112,3 @@ export function CopyButton({ text, size = "sm" }: { text: string; size?: ButtonS
     </Button>
   );
 }
-
-/** Whether what is shown can't be changed, such as a game of a newer studio. Fields then don't open. */
-export const ReadOnly = createContext(false);
-export const useReadOnly = () => useContext(ReadOnly);

@@ -23,6 +23,7 @@ import {
   SkinnedMesh,
   VectorKeyframeTrack,
   WebGLRenderer,
+  type WebGLRendererParameters,
 } from "three";
 import { type GLTF, GLTFLoader } from "three/examples/jsm/loaders/GLTFLoader.js";
 import { clone } from "three/examples/jsm/utils/SkeletonUtils.js";
@@ -134,15 +135,20 @@ export function attach(canvas: HTMLCanvasElement, show: MannequinShow): Mannequi
 
 function sharedRenderer(): WebGLRenderer | null {
   if (renderer !== undefined) return renderer;
-  try {
-    renderer = new WebGLRenderer({ antialias: true, alpha: true });
-    renderer.setClearColor(0x000000, 0);
-    renderer.shadowMap.enabled = true;
-    renderer.setScissorTest(true);
-  } catch {
-    renderer = null; // this computer has no WebGL, which the caller says in the picture's place
-  }
+  // Without a graphics card each smooth edge takes the page's own time: a dozen figures would hold it up for long.
+  renderer = newRenderer({ antialias: true, failIfMajorPerformanceCaveat: true }) ?? newRenderer({ antialias: false });
+  renderer?.setClearColor(0x000000, 0);
+  renderer?.setScissorTest(true);
+  if (renderer) renderer.shadowMap.enabled = true;
   return renderer;
+}
+
+function newRenderer(options: WebGLRendererParameters): WebGLRenderer | null {
+  try {
+    return new WebGLRenderer({ alpha: true, ...options });
+  } catch {
+    return null; // this computer has no such thing
+  }
 }
 
 function stage(): Pick<MannequinViewer, "scene" | "camera" | "ground" | "light"> {

@@ -1,7 +1,7 @@
 import { ChevronDown } from "lucide-react";
 import type { ComponentProps } from "react";
 import { classes } from "../classes.ts";
-import { useReadOnly } from "../page.tsx";
+import { useReadOnly } from "../read-only.ts";
 import styles from "./choices.module.css";
 import { fieldCls } from "./text-fields.tsx";
 

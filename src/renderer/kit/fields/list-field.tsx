@@ -2,7 +2,7 @@ import { Plus, X } from "lucide-react";
 import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../buttons.tsx";
 import { SectionLabel } from "../labels.tsx";
-import { useReadOnly } from "../page.tsx";
+import { useReadOnly } from "../read-only.ts";
 import styles from "./list-field.module.css";
 import { FieldNote } from "./text-fields.tsx";
 import type { SaveAnswer } from "./use-draft.ts";

@@ -3,7 +3,7 @@ import { flushSync } from "react-dom";
 import { classes } from "../classes.ts";
 import { whenReleased } from "../layers.tsx";
 import { Markdown } from "../markdown.tsx";
-import { useReadOnly } from "../page.tsx";
+import { useReadOnly } from "../read-only.ts";
 import styles from "./markdown-field.module.css";
 import { areaCls, FieldNote } from "./text-fields.tsx";
 import { type SaveAnswer, useDraft } from "./use-draft.ts";

@@ -12,7 +12,7 @@ import { flushSync } from "react-dom";
 import { Button, IconButton } from "../buttons.tsx";
 import { classes } from "../classes.ts";
 import { whenReleased } from "../layers.tsx";
-import { useReadOnly } from "../page.tsx";
+import { useReadOnly } from "../read-only.ts";
 import styles from "./text-fields.module.css";
 import { type DraftOptions, type FieldState, type SaveAnswer, useDraft } from "./use-draft.ts";
 
@@ -120,7 +120,7 @@ export function InlineText({
   return (
     <span className={styles.frame}>
       {oneLine ? (
-        <input type="text" title={bind.value} {...(field as ComponentProps<"input">)} />
+        <input type="text" title={value} {...(field as ComponentProps<"input">)} />
       ) : (
         <textarea rows={1} {...field} />
       )}

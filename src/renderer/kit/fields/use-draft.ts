@@ -12,7 +12,7 @@ import { keepUnsaved } from "../../window/saving.ts";
 import { say } from "../../window/telling.ts";
 import { because, plainError, quoted } from "../../window/words.ts";
 import { whenReleased } from "../layers.tsx";
-import { useReadOnly } from "../page.tsx";
+import { useReadOnly } from "../read-only.ts";
 
 type Area = HTMLInputElement | HTMLTextAreaElement;
 
@@ -70,7 +70,9 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   const entered = useRef(value);
   const dropped = useRef<{ text: string; offeredTo?: Area }>(undefined);
   const sent = useRef<string[]>([]);
-  const answers = useRef(0);
+  const sends = useRef(0);
+  const answered = useRef(0);
+  const refused = useRef<string>(undefined);
   const forget = useRef(() => {});
   const gone = useRef(false);
 
@@ -117,25 +119,28 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       putBack();
       return letGo();
     }
+    refused.current = undefined;
     if (typeof next !== "string") {
+      refused.current = before.text;
       waitFor(before.text, Promise.resolve(next.problem));
       return put({ ...before, problem: next.problem });
     }
     const known = [before.base, before.start, next, ...sent.current];
     const theirs = known.some((text) => same(text, value)) ? before.theirs : value;
-    sent.current.push(next);
-    const send = sent.current.length;
+    sent.current = [...sent.current.slice(-9), next];
+    const send = ++sends.current;
     put({ text: next, start: next, base: value, ahead: value, theirs });
     const answer = problemOf(() => onSave(next));
     waitFor(next, answer);
     const problem = await answer;
-    if (send !== sent.current.length) return;
-    answers.current = send;
+    if (send !== sends.current) return;
+    answered.current = send;
     if (problem === undefined) {
       forget.current();
       return letGo();
     }
     if (gone.current) return lose(next, problem);
+    refused.current = next;
     whenReleased(() => {
       const current = newest.current;
       if (current) put({ ...current, start: before.start, base: before.base, theirs: before.theirs, problem });
@@ -144,11 +149,11 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
 
   /** Shows the `value` again that never followed, but not under the user's hands. */
   function letGo(): void {
-    const send = sent.current.length;
-    if (newest.current?.ahead === undefined || answers.current < send) return;
+    const send = sends.current;
+    if (newest.current?.ahead === undefined || answered.current < send) return;
     setTimeout(() => {
       const current = newest.current;
-      if (current && send === sent.current.length && !focused.current) put({ ...current, ahead: undefined });
+      if (current && send === sends.current && !focused.current) put({ ...current, ahead: undefined });
     }, FOLLOW_MS);
   }
 
@@ -179,9 +184,8 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   useLayoutEffect(() => valueCame(), [value, draft?.problem]);
 
   const pauseCame = useEffectEvent(() => void save());
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each key begins the pause anew
   useEffect(() => {
-    if (!savesInPauses || !unsaved) return;
+    if (!savesInPauses || !unsaved || text === refused.current) return; // it would be refused again
     const timer = setTimeout(() => pauseCame(), PAUSE_MS);
     return () => clearTimeout(timer);
   }, [savesInPauses, unsaved, text]);

@@ -5,7 +5,8 @@ import { ListField } from "../fields/list-field.tsx";
 import { MarkdownField } from "../fields/markdown-field.tsx";
 import { NumberField } from "../fields/number-field.tsx";
 import { AddByName, Field, InlineText, TextArea, TextBox, TextInput } from "../fields/text-fields.tsx";
-import { ReadOnly, Section } from "../page.tsx";
+import { Section } from "../page.tsx";
+import { ReadOnly } from "../read-only.ts";
 import styles from "./gallery.module.css";
 import { Specimen } from "./specimen.tsx";
 
