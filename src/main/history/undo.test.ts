@@ -64,6 +64,34 @@ test("two objects that swapped their keys swap them back", () => {
   expect(apply(after, ...undoEdits(after, meta, snaps, "all").edits)).toEqual(start);
 });
 
+test("the sizes that a change of style carried along go back with it", () => {
+  const painted = { type: "style.set", preset: "painted", camera: "side" };
+  const hero = put("hero", { kind: "character", size: 195 });
+  const start = apply(
+    emptyDesign(),
+    painted,
+    hero,
+    put("button", { kind: "ui", size: 100 }),
+    put("tree", { cells: 2 }),
+  );
+  const edits = [
+    { type: "style.set", preset: "pixel-8" },
+    { type: "style.scale", patch: { view: "vast" } }, // the player's own height is the style's now
+    { type: "node.update", id: "hero", patch: { description: "Brave" } },
+    { type: "node.update", id: "tree", patch: { description: "Old" } },
+  ];
+  const [{ meta, snaps }, after] = fold(opened(), start, ...edits);
+  const plan = undoEdits(after, meta, snaps, ["style:style"]);
+  const { style, board } = apply(after, ...plan.edits);
+  expect(style).toEqual(start.style);
+  expect(board.map(({ size, cells, description }) => [size, cells, description])).toEqual([
+    [195, undefined, "Brave"],
+    [100, undefined, ""],
+    [undefined, 2, "Old"],
+  ]);
+  expect(plan.restored.sort()).toEqual(["node:button", "style:style"]); // the hero's description is still to be judged
+});
+
 test("moving one object is one change", () => {
   const start = apply(emptyDesign(), ...["a", "b", "c", "d", "e"].map((id) => put(id)));
   const moved = apply(start, put("a", {}, 4));

@@ -1,7 +1,9 @@
 import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
+import { type Fields, recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { certainlyInOrder, entityHash } from "./diff.ts";
 
@@ -27,9 +29,10 @@ export function undoEdits(
   { redo = false, force = false }: { redo?: boolean; force?: boolean } = {},
 ): UndoPlan {
   const values = redo ? snaps.after : snaps.before;
-  const chosen = changeset.items.filter(
-    ({ key, review }) => (keys === "all" || keys.includes(key)) && (review === "undone") === redo,
-  );
+  const withSizes = keys.includes("style:style");
+  const isChosen = ({ key, fields }: ChangeItem) =>
+    keys === "all" || keys.includes(key) || (withSizes && fields?.every((field) => SIZES.includes(field)));
+  const chosen = changeset.items.filter((item) => isChosen(item) && (item.review === "undone") === redo);
   const restores: Restore[] = [];
   const changed: string[] = [];
   const missing: string[] = [];
@@ -53,8 +56,8 @@ export function undoEdits(
     if (!collection.singleton && ofKind.length > 0)
       place(ofKind, collection.ids(live), snaps.order[redo ? "after" : "before"][collection.kind], redo);
   }
-  const keepSizes = restores.length < changeset.items.length;
-  return { edits: restoreEdits(restores, keepSizes), restored: restores.map(({ item }) => item.key), changed, missing };
+  const edits = [...restoreEdits(restores), ...sizeEdits(live, changeset, snaps, restores, redo)];
+  return { edits, restored: restores.map(({ item }) => item.key), changed, missing };
 }
 
 /** Those whose place the changeset changed, and which may have been moved again since. */
@@ -76,6 +79,36 @@ function movedSince(live: Design, { items }: Changeset, { order }: ChangesetSnap
     for (const { id, key, moved } of ofKind) if (moved && gone.has(id)) since.add(key);
   }
   return since;
+}
+
+const SIZES: readonly string[] = ["cells", "size"];
+
+/**
+ * A change of the style carries the objects' sizes along, or they would grow and shrink. They go back with it, also
+ * where the rest of an object stays as it is.
+ */
+function sizeEdits(
+  live: Design,
+  { items }: Changeset,
+  snaps: ChangesetSnapshots,
+  restores: readonly Restore[],
+  redo: boolean,
+): Edit[] {
+  if (!restores.some(({ item }) => item.kind === "style")) return [];
+  const restored = new Set(restores.map(({ item }) => item.id));
+  const [left, wanted] = redo ? [snaps.before, snaps.after] : [snaps.after, snaps.before];
+  return items.flatMap(({ id, key, kind, op }) => {
+    if (kind !== "node" || op !== "change" || restored.has(id)) return [];
+    const [now, old, next] = [byId(live.board).get(id), left[key], wanted[key]].map(recordOf) as [
+      Fields,
+      Fields,
+      Fields,
+    ];
+    const isAsLeft = SIZES.every((field) => now[field] === old[field]);
+    const differs = SIZES.some((field) => next[field] !== old[field]);
+    if (!isAsLeft || !differs) return [];
+    return [{ type: "node.update", id, patch: Object.fromEntries(SIZES.map((field) => [field, next[field] ?? null])) }];
+  });
 }
 
 /** Gives an index to every entity of one list that can't simply take the place of what stands there now. */
@@ -125,25 +158,21 @@ function placeInOrder(staying: readonly string[], placing: ReadonlySet<string>, 
 
 /**
  * What gets a new place is taken out first and put back from the front to the end, so that every index is the final
- * one. It also frees the keys that two entities have swapped: each edit alone must leave a valid design. A style decides
- * how large things are: with `keepSizes`, it comes back without making those larger or smaller that aren't restored.
+ * one. It also frees the keys that two entities have swapped: each edit alone must leave a valid design.
  */
-function restoreEdits(restores: readonly Restore[], keepSizes: boolean): Edit[] {
+function restoreEdits(restores: readonly Restore[]): Edit[] {
   const edit = ({ item: { kind, id } }: Restore, value: unknown, index?: number): Edit => ({
     type: "entity.restore",
     kind,
     id,
     value,
     ...(index !== undefined && { index }),
-    ...(kind === "style" && keepSizes && { keepSizes }),
   });
   const placed = restores.filter(({ index }) => index !== undefined);
   const removed = restores.filter(
     ({ value, live, index }) => value === null || (live !== undefined && index !== undefined),
   );
-  const replaced = restores
-    .filter(({ value, index }) => value !== null && index === undefined)
-    .toSorted((a, b) => Number(b.item.kind === "style") - Number(a.item.kind === "style"));
+  const replaced = restores.filter(({ value, index }) => value !== null && index === undefined);
   return [
     ...removed.map((restore) => edit(restore, null)),
     ...replaced.map((restore) => edit(restore, restore.value)),
