@@ -17,20 +17,19 @@ import {
 import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import { buildPrograms } from "./build.mjs";
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 
-const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts", "scripts/setup.mjs"];
-const PROGRAMS = ["src/main/app/main.ts", "src/main/desktop/browser.ts", "src/worker/pictures.ts"];
+const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts", "scripts/build.mjs"];
 const buildFolder = join(root, "build");
 const lockFile = join(buildFolder, "lock");
-const configFile = join(root, "vite.config.ts");
 
 const BEAT_MS = 1000;
 /** A lock that nobody has touched for so long was left by a start that was killed. */
 const LOCK_LEFT_MS = 10_000;
 /** A build that nobody uses stays for so long: another start may be about to use it. */
-const BUILD_LEFT_MS = 10 * 60_000;
+const BUILD_LEFT_MS = 60_000;
 
 /** Makes the studio ready to start, and gives the folder of its build. */
 export async function prepare() {
@@ -125,9 +124,11 @@ async function studioBuild() {
   if (!existsSync(folder)) {
     console.log("Building the studio…");
     const made = newFolder("studio");
-    const { build } = await vite();
-    await build({ configFile, logLevel: "warn", build: { outDir: join(made, "page") } });
-    await buildPrograms(join(made, "main"), PROGRAMS);
+    if (/[#?]/.test(root)) stop(`The studio can't be built in "${root}": the folder's path has a "#" or "?" in it.`);
+    // By itself: in the environment of the tests, React would come with all its checks for developers.
+    const env = { ...process.env, NODE_ENV: "production" };
+    const code = run(process.execPath, [join(root, "scripts", "build.mjs"), made], { env });
+    if (code !== 0) throw new Error("The studio couldn't be built. Why stands above.");
     try {
       renameSync(made, folder); // only now, so that a build cut short is made again
     } catch (error) {
@@ -143,19 +144,8 @@ async function studioBuild() {
 export async function buildProgram(files) {
   const folder = newFolder("program");
   process.once("exit", () => rmSync(folder, { recursive: true, force: true }));
-  await buildPrograms(folder, files);
+  await buildPrograms(files, folder);
   return folder;
-}
-
-async function buildPrograms(outDir, files) {
-  const { build } = await vite();
-  const rollupOptions = { input: files.map((file) => join(root, file)) };
-  await build({ configFile, logLevel: "warn", build: { ssr: true, outDir, emptyOutDir: false, rollupOptions } });
-}
-
-function vite() {
-  if (/[#?]/.test(root)) stop(`The studio can't be built in "${root}": the folder's path has a "#" or "?" in it.`);
-  return import("vite");
 }
 
 function newFolder(name) {

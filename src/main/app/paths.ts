@@ -43,7 +43,7 @@ function defaultAppPaths(userData: string): AppPaths {
   const resources = join(appFolder, "resources");
   return {
     repoRoot: isPackaged ? null : appFolder,
-    runtimeDir: join(resources, "runtime"),
+    runtimeDir: join(resources, "game"),
     godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
     defaultProjectsDir: join(homedir(), `${APP_NAME} Projects`), // never in the source tree, which gets cleaned up
     userData,

@@ -46,6 +46,8 @@ export function quitInOrder({ window, sessions, only }: Studio): Quit {
     only.ending();
     await savePage(window());
     await atMost(STEP_MS, window()?.close());
+    const unsaved = (await atMost(STEP_MS, sessions.unsaved())) ?? [];
+    for (const { title, reason } of unsaved) console.error(`The latest changes of "${title}" are lost: ${reason}`);
     await atMost(STEP_MS, sessions.closeAll());
     await only.release();
     process.exit(exitCode);
