@@ -1,11 +1,31 @@
-/** The design guide: the standing instructions of every AI agent that works on a game, and the parts of it that one can ask for. */
+/**
+ * The design guide, the standing instructions of every AI agent that works on a game; the parts of it that an agent can
+ * ask for; and the skills.
+ */
 import { costsSection, gameSection, guideStorySection, lastSection } from "./game.ts";
-import { GUIDE_TOPICS, type GuideTopic } from "./names.ts";
+import { GUIDE_TOPICS, type GuideTopic, type Skill } from "./names.ts";
 import { guideAudioSection, guideObjectsSection } from "./objects-and-sounds.ts";
 import { roleSection, talkSection, workflowSection, writingSection } from "./opening.ts";
 import { coderInstructions } from "./programmer.ts";
-import { skillsList } from "./skills.ts";
+import { ACTION_SKILLS } from "./skills/action.ts";
+import { DESIGN_SKILLS } from "./skills/design.ts";
+import { PLAY_SKILLS } from "./skills/play.ts";
+import { SURROUNDING_SKILLS } from "./skills/surroundings.ts";
 import { conceptSection, guideMechanicsSection, guideStyleSection, workRules, workspace } from "./workspace.ts";
+
+/** How the game's code is written. */
+const BUILD_SKILLS: readonly Skill[] = [...ACTION_SKILLS, ...SURROUNDING_SKILLS];
+
+export const SKILLS: readonly Skill[] = [...DESIGN_SKILLS, ...BUILD_SKILLS, ...PLAY_SKILLS];
+
+export function skillByName(name: string): Skill | undefined {
+  return SKILLS.find((skill) => skill.name === name);
+}
+
+/** A line a skill. */
+export function skillsList(): string {
+  return SKILLS.map(({ name, description }) => `- ${name}: ${description}`).join("\n");
+}
 
 type Section = () => string;
 

@@ -50,7 +50,7 @@ export const ART_TOOLS = [
     description: [
       "Sets the scale: how much of the world one screen shows, the player's size in cells, the movement numbers and the abilities. Everything else follows from it: default sizes, image prompts, level checks, the game's window. Fields left out keep their values.",
       "Views: close, 20 × 11 cells (rooms, top-down adventures); medium, 30 × 17 (platformers, exploration platformers); wide, 40 × 22; vast, 60 × 34 (sandboxes, screens full of enemies). viewRows sets a row count of your own instead.",
-      "A running jump carries runSpeed × 2 × timeToApex cells: measure gaps by that, not by jumpDistance.",
+      "A running jump carries runSpeed × 1.75 × timeToApex cells: measure gaps by that, not by jumpDistance.",
       "abilities is always the complete list and replaces the one in place. Whatever holds the player back is an ability with an unlock condition, which something in the world grants. profiles are named sets of abilities for the level checks.",
       "Returns the resulting scale and any warnings.",
     ].join(" "),

@@ -18,6 +18,7 @@ func _ready() -> void:
 	add_child(start)
 	start.grab_focus()
 	var harness := get_node("/root/PlumoraHarness")
+	harness.probe("player.hp", func() -> int: return Art.tuning.player_health.max_hp)
 	harness.probe("title.size", start.get_theme_font_size.bind("font_size"))
 	harness.probe("music.loops", func() -> bool: return Audio.track.stream.loop)
 	harness.probe("ground.masks", ground_masks)

@@ -33,8 +33,9 @@ The art
     	var object: Dictionary = objects[key]
     	var height: float = object.display_height
     	if not object.png:
+    		var half := height / (2 if object.kind == "tile" else 4)
     		var box := Polygon2D.new()
-    		box.polygon = [Vector2(-height / 4, 0), Vector2(-height / 4, -height), Vector2(height / 4, -height), Vector2(height / 4, 0)]
+    		box.polygon = [Vector2(-half, 0), Vector2(-half, -height), Vector2(half, -height), Vector2(half, 0)]
     		box.color = Color.from_hsv(key.hash() % 100 / 100.0, 0.4, 0.8)
     		return box
     	var still: Texture2D = load(object.png)
@@ -263,8 +264,11 @@ A held weapon follows the hand that the art has marked. Add it to the wielder's 
 
     func _process(_delta: float) -> void:
     	var body: AnimatedSprite2D = get_parent()
-    	var hands: Dictionary = body.sprite_frames.get_meta("sockets", {}).get("hand", {})
-    	var hand: Vector3 = hands[body.animation][body.frame] # x, y from the feet, and the arm's angle
+    	var hands: PackedVector3Array = body.sprite_frames.get_meta("sockets").hand.get(body.animation, [])
+    	visible = body.frame < hands.size()
+    	if not visible:
+    		return
+    	var hand := hands[body.frame] # x and y from the feet, and the arm's angle
     	var swings: bool = body.animation in body.sprite_frames.get_meta("use_animations", [])
     	position = Vector2(hand.x, hand.y)
     	rotation_degrees = (hand.z if swings else RESTING[item.held]) - item.grip.angle

@@ -188,8 +188,8 @@ Art
       "Levels: teach, test and twist, pacing, gaps and ledges from the jump, sightlines, placing enemies, rooms of reference games. Read it before you design or build a level.",
     body: `A level brings in one idea, tests it, then gives it a twist. Plan it on paper first (the Levels part of the Game document, or a note), then build it (the levels-in-godot skill).
 
-Shape it from the player's numbers (view_scale, and PlumoraScale in code)
-- The reach of a running jump is run speed × time to the top of a jump × 1.75, in cells: a little less than twice, since the player falls faster than it rises (platformer-movement). A gap that must be jumped is at least 1 cell narrower.
+Shape from the player's numbers (view_scale, and PlumoraScale in code)
+- The reach of a running jump is run speed × time to the top of a jump × 1.75, in cells: the player falls faster than it rises (platformer-movement). A gap that must be jumped is at least 1 cell narrower.
 - A ledge is at least half a cell lower than the jump height.
 - A drop longer than the screen is a leap of faith: only where one sees the landing.
 - A room one screen wide is a moment, three screens are a stretch. Much taller than the screen only for a climb or a fall.
@@ -205,7 +205,7 @@ Enemies and hazards
 - Who shoots stands where the player can see and reach it, its range inside the screen.
 - One fight at a time, unless crowds are what the level is about.
 
-Rooms of games that the user loves
+Rooms from games the user loves
 - search_library, category rooms (with the game's name in the query), shows how they lay out ground, platforms, ladders and doors; search_wiki for that game's room templates or level generation tells how they connect. Take over the proportions (screens a room, ladders, ways in) and design rooms of your own.
 
 Check it

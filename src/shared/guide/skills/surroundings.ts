@@ -9,7 +9,7 @@ export const SURROUNDING_SKILLS: readonly Skill[] = [
     body: String.raw`Every level is a text grid in res://game/levels/<name>.txt, one character a cell: easy to write, to read and to change. The loader builds the whole level from it.
 
     ........................
-    ..............C.........
+    ..............C......==.
     .P.......E..#####.......
     #######..########..#####
 
@@ -20,7 +20,8 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
     ## Built from a text grid: # ground, = one-way platform, P start, 1 to 9 other ways in, and the letters of OBJECTS.
 
     const OBJECTS := {"E": "cave_rat", "C": "chest"}
-    const GROUND := "rock" # the tile object
+    const GROUND := "rock" # tile objects
+    const PLATFORM := "plank"
     const EDGES := {1: Vector2i(0, -1), 4: Vector2i(1, 0), 16: Vector2i(0, 1), 64: Vector2i(-1, 0)}
     const CORNERS := {2: Vector2i(1, -1), 8: Vector2i(1, 1), 32: Vector2i(-1, 1), 128: Vector2i(-1, -1)}
 
@@ -39,7 +40,11 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
     func build(grid: PackedStringArray) -> void:
     	rows = grid
     	size = Vector2(rows[0].length(), rows.size()) * PlumoraScale.TILE
-    	lay_ground()
+    	if Art.objects[GROUND].terrain:
+    		lay_terrain(Art.objects[GROUND].terrain)
+    	else:
+    		lay_pictures("#", GROUND)
+    	lay_pictures("=", PLATFORM)
     	add_floors("#", 1, false)
     	add_floors("=", 2, true)
     	for y in rows.size():
@@ -80,10 +85,18 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
     		bits += bit if closed and is_solid(cell + corner) else 0
     	return bits
 
-    func lay_ground() -> void:
-    	var layout := Art.read(Art.objects[GROUND].terrain.layout)
+    func lay_pictures(letter: String, key: String) -> void:
+    	for y in rows.size():
+    		for x in rows[y].length():
+    			if rows[y][x] == letter:
+    				var picture := Art.sprite(key)
+    				picture.position = Vector2(x + 0.5, y + 1) * PlumoraScale.TILE
+    				add_child(picture)
+
+    func lay_terrain(terrain: Dictionary) -> void:
+    	var layout := Art.read(terrain.layout)
     	var sheet := TileSetAtlasSource.new()
-    	sheet.texture = load(Art.objects[GROUND].terrain.atlas)
+    	sheet.texture = load(terrain.atlas)
     	sheet.texture_region_size = Vector2i.ONE * int(layout.tile)
     	for tile: Array in layout.cells.values() + [layout.interior]:
     		sheet.create_tile(Vector2i(tile[0], tile[1]))
@@ -124,13 +137,13 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
 
 Terrain
 - generate_terrain_art gives a tile object its autotile sheet, <key>.terrain.png, and the layout beside it: the sheet's tile size, and for each mask of solid neighbours (N 1, NE 2, E 4, SE 8, S 16, SW 32, W 64, NW 128) the tile that fits. interior is a second tile for fully enclosed cells, mixed in now and then.
-- A tile object without a sheet (terrain is null) is laid as its picture, Art.sprite, one copy a cell. One-way platforms need a picture too.
+- A tile object without a sheet (terrain is null) is laid as its picture, one copy a cell.
 
 Backgrounds: put the pictures of background objects behind the level in Parallax2D nodes, scroll_scale below 1 for what is far, scaled to fill the view. A dark level adds a CanvasModulate and PointLight2D nodes, which shade the objects' lit textures.
 
 Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere.
 
-Rooms of games the user loves: search_library, category rooms, shows their shapes. Build rooms of this game's own (level-design).
+Rooms from reference games: search_library, category rooms, shows their shapes. Build rooms of this game's own (level-design).
 
 Check: run_game with a screenshot of every level. Is the start clear of the ground, does everything stand on something, does nothing hang or sink, does the camera stop at the edges?`,
   },
@@ -189,7 +202,7 @@ Check: run_game several times with different seeds, and look at how the rooms li
 
 Settings
 - An autoload, Settings, keeps music and sound volume, full screen and keys in a ConfigFile at user://settings.cfg, and applies them at the start, before the title shows.
-- Volume: AudioServer.set_bus_volume_db(AudioServer.get_bus_index("Music"), linear_to_db(value)), likewise "SFX" (the audio skill makes these buses).
+- Volume: AudioServer.set_bus_volume_db(AudioServer.get_bus_index("Music"), linear_to_db(value)), likewise "SFX". The Audio autoload makes these buses (the audio skill), so Settings stands behind it in the list of autoloads.
 - Full screen: DisplayServer.window_set_mode with WINDOW_MODE_FULLSCREEN or WINDOW_MODE_WINDOWED. Leave it alone when nothing is stored.
 - Keys: InputMap.action_erase_events, then action_add_event, then store it. Prompts on the screen name the key that is bound.
 
@@ -235,7 +248,7 @@ The look
 - Text is never smaller than 1/40 of the screen's height; the HUD's numbers are larger. Look at every screen at each shape that run_game shows.
 
 The screens
-- Title: the game's name or title art; Start (Continue when there is a save), Settings, Quit; key art or a live scene behind.
+- Title: the game's name or title art; Start (Continue when there is a save), Settings, Quit; key art or a live scene behind. Leave Quit out when OS.has_feature("web"): in the Play tab the game is a web page, and would only go dark.
 - Pause: opened by the pause action, with get_tree().paused = true and its own process_mode PROCESS_MODE_ALWAYS; Resume, Settings, Quit to title.
 - Game over and ending: what happened, and the way on (retry, title).
 - Settings: volume, full screen, keys (saves-and-settings).
@@ -321,7 +334,7 @@ Check each in run_game screenshots on the frames where it happens, and tone down
     		fade.tween_property(old, "volume_db", -60.0, 1.0)
     		fade.tween_callback(old.queue_free)
     		track = null
-    	var stream := stream_of(key) if key else null
+    	var stream: AudioStream = stream_of(key) if key else null
     	if not stream:
     		return
     	track = new_player("Music")

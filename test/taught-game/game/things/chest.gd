@@ -21,7 +21,7 @@ func talk(_player: Node2D) -> void:
 	harness.event("talk_started", {"who": "mira"})
 
 
-func _input(event: InputEvent) -> void:
+func _unhandled_input(event: InputEvent) -> void:
 	if event.is_action_pressed("ui_accept") and get_tree().paused:
 		if Dialogue.choices:
 			Dialogue.choose(0)
@@ -31,9 +31,10 @@ func _input(event: InputEvent) -> void:
 
 func end() -> void:
 	get_tree().paused = false
+	harness.event("talk_ended")
 	Save.save()
 	Save.values.apples = 100
-	if Save.load_game() and Save.values.apples == Art.tuning.apple_trade.most:
+	if Save.load_game() and Save.values.apples == 1:
 		harness.event("won")
 	harness.probe("coins", func() -> int: return int(Save.values.coins))
 	var gardener: CharacterBody2D = load("res://game/topdown_player.gd").new()
