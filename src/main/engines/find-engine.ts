@@ -1,6 +1,6 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { EngineId } from "../../shared/engines.ts";
 
 const onWindows = process.platform === "win32";
@@ -8,7 +8,8 @@ const onWindows = process.platform === "win32";
 /** The agent's program, or null when the user hasn't installed it. Looks at the disk anew at every call. */
 export function findEngine(engine: EngineId, env = process.env, home = homedir()): string | null {
   if (engine === "claude") return findClaude(env, home);
-  return findIn(cliDirs(env, home), onWindows ? [`${engine}.exe`, `${engine}.cmd`] : [engine]);
+  const launcher = findIn(cliDirs(env, home), onWindows ? [`${engine}.exe`, `${engine}.cmd`] : [engine]);
+  return launcher !== null && engine === "codex" ? (codexProgram(launcher) ?? launcher) : launcher;
 }
 
 /**
@@ -27,17 +28,55 @@ export function cliDirs(env = process.env, home = homedir()): string[] {
   return unique(dirs);
 }
 
-function findIn(dirs: readonly string[], names: readonly string[]): string | null {
+export function findIn(dirs: readonly string[], names: readonly string[]): string | null {
   for (const dir of dirs) for (const name of names) if (existsSync(join(dir, name))) return join(dir, name);
   return null;
 }
 
 function findClaude(env: NodeJS.ProcessEnv, home: string): string | null {
-  const dirs = [...pathDirs(env), join(home, ".local", "bin"), join(home, ".claude", "local")];
-  if (process.platform === "darwin") dirs.push("/opt/homebrew/bin", "/usr/local/bin");
-  if (!onWindows) return findIn(dirs, ["claude"]);
+  const dirs = unique([...pathDirs(env), join(home, ".local", "bin"), join(home, ".claude", "local")]);
   // npm's "claude.cmd" only starts the program that lies in the package beside it.
-  return findIn(dirs, ["claude.exe", join("node_modules", "@anthropic-ai", "claude-code", "bin", "claude.exe")]);
+  const inPackage = join("node_modules", "@anthropic-ai", "claude-code", "bin", "claude.exe");
+  return findIn([...dirs, ...cliDirs(env, home)], onWindows ? ["claude.exe", inPackage] : ["claude"]);
+}
+
+/** By system and processor: what Codex calls the folder of its program. */
+const CODEX_TRIPLES: Readonly<Record<string, string>> = {
+  "darwin-arm64": "aarch64-apple-darwin",
+  "darwin-x64": "x86_64-apple-darwin",
+  "win32-x64": "x86_64-pc-windows-msvc",
+  "win32-arm64": "aarch64-pc-windows-msvc",
+  "linux-x64": "x86_64-unknown-linux-musl",
+  "linux-arm64": "aarch64-unknown-linux-musl",
+};
+
+/** npm's launcher for Codex is a script that starts this program and stays between it and the studio. */
+function codexProgram(launcher: string): string | null {
+  const system = `${process.platform}-${process.arch}`;
+  const triple = CODEX_TRIPLES[system];
+  const codex = codexPackage(launcher);
+  if (!triple || !codex) return null;
+  const platformPackage = `codex-${system}`;
+  const vendors = [
+    join(codex, "node_modules", "@openai", platformPackage, "vendor"),
+    join(dirname(codex), platformPackage, "vendor"),
+    join(codex, "vendor"),
+  ];
+  const program = onWindows ? "codex.exe" : "codex";
+  return findIn(
+    vendors.map((vendor) => join(vendor, triple, "bin")),
+    [program],
+  );
+}
+
+function codexPackage(launcher: string): string | null {
+  if (/\.exe$/i.test(launcher)) return null;
+  if (/\.cmd$/i.test(launcher)) return join(dirname(launcher), "node_modules", "@openai", "codex");
+  try {
+    return dirname(dirname(realpathSync(launcher))); // the script lies in its package's "bin"
+  } catch {
+    return null; // a link that leads nowhere
+  }
 }
 
 function pathDirs(env: NodeJS.ProcessEnv): string[] {

@@ -5,6 +5,7 @@ import { drawnOnCard, figuresIn } from "./cutout/checks.ts";
 import { decodePng, encodePng, thumbnail } from "./files.ts";
 import { takeMarkerOut } from "./hands/marker.ts";
 import type { CutSpec } from "./sheets/compose.ts";
+import { framesOf, sizedToGuide, stripOf } from "./sheets/frame-pictures.ts";
 import type { Aspects } from "./sheets/piece-order.ts";
 import { cutPieces, sliceRows } from "./sheets/slice-pieces.ts";
 import { processFull, processSpriteWithHand, processTurnaround } from "./sheets/sprites.ts";
@@ -126,4 +127,21 @@ export async function preparePieces(png: Uint8Array, request: PiecesRequest): Pr
   const cutOut = removeBackground(await decodePng(png), options);
   const boxes = cutOut && sliceRows(cutOut, rows, aspects);
   return boxes && Promise.all(cutPieces(cutOut, boxes, PIECE_MARGIN).map((piece) => encodePng(piece)));
+}
+
+/** The frames of a drawn strip, each cut out; null when they aren't as many as were asked for. */
+export async function cutFrames(strip: Uint8Array, count: number, options?: CutOptions): Promise<Uint8Array[] | null> {
+  const frames = framesOf(await decodePng(strip), count, options);
+  return frames && Promise.all(frames.map((frame) => encodePng(frame)));
+}
+
+/** Figures that were drawn one by one, as the strips that they would have been drawn in. */
+export async function layStrips(
+  pngs: readonly Uint8Array[],
+  posePngs: readonly (Uint8Array | null)[],
+  counts: readonly number[],
+): Promise<Uint8Array[]> {
+  const poses = await Promise.all(posePngs.map((png) => png && decodePng(png)));
+  const figures = sizedToGuide(await Promise.all(pngs.map(decodePng)), poses);
+  return Promise.all(counts.map((count) => encodePng(stripOf(figures.splice(0, count)))));
 }

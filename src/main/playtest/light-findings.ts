@@ -138,6 +138,8 @@ function isTinted(tint: string | undefined): boolean {
 const DARK_SHARE = 0.55;
 const DARK_P95 = 56;
 const FLAT_SPAN = 48;
+/** Something so much lighter or darker than what is round it stands out. */
+const SEEN_L = 14;
 const FRAME_DARKER = 8;
 const PLAYER_DE = 10;
 const PLAYER_DL = 6;
@@ -159,13 +161,15 @@ export function pictureFindings({ pictures = [], frame, facts, screens }: Playte
   const bands = pictures.flatMap(({ play }) => play ?? []);
   const L = bands.length > 0 ? median(bands.map((band) => band.L)) : undefined;
   const wanted = frame?.play;
-  // Space is black, and so is its style frame: there, only what should be bright tells.
+  // Space is black, and so is its style frame. A few ships are all that is bright there, and enough.
   const isMeantDark = !!wanted && L !== undefined && wanted.L <= L + FRAME_DARKER;
-  const isTooDark = p95 < DARK_P95 || (dark >= DARK_SHARE && !isMeantDark);
+  const isTooDark = !isMeantDark && (p95 < DARK_P95 || dark >= DARK_SHARE);
+  // A plain meadow is one colour, and everything on it is seen well.
+  const hasContrast = pictures.some(({ pieces }) => pieces.some(({ around }) => Math.abs(around.dL) >= SEEN_L));
   if (isTooDark) {
     const brightest = `its brightest parts reach only ${percent(p95 / 255)}%`;
     add(`The screen is too dark to read: ${percent(dark)}% of it is near black and ${brightest}${because}.`);
-  } else if (span < FLAT_SPAN) {
+  } else if (span < FLAT_SPAN && !hasContrast) {
     const values = `its values span only ${percent(span / 255)}% of the range`;
     add(`The picture is flat: ${values}, so nothing stands out from anything.`);
   }

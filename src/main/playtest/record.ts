@@ -16,7 +16,8 @@ function reported<T extends z.ZodType>(schema: T) {
 
 /** A list without the entries that don't fit. */
 function listOf<T extends z.ZodType>(schema: T) {
-  const entries = (list: unknown[]) => list.flatMap((entry) => schema.safeParse(entry).data ?? []) as z.infer<T>[];
+  const entries = (list: unknown[]) =>
+    list.map((entry) => schema.safeParse(entry)).flatMap(({ success, data }) => (success ? [data as z.infer<T>] : []));
   return reported(z.array(z.unknown()).transform(entries));
 }
 
@@ -192,7 +193,17 @@ const Edges = z.object({
     }),
   ),
   backdrop: listOf(z.object({ depth: z.string(), boxes: listOf(Rect), repeat: z.number().optional() })),
-  tiles: reported(z.object({ origin: Point, size: Size, box: Rect.optional() })),
+  /** `rows` and `columns` are the lines of the grid that have tiles on both sides. */
+  tiles: reported(
+    z.object({
+      origin: Point,
+      size: Size,
+      box: Rect.optional(),
+      rows: z.array(z.number()).optional(),
+      columns: z.array(z.number()).optional(),
+      tex: z.string().optional(),
+    }),
+  ),
 });
 export type Edges = z.infer<typeof Edges>;
 
@@ -249,8 +260,8 @@ export type TextureMeasure = {
 /** The design, as far as the findings ask for it. */
 export type PlaytestDesign = {
   objects: Map<string, { name: string; kind: string; stands: boolean; lit: boolean }>;
-  /** By the res:// path of each exported picture. */
-  assets: Map<string, { kind: string; litPath?: string; fitted: boolean; cutout: boolean }>;
+  /** By the res:// path of each exported picture. `block` is a tile that is to be seen as one. */
+  assets: Map<string, { kind: string; litPath?: string; fitted: boolean; cutout: boolean; block?: boolean }>;
   /** The height in pixels of the jumps that the levels are built for; 0 where nobody jumps. */
   jump: number;
   platformer: boolean;

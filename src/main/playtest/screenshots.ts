@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
-import { join } from "node:path";
-import { blank, type Raster, SOLID, transparentShare } from "../../shared/pictures/raster.ts";
+import { join, resolve, sep } from "node:path";
+import { type Raster, SOLID, transparentShare } from "../../shared/pictures/raster.ts";
 import type { MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
-import { type LabStats, labStats, lookTarget } from "../imaging/light/lab.ts";
+import { type LabStats, lookTarget, toLab } from "../imaging/light/lab.ts";
 import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/screenshot.ts";
 import { findSeams } from "../imaging/measures/seams.ts";
 import { round2 } from "./finding.ts";
@@ -31,12 +31,12 @@ export async function measureShots(
   const textures = new Map<string, Raster | null>();
   const pictures: ShotMeasure[] = [];
   for (const screen of screens.filter(isMoment)) {
-    const shot = await pictureAt(shots.find(({ name }) => name === screen.shot)?.path);
+    const shot = await pictureOf(game, shots, screen.shot);
     if (!shot) continue;
     for (const { tex } of screen.pieces ?? []) {
       if (!textures.has(tex)) textures.set(tex, await pictureAt(fileOf(game, tex)));
     }
-    const ids = await pictureAt(probes.find(({ name }) => name === screen.shot)?.path);
+    const ids = await pictureOf(game, probes, screen.shot);
     pictures.push(measureShot(shot, screen, (tex) => textures.get(tex) ?? null, ids));
   }
   return {
@@ -47,6 +47,16 @@ export async function measureShots(
   };
 }
 
+/** A picture that the run took. Its path is what the game printed, so it may lead anywhere: no other file is opened. */
+function pictureOf(
+  game: string,
+  taken: readonly { name: string; path: string }[],
+  shot: string,
+): Promise<Raster | null> {
+  const path = taken.find(({ name }) => name === shot)?.path;
+  return pictureAt(path !== undefined && resolve(path).startsWith(resolve(game) + sep) ? path : undefined);
+}
+
 /** The file of a resource, or undefined when the path leads out of the game. */
 function fileOf(game: string, path: string): string | undefined {
   const parts = path.replace(/^res:\/\//, "").split(/[\\/]/);
@@ -55,7 +65,11 @@ function fileOf(game: string, path: string): string | undefined {
 
 /** A picture of the run, or null when it isn't there: a run that was cut off leaves half of one. */
 async function pictureAt(path: string | undefined): Promise<Raster | null> {
-  return path === undefined ? null : readFile(path).then(decodePng).catch(() => null);
+  return path === undefined
+    ? null
+    : readFile(path)
+        .then(decodePng)
+        .catch(() => null);
 }
 
 /** What one screenshot shows. `ids` is the picture that tells at each pixel which piece it is. */
@@ -67,10 +81,12 @@ export function measureShot(
 ): ShotMeasure {
   const drawn = screen.pieces ?? [];
   const probe =
-    ids?.width === shot.width && ids.height === shot.height && drawn.some((piece) => piece.probe !== undefined) ? ids : null;
+    ids?.width === shot.width && ids.height === shot.height && drawn.some((piece) => piece.probe !== undefined)
+      ? ids
+      : null;
   const pieces = drawn.filter(({ turned }) => probe || !turned).sort((a, b) => b.order - a.order);
-  const masks = pieces.map((piece) => maskOf(piece, texture));
-  const owners = probe ? ownersIn(probe, pieces) : topmost(shot, pieces, masks);
+  const masks = probe ? [] : pieces.map((piece) => maskOf(piece, texture));
+  const owners = probe ? ownersIn(probe, pieces) : topmost(shot, masks);
 
   const measured: PieceMeasure[] = [];
   let player: ShotMeasure["player"];
@@ -78,13 +94,14 @@ export function measureShot(
     if (piece.role === "backdrop" || (probe ? piece.probe === undefined : !masks[index])) continue;
     const own = ownPixels(shot, owners, index, piece.rect);
     if (own.count < MIN_SHOWN && piece.role !== "player") continue;
-    const stats = labStats(own.raster);
-    const ring = stats && ringStats(shot, owners, index, piece.rect);
-    if (!ring) continue;
+    const ring = ringStats(shot, owners, index, piece.rect);
+    if (!own.stats || !ring) continue;
     const { name, id, object, role, layer, tex, rect } = piece;
-    const around = labGap(stats, ring);
+    const around = labGap(own.stats, ring);
     measured.push({ name, id, object, role, layer, tex, around });
-    if (role === "player") player = { name, around, rect, covered: covering(shot, owners, pieces, masks, index) };
+    if (role !== "player") continue;
+    const mask = probe ? maskOf(piece, texture) : masks[index];
+    player = { name, around, rect, covered: covering(shot, owners, pieces, mask, index) };
   }
   const { p5, p95, dark } = exposure(shot);
   return {
@@ -109,10 +126,10 @@ function maskOf(piece: PieceFacts, texture: (tex: string) => Raster | null): Mas
 }
 
 /** Every pixel belongs to the highest piece whose picture is solid there. */
-function topmost(shot: Raster, pieces: readonly PieceFacts[], masks: readonly (Mask | null)[]): Owners {
+function topmost(shot: Raster, masks: readonly (Mask | null)[]): Owners {
   const owners = new Int32Array(shot.width * shot.height).fill(NOBODY);
-  for (const index of pieces.keys()) {
-    eachSolid(shot, masks[index], (pixel) => {
+  for (const [index, mask] of masks.entries()) {
+    eachSolid(shot, mask, (pixel) => {
       if (owners[pixel] === NOBODY) owners[pixel] = index;
     });
   }
@@ -120,12 +137,15 @@ function topmost(shot: Raster, pieces: readonly PieceFacts[], masks: readonly (M
 }
 
 function ownersIn({ data }: Raster, pieces: readonly PieceFacts[]): Owners {
-  const index = new Map(pieces.map(({ probe }, n) => [probe, n]));
-  return Int32Array.from({ length: data.length / 4 }, (_, pixel) => {
-    const at = pixel * 4;
-    const number = data[at]! | (data[at + 1]! << 8) | (data[at + 2]! << 16);
-    return number === 0 ? NOBODY : (index.get(number) ?? SOMEBODY_ELSE);
-  });
+  const owners = new Int32Array(data.length / 4);
+  const index = new Map([[0, NOBODY], ...pieces.map(({ probe }, n) => [probe, n] as const)]);
+  let [number, owner] = [0, NOBODY];
+  for (let pixel = 0; pixel < owners.length; pixel++) {
+    const own = data[pixel * 4]! | (data[pixel * 4 + 1]! << 8) | (data[pixel * 4 + 2]! << 16);
+    if (own !== number) [number, owner] = [own, index.get(own) ?? SOMEBODY_ELSE]; // neighbours are mostly the same piece
+    owners[pixel] = owner;
+  }
+  return owners;
 }
 
 /** Goes through the pixels of a screenshot at which a piece's picture is solid. */
@@ -139,31 +159,68 @@ function eachSolid(shot: Raster, mask: Mask | null | undefined, visit: (pixel: n
   }
 }
 
-/** The pixels in which a piece shows, cut out of the screenshot. */
+/** What shows of a piece itself: how many pixels, and how they look. */
 export function ownPixels(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]) {
-  return cutOut(shot, rect, 0, (pixel) => owners[pixel] === index);
+  return lookOf(shot, rect, 0, (pixel) => owners[pixel] === index);
 }
 
 /** How it looks round a piece, and through the gaps in it. */
-export function ringStats(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]): LabStats | null {
+export function ringStats(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]): Look | null {
   const margin = Math.max(8, Math.round(Math.min(rect[2], rect[3]) / 4));
-  return labStats(cutOut(shot, rect, margin, (pixel) => owners[pixel] !== index).raster);
+  return lookOf(shot, rect, margin, (pixel) => owners[pixel] !== index).stats;
 }
 
-function cutOut(shot: Raster, rect: PieceFacts["rect"], margin: number, isIn: (pixel: number) => boolean) {
+type Look = Pick<LabStats, "L" | "a" | "b">;
+
+/** Pixels that are looked at to know a piece's colour; of a large one they lie apart. */
+const SAMPLES = 5000;
+
+/** The mean colour of some of the pixels in a rectangle and so far round it. Null when there are hardly any. */
+function lookOf(
+  { width, height, data }: Raster,
+  rect: PieceFacts["rect"],
+  margin: number,
+  isIn: (pixel: number) => boolean,
+): { count: number; stats: Look | null } {
   const [x, y, w, h] = rect.map(Math.round) as PieceFacts["rect"];
-  const [left, top] = [Math.max(0, x - margin), Math.max(0, y - margin)];
-  const [right, bottom] = [Math.min(shot.width, x + w + margin), Math.min(shot.height, y + h + margin)];
-  const raster = blank(Math.max(0, right - left), Math.max(0, bottom - top));
-  const [source, target] = [words(shot), words(raster)];
-  let count = 0;
+  const [left, right] = [Math.max(0, x - margin), Math.min(width, x + w + margin)];
+  const [top, bottom] = [Math.max(0, y - margin), Math.min(height, y + h + margin)];
+  const step = Math.max(1, Math.floor(Math.sqrt((Math.max(0, right - left) * Math.max(0, bottom - top)) / SAMPLES)));
+  let [count, samples, L, a, b] = [0, 0, 0, 0, 0];
   for (let row = top; row < bottom; row++) {
     for (let column = left; column < right; column++) {
-      const pixel = row * shot.width + column;
+      const pixel = row * width + column;
       if (!isIn(pixel)) continue;
-      target[count === -1 ? 0 : (row - top) * raster.width + column - left] = source[pixel]! | OPAQUE;
       count++;
+      if (row % step !== 0 || column % step !== 0) continue;
+      const lab = toLab(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
+      samples++;
+      L += lab[0];
+      a += lab[1];
+      b += lab[2];
     }
   }
-  return { raster, count };
+  return { count, stats: samples < 16 ? null : { L: L / samples, a: a / samples, b: b / samples } };
+}
+
+/** What shows where the player's own picture is solid. */
+function covering(
+  shot: Raster,
+  owners: Owners,
+  pieces: readonly PieceFacts[],
+  mask: Mask | null | undefined,
+  player: number,
+): Cover[] {
+  const counts = new Map<number, number>();
+  let total = 0;
+  eachSolid(shot, mask, (pixel) => {
+    const owner = owners[pixel]!;
+    total++;
+    if (owner !== player && owner >= 0) counts.set(owner, (counts.get(owner) ?? 0) + 1);
+  });
+  return [...counts].flatMap(([index, count]) => {
+    const share = round2(count / Math.max(1, total));
+    const { name, id, object, role, layer, rect } = pieces[index]!;
+    return share >= LEAST_COVER ? [{ name, id, object, role, layer, rect, share }] : [];
+  });
 }

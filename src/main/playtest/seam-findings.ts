@@ -11,10 +11,16 @@ const LEAST_SIDE = 24;
 type Rect = PieceFacts["rect"];
 
 /** What a seam is the edge of. Seams with one key are one fault, however often it shows. */
-export type SeamPlace = { key: string; text: string; where: string };
+export type SeamPlace = {
+  key: string;
+  text: string;
+  where: string;
+  /** The picture whose edge it is. */
+  tex?: string;
+};
 
 /** Straight lines through the picture where two drawn things meet, each told by where it shows most. */
-export function seamFindings({ pictures = [], screens }: Playtest): Finding[] {
+export function seamFindings({ pictures = [], screens, design }: Playtest): Finding[] {
   const strongest = new Map<string, { place: SeamPlace; seam: Seam; size: [number, number]; strength: number }>();
   for (const { shot, size, seams } of pictures) {
     const screen = screens.find((screen) => screen.shot === shot);
@@ -36,6 +42,9 @@ export function seamFindings({ pictures = [], screens }: Playtest): Finding[] {
     const difference = `${Math.abs(Math.round(step))} levels ${step > 0 ? "lighter" : "darker"} than either side`;
     const at = `at ${axis === "row" ? "y" : "x"} ${from}`;
     const text = `A ${line} runs ${place.text}, across ${share}% of the screen (${difference}, ${at}).`;
+    // A plank or a block that was cut out has straight edges, and often an outline: they may be meant to show.
+    const own = design?.assets.get(place.tex ?? "");
+    if (own?.cutout || own?.block) return { area: "art", kind: "note", where: place.where, text };
     return { area: "art", kind: "problem", severity: 2, where: place.where, text };
   });
 }
@@ -103,13 +112,21 @@ export function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height
   }
 
   if (edges.tiles) {
-    const { origin, size, box = [0, 0, width, height] } = edges.tiles;
+    const { origin, size, box = [0, 0, width, height], rows, columns, tex } = edges.tiles;
     const n = axis === "row" ? 1 : 0;
     const extent = extents(box as Rect, axis);
     const isInBox = from >= extent.across[0] - 2 && to <= extent.across[1] + 2;
-    const isOnGrid = size[n] >= LEAST_TILE && isNearGrid(from - origin[n], size[n], 2);
-    if (isInBox && isOnGrid && cover(along, ...extent.along) >= SEAM_COVER) {
-      return { key: `tiles:${axis}`, text: "along the tiles' edges", where: "the terrain's tiles" };
+    const lines = axis === "row" ? rows : columns;
+    const isOnGrid = lines
+      ? lines.some((line) => Math.abs(from - line) <= 2)
+      : isNearGrid(from - origin[n], size[n], 2);
+    if (isInBox && size[n] >= LEAST_TILE && isOnGrid && cover(along, ...extent.along) >= SEAM_COVER) {
+      return {
+        key: `tiles:${axis}`,
+        text: "along the tiles' edges",
+        where: "the terrain's tiles",
+        ...(tex && { tex }),
+      };
     }
   }
   return pieceEdge(seam, screen.pieces ?? []);
@@ -131,7 +148,7 @@ function pieceEdge({ axis, from, along: run }: Seam, pieces: readonly PieceFacts
     if (!isAlong || side < 0) continue;
     const text = `along the ${sides[side]} of ${wordsOf(name)}, where its picture is cut off straight`;
     const owner = object ?? name;
-    return { key: `piece:${owner}:${sides[side]}`, text, where: id === undefined ? tex : `${owner} (${id})` };
+    return { key: `piece:${owner}:${sides[side]}`, text, where: id === undefined ? tex : `${owner} (${id})`, tex };
   }
   return null;
 }

@@ -31,30 +31,33 @@ export function objectOfCharacter(
 
 /** The characters that an object plays. */
 export function playing(design: Design, node: Pick<BoardNode, "id">): readonly Character[] {
-  return cast(design).characters.get(node.id) ?? [];
+  return characters(design).get(node.id) ?? [];
 }
+
+const characters = keptUnder((design: Design) => {
+  const player = playerNode(design)?.id;
+  return grouped(
+    design.characters.flatMap((character) => {
+      const object = character.object || (character.role === "player" ? player : undefined);
+      return object ? [[object, character] as const] : [];
+    }),
+  );
+});
 
 /** The objects made from a Story entry, and for a character the one that plays it too. */
 export function objectsOf(design: Design, entry: ElementRef): readonly BoardNode[] {
-  return cast(design).objects.get(refKey(entry)) ?? [];
+  return objects(design).get(refKey(entry)) ?? [];
 }
 
-const cast = keptUnder((design: Design) => {
-  const characters = grouped(
-    design.characters.flatMap((character) => {
-      const object = objectOfCharacter(design, character);
-      return object ? [[object.id, character] as const] : [];
-    }),
-  );
-  const objects = grouped(
+const objects = keptUnder((design: Design) =>
+  grouped(
     design.board.flatMap((node) => {
-      const played = characters.get(node.id)?.map(({ key }) => refKey({ kind: "character", key })) ?? [];
+      const played = playing(design, node).map(({ key }) => refKey({ kind: "character", key }));
       const refs = new Set(node.from ? [refKey(node.from), ...played] : played);
       return Array.from(refs, (ref) => [ref, node] as const);
     }),
-  );
-  return { characters, objects };
-});
+  ),
+);
 
 /*
  * A character or creature object that stands for a Story entry has the entry's concept art as its concept sheet: the

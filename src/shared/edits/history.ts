@@ -1,16 +1,14 @@
 import { slugKey } from "../design/keys.ts";
 import { byKey } from "../design/lookup.ts";
-import type { Style } from "../design/records/style.ts";
 import { collectionOf, type Keyed, keyNote } from "../entities/collections.ts";
 import { applySyncEntities } from "../entities/sync.ts";
 import { isRecord } from "../record.ts";
 import { fail, type HandlerTable } from "./edit.ts";
-import { restoreStyle } from "./scale.ts";
 
 /** Undo, redo and the account's changes: edits that carry whole entities. */
 export const historyHandlers = {
   "entity.restore"(design, edit) {
-    const { id, value, index, keepSizes } = edit;
+    const { id, value, index } = edit;
     const collection = collectionOf(edit.kind as string);
     if (!collection) return fail(`unknown entity kind "${edit.kind}"`);
     if (typeof id !== "string" || id === "") return fail("entity.restore needs an id");
@@ -18,7 +16,6 @@ export const historyHandlers = {
     if (singleton && value == null) return fail(`${label} can't be removed`);
     if (!singleton && isRecord(value) && value.id !== id)
       return fail(`the ${label.toLowerCase()} to restore has id ${value.id}, not ${id}`);
-    if (keepSizes && field === "style") return { ok: true, design: restoreStyle(design, value as Style), id };
 
     const place = Number.isInteger(index) && (index as number) >= 0 ? (index as number) : undefined;
     const list = design[field] as Keyed[];

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
+import { cellsOf } from "../scale/sizes.ts";
 import type { Edit } from "./edit.ts";
 import { applyScale, heightEdit, type ScalePatch, toCells } from "./scale.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
@@ -110,6 +111,30 @@ test.each([
 ])("the player's own height %s", (_what, fields, patch, left, height) => {
   const design = game({ scale: { player: { object: "hero" } } }, object("hero", fields));
   expect(sizesAfter(design, patch)).toEqual([left, height]);
+});
+
+test("another sprite style changes nobody's height, whatever height the player has of his own", () => {
+  const start = game(
+    { preset: "painted", camera: "side" },
+    object("hero", { kind: "character", cells: 3 }),
+    object("villager", { kind: "character" }),
+  );
+  const { board, style } = proveOk(start, { type: "style.set", preset: "pixel-16" }).design;
+  expect([...board.map(({ cells }) => cells), style.scale]).toEqual([3, undefined, start.style.scale]);
+});
+
+test("whoever was the player stays as tall when another one is, and all are as before when he is it again", () => {
+  const start = game(
+    { camera: "side", scale: { player: { h: 3 } } },
+    object("hero", { kind: "character" }),
+    object("child", { kind: "character", cells: 1.5 }),
+    object("villager", { kind: "character" }),
+  );
+  const heights = ({ style, board }: Design) => board.map((node) => cellsOf(style, node));
+  const plays = (object: string) => scale({ player: { object } });
+  const child = proveOk(start, plays("child")).design;
+  expect(heights(child)).toEqual([3, 1.5, 1.5]);
+  expect(heights(proveOk(child, plays("hero")).design)).toEqual(heights(start));
 });
 
 test("a height goes where the object's height is kept", () => {

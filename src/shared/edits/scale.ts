@@ -88,9 +88,10 @@ export function scalePatch(patch: ScalePatch): ScalePatch {
 export function applyScale(design: Design, patch: ScalePatch): Design {
   const scale = ScaleContract.parse(mergeScale(design.style.scale, patch));
   const scaled = carrySizes(design, { ...design, style: { ...design.style, scale } });
-  const isSamePlayer = playerNode(scaled)?.id === playerNode(design)?.id;
+  const former = playerNode(design);
+  const isReplaced = former && former.id !== playerNode(scaled)?.id;
   const heightGiven = patch.player === null || patch.player?.h !== undefined;
-  return heightToContract(isSamePlayer ? scaled : keepPlayerHeight(design, scaled), heightGiven);
+  return heightToContract(isReplaced ? keepHeight(design, scaled, former) : scaled, heightGiven);
 }
 
 /** `after` is `before` with another style. Gives it with every object as large as it was, if the style decides that. */
@@ -102,25 +103,17 @@ export function keepSizes(before: Design, after: Design): Design {
   return from.tile === to.tile && from.viewport.height === to.viewport.height ? after : carrySizes(before, after);
 }
 
-/** As `keepSizes`, for an earlier style put back with the scale contract that it had. */
-export function restoreStyle(before: Design, style: Style): Design {
-  return keepPlayerHeight(before, carrySizes(before, { ...before, style }));
-}
-
 /** Sizes in px are carried over: things in the world keep their height on the grid, the UI its share of the screen. */
 function carrySizes(before: Design, after: Design): Design {
   const [from, to] = [scaleOf(before), scaleOf(after)];
   return { ...after, board: each(after.board, (node) => carrySize(node, from, to)) };
 }
 
-/** Whoever was as tall as the contract says stays so, though the contract now says something else or means another. */
-function keepPlayerHeight(before: Design, after: Design): Design {
-  const player = playerNode(before);
-  const node = player && byId(after.board).get(player.id);
-  if (!node || !followsPlayerHeight(before, player) || (node.cells ?? node.size) !== undefined) return after;
-  const cells = scaleOf(before).player.h;
-  const isKept = followsPlayerHeight(after, node) && scaleOf(after).player.h === cells;
-  return isKept ? after : { ...after, board: put(after.board, { ...node, cells }) };
+/** Another object is the player now: the former one stays as tall as it was. */
+function keepHeight(before: Design, after: Design, former: BoardNode): Design {
+  const node = byId(after.board).get(former.id);
+  if (!node || !followsPlayerHeight(before, former) || (node.cells ?? node.size) !== undefined) return after;
+  return { ...after, board: put(after.board, { ...node, cells: scaleOf(before).player.h }) };
 }
 
 /** The player's own height becomes the contract's, or gives way when that is a fresh choice. */

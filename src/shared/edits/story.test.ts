@@ -80,6 +80,9 @@ test("a removed element is gone from every page and map, and what it held moves 
     mara: undefined,
   });
 
+  const namesake = proveOk(smallGame, character("isle", { parent: "town" })).design; // the key of a place, too
+  expect(proveOk(namesake, { type: "lore.remove", key: "town" }).design.characters.at(-1)?.parent).toBe("isle");
+
   const olin = { kind: "character", key: "olin" } as const;
   expect(linksTo(smallGame, olin).map(({ name, label }) => [name, label])).toEqual([
     ["Mara", ""],

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { emptyDesign } from "../design/load.ts";
 import { applyEdit } from "../edits/apply.ts";
 import type { Edit } from "../edits/edit.ts";
+import { numbers } from "../testing/random.ts";
 import { designFromEntities, type SyncExchange, syncBase, syncChanges, syncEntities, syncStep } from "./sync.ts";
 
 type Change = { key: string; json: string | null };
@@ -127,6 +128,41 @@ test("two computers that gave one key to two things agree on who keeps it", asyn
     "n_c door_2",
   ]);
   expect(one.design).toEqual(two.design);
+});
+
+test("three computers that add, remove and exchange at any time end with the same game", async () => {
+  for (let seed = 1; seed <= 400; seed++) {
+    const pick = numbers(seed);
+    const [one, two] = await twoComputers();
+    const three = new Computer(one.account);
+    three.fetch();
+    const computers = [one, two, three];
+    for (let step = 0; step < 12; step++) {
+      const computer = computers[pick(3)] as Computer;
+      const id = `n_${"abcdefgh"[pick(8)]}`;
+      if (pick(3) === 0) await computer.sync();
+      else if (computer.design.board.some((node) => node.id === id)) computer.edit({ type: "node.remove", id });
+      else computer.edit({ type: "node.add", node: { id, name: "Door" } });
+    }
+    for (let round = 0; round < 8; round++) for (const computer of computers) await computer.sync();
+    expect([two.design, three.design], `seed ${seed}`).toEqual([one.design, one.design]);
+    expect(three.sent).toEqual([]);
+  }
+});
+
+test("a user whose object loses its key to another's is told", async () => {
+  const [one, two] = await twoComputers();
+  one.edit(put("n_a", "door"));
+  two.edit(put("n_b", "door", "Oak door"));
+  await one.sync();
+  const warnings: string[] = [];
+  const apply = async (edit: Edit) => {
+    const result = applyEdit(two.design, edit);
+    if (result.ok) warnings.push(...(result.warnings ?? []));
+    return result;
+  };
+  await two.sync({ apply });
+  expect(warnings).toEqual([expect.stringMatching(/^"Oak door" has the key "door_2" now/)]);
 });
 
 test("a failed exchange applies nothing", async () => {

@@ -37,3 +37,30 @@ export function blobIndex(mask: number): number {
 export function blobAtlasCoord(slot: number): Point {
   return { x: slot % 8, y: Math.floor(slot / 8) };
 }
+
+/** An island that shows how a terrain looks in a game: "#" where it is. */
+export const TERRAIN_SAMPLE: readonly string[] = [
+  "..........#.",
+  ".##.....###.",
+  ".####..####.",
+  "######.###..",
+  "###..######.",
+  "############",
+  "#####..#####",
+];
+
+const NEIGHBOURS = [
+  [N, 0, -1],
+  [NE, 1, -1],
+  [E, 1, 0],
+  [SE, 1, 1],
+  [S, 0, 1],
+  [SW, -1, 1],
+  [W, -1, 0],
+  [NW, -1, -1],
+] as const;
+
+/** The neighbours of a cell that are of the same ground. */
+export function blobMask(isSame: (column: number, row: number) => boolean, column: number, row: number): number {
+  return NEIGHBOURS.reduce((mask, [bit, dx, dy]) => (isSame(column + dx, row + dy) ? mask | bit : mask), 0);
+}

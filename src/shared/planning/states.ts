@@ -8,7 +8,8 @@ import type { AbilityKind } from "../design/records/scale-contract.ts";
 import type { Edit } from "../edits/edit.ts";
 import { presetAnimationEdit } from "../edits/nodes.ts";
 import { ANIMATION_PRESETS } from "../moves/presets.ts";
-import { RIG_FALLBACKS, withRoleClips } from "../rig/role-clips.ts";
+import { RIG_FALLBACKS } from "../rig/channels.ts";
+import { withRoleClips } from "../rig/role-clips.ts";
 import { displayHeight } from "../scale/sizes.ts";
 import { objectRole } from "./roles.ts";
 

@@ -4,6 +4,7 @@
  */
 import type { RigAnim, RigEase, RigEvent, RigKey } from "../design/records/rig.ts";
 import type { RigPose } from "../design/records/rig-part.ts";
+import type { Point } from "../pictures/raster.ts";
 
 /** Channel values by part; "" poses the whole rig. */
 export type Poses = { [part: string]: Omit<RigPose, "part"> };
@@ -25,6 +26,12 @@ export function sin(turns: number): number {
 
 export function cos(turns: number): number {
   return Math.cos(turns * TAU);
+}
+
+/** A point turned about another, degrees clockwise on screen. */
+export function turnAbout(p: Point, about: Point, deg: number): Point {
+  const [x, y, turns] = [p.x - about.x, p.y - about.y, deg / 360];
+  return { x: about.x + x * cos(turns) - y * sin(turns), y: about.y + x * sin(turns) + y * cos(turns) };
 }
 
 export function posesOf(poses: Poses): RigPose[] {
@@ -65,4 +72,36 @@ export function anim(
     ...(stride && { stride: round(stride) }),
     ...(over && { layer: "over" }),
   };
+}
+
+/** A pose that is held. */
+export function held(name: string, length: number, poses: Poses): RigAnim {
+  return anim(name, length, true, keys([[0, poses]]));
+}
+
+/** A jolt to a pose, and back to rest, over whatever plays. */
+export function jolt(name: string, length: number, poses: Poses, rest: Poses): RigAnim {
+  return anim(
+    name,
+    length,
+    false,
+    keys([
+      [0, poses, "step"],
+      [length, rest],
+    ]),
+    { over: true },
+  );
+}
+
+/** When a blow begins and ends to count. */
+export function hit(from: number, to: number): RigEvent[] {
+  return [
+    { t: round(from), type: "hit" },
+    { t: round(to), type: "hit_end" },
+  ];
+}
+
+/** When the feet touch the ground. */
+export function steps(first: number, second: number): RigEvent[] {
+  return [first, second].map((t) => ({ t: round(t), type: "step" }));
 }

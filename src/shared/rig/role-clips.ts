@@ -1,7 +1,7 @@
-/** The moves that every rig can have, made from what its parts are, and what plays in place of one that it lacks. */
-import type { Rig, RigAnim, RigEvent } from "../design/records/rig.ts";
+/** The moves that every rig can have, made from what its parts are. */
+import type { Rig, RigAnim } from "../design/records/rig.ts";
 import type { RigPart, RigRole } from "../design/records/rig-part.ts";
-import { anim, cos, cycle, keys, type Poses, round, sin } from "./clips.ts";
+import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "./clips.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -17,35 +17,6 @@ export const ROLE_CLIPS = [
   "death",
 ] as const;
 export type RoleClip = (typeof ROLE_CLIPS)[number];
-
-/** What is played instead, the first that there is. A name that isn't here falls back to idle alone. */
-export const RIG_FALLBACKS: Readonly<Record<string, readonly string[]>> = {
-  run: ["walk", "idle"],
-  walk: ["run", "idle"],
-  roll: ["dash", "run", "idle"],
-  dash: ["roll", "run", "idle"],
-  land: ["idle"],
-  climb: ["jump", "idle"],
-  ledge: ["jump", "idle"],
-  wall_slide: ["fall", "idle"],
-  wall_cling: ["fall", "idle"],
-  glide: ["fall", "idle"],
-  swim: ["fall", "idle"],
-  fly: ["idle"],
-  fall: ["jump", "idle"],
-  jump: ["fall", "idle"],
-  use: ["attack", "idle"],
-  punch: ["attack", "idle"],
-  shoot: ["attack", "idle"],
-  cast: ["attack", "idle"],
-  focus: ["cast", "idle"],
-  attack_up: ["attack", "idle"],
-  attack2: ["attack", "idle"],
-  attack_down: ["attack", "idle"],
-  hurt: ["idle"],
-  death: ["hurt", "idle"],
-  talk: ["idle"],
-};
 
 /** Distances below are for a figure this many game px tall. */
 const REFERENCE = 64;
@@ -280,7 +251,7 @@ function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: 
     });
     return anim(name, length, true, hop, { stride });
   }
-  const steps = cycle(how.length, 12, (u) => {
+  const paces = cycle(how.length, 12, (u) => {
     const w = sin(u);
     return {
       "": { r: how.lean[walks ? 0 : 1], y: walks ? -Math.abs(cos(u)) * s(bob) : w * s(bob) },
@@ -292,9 +263,8 @@ function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: 
       ...each(cloaks, () => ({ skew: how.cloak * sin(2 * u) })),
     };
   });
-  const half = Math.round((how.length / 2) * 100) / 100;
-  const events: RigEvent[] = walks ? [0.01, half].map((t) => ({ t: round(t), type: "step" })) : [];
-  return anim(name, how.length, true, steps, { events, stride });
+  const events = walks ? steps(0.01, Math.round((how.length / 2) * 100) / 100) : [];
+  return anim(name, how.length, true, paces, { events, stride });
 }
 
 /** A weapon or an arm swings; with legs, they go on running under it. */
@@ -307,11 +277,7 @@ function strike({ name, hidden }: Member, over: boolean): RigAnim {
     [0.31, { [name]: { r: 0 } }],
     ...(hidden ? keyOf(0.32, { [name]: { show: false } }) : []),
   ]);
-  const events: RigEvent[] = [
-    { t: 0.06, type: "hit" },
-    { t: 0.2, type: "hit_end" },
-  ];
-  return anim("attack", 0.32, false, swing, { events, over });
+  return anim("attack", 0.32, false, swing, { events: hit(0.06, 0.2), over });
 }
 
 function keyOf(time: number, poses: Poses): [number, Poses, "step"][] {
@@ -326,9 +292,5 @@ function lunge(s: Scale): RigAnim {
     [0.18, { "": { x: s(5), sx: 1.12, sy: 0.9 } }, "out"],
     [0.34, { "": { x: 0, sx: 1, sy: 1 } }],
   ]);
-  const events: RigEvent[] = [
-    { t: 0.16, type: "hit" },
-    { t: 0.26, type: "hit_end" },
-  ];
-  return anim("attack", 0.34, false, leap, { events });
+  return anim("attack", 0.34, false, leap, { events: hit(0.16, 0.26) });
 }

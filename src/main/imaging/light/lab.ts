@@ -11,8 +11,17 @@ const WHITE = [0.95047, 1, 1.08883] as const;
 const DARK = 216 / 24389;
 const SLOPE = 24389 / 27;
 
-function curve(t: number): number {
+const STEPS = 16_384;
+const CURVE = Float64Array.from({ length: STEPS + 2 }, (_, i) => {
+  const t = i / STEPS;
   return t > DARK ? Math.cbrt(t) : (SLOPE * t + 16) / 116;
+});
+
+/** From a table: a cube root for every pixel would take most of the time that a picture needs. */
+function curve(t: number): number {
+  const place = t * STEPS;
+  const below = Math.min(STEPS, Math.floor(place));
+  return CURVE[below]! + (CURVE[below + 1]! - CURVE[below]!) * (place - below);
 }
 
 function uncurve(t: number): number {

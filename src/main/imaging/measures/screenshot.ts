@@ -24,14 +24,14 @@ const BRIGHT_FROM = 246;
 export function exposure(picture: Raster, box: Rect = [0, 0, picture.width, picture.height]): Exposure {
   const [left, top, right, bottom] = clip(picture, box);
   const levels = new Uint32Array(256);
-  let [count, sum] = [0, 0];
+  const count = Math.max(0, right - left) * Math.max(0, bottom - top);
+  let sum = 0;
   for (let y = top; y < bottom; y++) {
     for (let x = left; x < right; x++) {
       const at = (y * picture.width + x) * 4;
       const own = luma(picture.data[at]!, picture.data[at + 1]!, picture.data[at + 2]!);
-      levels[Math.min(255, Math.round(own))]!++;
+      levels[(own + 0.5) | 0]!++;
       sum += own;
-      count++;
     }
   }
   const percentile = (share: number) => {
@@ -105,8 +105,10 @@ export function keyFringe({ width, height, data }: Raster, key: Rgb = KEY_RGB): 
   return { count, edge };
 }
 
+type Mean = Pick<LabStats, "L" | "a" | "b">;
+
 /** How far a piece stands out from its surroundings: in lightness, in colour, and in both. */
-export function labGap(piece: LabStats, around: LabStats): { dL: number; dC: number; dE: number } {
+export function labGap(piece: Mean, around: Mean): { dL: number; dC: number; dE: number } {
   const dL = piece.L - around.L;
   const dC = Math.hypot(piece.a - around.a, piece.b - around.b);
   return { dL: round1(dL), dC: round1(dC), dE: round1(Math.hypot(dL, dC)) };

@@ -23,12 +23,14 @@ type SeamOptions = {
 const THICKNESSES = [1, 2, 3, 4, 6, 8, 12];
 const SEAM_STEP = 10;
 const SEAM_RUN = 0.25;
+/** Differences are smoothed over so many pixels along the line. */
+const SMOOTHED = 5;
 
 /** The seams of a screenshot, the most visible first. */
 export function findSeams(screenshot: Raster, options: SeamOptions = {}): Seam[] {
   const { width, height } = screenshot;
   const field = lumaField(screenshot);
-  const turned = new Float64Array(field.length);
+  const turned = new Int32Array(field.length);
   for (let y = 0; y < height; y++) for (let x = 0; x < width; x++) turned[x * height + y] = field[y * width + x]!;
   const seams: Seam[] = [
     ...linesOf(field, width, height, options).map((line) => ({ axis: "row" as const, ...line })),
@@ -38,43 +40,61 @@ export function findSeams(screenshot: Raster, options: SeamOptions = {}): Seam[]
   return seams.sort((a, b) => weight(b) - weight(a));
 }
 
-function lumaField({ data }: Raster): Float64Array {
-  return Float64Array.from({ length: data.length / 4 }, (_, i) =>
-    luma(data[4 * i]!, data[4 * i + 1]!, data[4 * i + 2]!),
-  );
+/** Brightness in thousandths: whole numbers add up exactly, and faster. */
+const UNIT = 1000;
+
+function lumaField({ data }: Raster): Int32Array {
+  const field = new Int32Array(data.length / 4);
+  for (let i = 0; i < field.length; i++) {
+    field[i] = Math.round(UNIT * luma(data[4 * i]!, data[4 * i + 1]!, data[4 * i + 2]!));
+  }
+  return field;
 }
 
 type Line = Omit<Seam, "axis">;
 
 /** The seams that run along the rows of a field. */
-function linesOf(field: Float64Array, width: number, height: number, options: SeamOptions = {}): Line[] {
+function linesOf(field: Int32Array, width: number, height: number, options: SeamOptions = {}): Line[] {
   const threshold = options.step ?? SEAM_STEP;
   const leastRun = Math.max(8, Math.round((options.run ?? SEAM_RUN) * width));
   const largestGap = Math.max(3, Math.round(0.06 * width));
-  const sums = new Float64Array((height + 1) * width); // of each column down to a row, so that any band's mean is one step
+  const fewest = leastRun / (largestGap + SMOOTHED); // a run has at least so many places above the threshold
+  const sums = new Int32Array((height + 1) * width); // of each column down to a row, so that any band's mean is one step
   for (let i = 0; i < field.length; i++) sums[i + width] = sums[i]! + field[i]!;
-  const mean = (x: number, first: number, rows: number) =>
-    (sums[(first + rows) * width + x]! - sums[first * width + x]!) / rows;
 
   const found: (Line & { score: number })[] = [];
   const lighter = new Float64Array(width);
   const darker = new Float64Array(width);
-  const scratch = new Float64Array(width);
   for (const thickness of THICKNESSES) {
     const side = Math.max(3, thickness);
+    const [ofOwn, ofSide] = [1 / (thickness * UNIT), 1 / (side * UNIT)];
     for (let y = 1 + side; y + thickness + 1 + side <= height; y++) {
+      const [own, ownEnd] = [y * width, (y + thickness) * width];
+      const [above, aboveEnd] = [own - (1 + side) * width, own - width];
+      const [below, belowEnd] = [ownEnd + width, ownEnd + (1 + side) * width];
+      let [lights, darks] = [0, 0]; // most lines have hardly any, and are done with
       for (let x = 0; x < width; x++) {
-        const inside = mean(x, y, thickness);
-        const above = mean(x, y - 1 - side, side);
-        const below = mean(x, y + thickness + 1, side);
-        lighter[x] = inside - Math.max(above, below);
-        darker[x] = Math.min(above, below) - inside;
+        const inside = (sums[ownEnd + x]! - sums[own + x]!) * ofOwn;
+        const over = inside - (sums[aboveEnd + x]! - sums[above + x]!) * ofSide;
+        if (over < threshold && over > -threshold) continue;
+        const under = inside - (sums[belowEnd + x]! - sums[below + x]!) * ofSide;
+        if (over > threshold && under > threshold) lights++;
+        else if (over < -threshold && under < -threshold) darks++;
       }
-      for (const [difference, sign] of [
-        [lighter, 1],
-        [darker, -1],
+      if (lights < fewest && darks < fewest) continue;
+      for (let x = 0; x < width; x++) {
+        const inside = (sums[ownEnd + x]! - sums[own + x]!) * ofOwn;
+        const over = (sums[aboveEnd + x]! - sums[above + x]!) * ofSide;
+        const under = (sums[belowEnd + x]! - sums[below + x]!) * ofSide;
+        lighter[x] = inside - Math.max(over, under);
+        darker[x] = Math.min(over, under) - inside;
+      }
+      for (const [difference, count, sign] of [
+        [lighter, lights, 1],
+        [darker, darks, -1],
       ] as const) {
-        const along = longestRun(difference, scratch, threshold, largestGap);
+        if (count < fewest) continue;
+        const along = longestRun(difference, threshold, largestGap);
         if (!along) continue;
         const length = along[1] - along[0] + 1;
         if (length < leastRun) continue;
@@ -97,26 +117,22 @@ function linesOf(field: Float64Array, width: number, height: number, options: Se
 /** The longest stretch above a threshold, once smoothed. Gaps up to a size don't end it. */
 function longestRun(
   difference: Float64Array,
-  scratch: Float64Array,
   threshold: number,
   largestGap: number,
 ): [first: number, last: number] | null {
   const { length } = difference;
   let sum = (difference[0] ?? 0) + (difference[1] ?? 0);
+  let [first, last] = [0, -1]; // of the longest
+  let [start, end] = [0, Number.NEGATIVE_INFINITY]; // of the one before x
   for (let x = 0; x < length; x++) {
     if (x + 2 < length) sum += difference[x + 2]!;
     if (x > 2) sum -= difference[x - 3]!;
-    scratch[x] = sum / 5;
+    if (sum <= threshold * SMOOTHED) continue;
+    if (x - end - 1 > largestGap) start = x;
+    end = x;
+    if (end - start > last - first) [first, last] = [start, end];
   }
-  let best: [number, number] | null = null;
-  let run: [number, number] | null = null;
-  for (let x = 0; x < length; x++) {
-    if (scratch[x]! <= threshold) continue;
-    if (run && x - run[1] - 1 <= largestGap) run[1] = x;
-    else run = [x, x];
-    if (!best || run[1] - run[0] > best[1] - best[0]) best = run;
-  }
-  return best && [best[0], best[1]];
+  return last < 0 ? null : [first, last];
 }
 
 export function round1(value: number): number {

@@ -19,7 +19,7 @@ test("a floor repeats without a seam, however its light falls", () => {
       most = Math.max(most, Math.abs(own - right), Math.abs(own - below));
     }
   }
-  expect(most).toBeLessThanOrEqual(8); // where the copy fades in; a seam would jump by half the slope
+  expect(most).toBeLessThanOrEqual(2); // a seam would jump by half the slope
 });
 
 test("clear parts take the colour of the nearest solid pixel in their row or column", () => {

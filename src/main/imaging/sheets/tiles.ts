@@ -123,7 +123,35 @@ export function fillTransparent(picture: Raster): Raster {
  * that the edges show neighbours; then the same upright. Both at once would bring the copy's own seam along.
  */
 export function makeSeamless(picture: Raster, band = 0.12): Raster {
-  return fadeEdges(fadeEdges(picture, band, true), band, false);
+  return fadeEdges(fadeEdges(evenlyLit(picture), band, true), band, false);
+}
+
+/** A texture without the light that falls on it from one side: repeated, it would look like a row of pillars. */
+function evenlyLit(picture: Raster): Raster {
+  const { width, height } = picture;
+  const out = copyOf(picture);
+  const sums = [0, 1, 2].map(() => ({ across: 0, down: 0 }));
+  const [middleX, middleY] = [(width - 1) / 2, (height - 1) / 2];
+  const forEach = (visit: (at: number, x: number, y: number) => void) => {
+    for (let i = 0; i < width * height; i++) visit(i * 4, (i % width) - middleX, Math.floor(i / width) - middleY);
+  };
+  forEach((at, x, y) => {
+    sums.forEach((sum, c) => {
+      sum.across += out.data[at + c]! * x;
+      sum.down += out.data[at + c]! * y;
+    });
+  });
+  // The slopes of the plane that comes nearest to each channel.
+  const spread = (side: number, other: number) => Math.max(1, (other * side * (side * side - 1)) / 12);
+  const slopes = sums.map(
+    ({ across, down }) => [across / spread(width, height), down / spread(height, width)] as const,
+  );
+  forEach((at, x, y) => {
+    slopes.forEach(([across, down], c) => {
+      out.data[at + c] = Math.min(255, Math.max(0, Math.round(out.data[at + c]! - across * x - down * y)));
+    });
+  });
+  return out;
 }
 
 function fadeEdges({ width, height, data }: Raster, band: number, isAcross: boolean): Raster {

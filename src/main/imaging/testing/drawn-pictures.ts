@@ -119,6 +119,37 @@ export function walker(time: number): string {
 /** The colour of the walker's cap, by which its head is found again. */
 export const CAP = "#d8a020";
 
+type Film = {
+  frames?: number;
+  /** The frames that one stride takes. */
+  stride?: number;
+  /** How far the walker gets from its place meanwhile, in pixels. */
+  drift?: number;
+  backdrop?: Rgb;
+  height?: number;
+};
+
+/** The walker as video models film it: standing first, then walking on the spot, on a plain ground. PNG files. */
+export async function walkingFilm(film: Film = {}): Promise<Uint8Array[]> {
+  const { frames = 72, stride = 29, drift = 0, backdrop = WHITE, height = 720 } = film;
+  const [width, scale] = [Math.round((height * 16) / 9), (0.62 * height) / 790];
+  return Promise.all(
+    Array.from({ length: frames }, async (_, i) => {
+      const left = width / 2 - 500 * scale + (drift * i) / frames;
+      const place = `translate(${left} ${0.88 * height - 930 * scale}) scale(${scale})`;
+      const svg = `<g transform="${place}">${walker(Math.max(0, i - 8) / stride)}</g>`;
+      const { data } = laidOn(await render(svg, width, height, `0 0 ${width} ${height}`), backdrop);
+      // A film's colours are coarser than its light, as a JPEG's are.
+      const raw = { width, height, channels: 4 } as const;
+      const frame = await sharp(data, { raw })
+        .removeAlpha()
+        .jpeg({ quality: 88, chromaSubsampling: "4:2:0" })
+        .toBuffer();
+      return new Uint8Array(await sharp(frame).png({ compressionLevel: 1 }).toBuffer());
+    }),
+  );
+}
+
 /** Figures side by side, as the frames of an animation are drawn. */
 export function strip(figures: readonly string[]): string {
   const side = 1000 / figures.length;
@@ -131,13 +162,28 @@ export function strip(figures: readonly string[]): string {
 export const SEA = `<rect width="1000" height="1000" fill="#2a6ea8"/>
   ${Array.from({ length: 14 }, (_, i) => `<path d="M${(i * 271) % 900} ${40 + i * 68} q40 -24 80 0 t80 0" fill="none" stroke="#8cc4e8" stroke-width="9"/>`).join("")}`;
 
+const stones = numbers(11);
+
+/** Ground as it is drawn for a game: a texture, lighter at the left, and a strip of grass that lies on it. */
+export const GROUND = `<defs><linearGradient id="light"><stop offset="0" stop-color="#fff" stop-opacity="0.16"/>
+    <stop offset="1" stop-color="#000" stop-opacity="0.16"/></linearGradient></defs>
+  <rect x="40" y="300" width="400" height="400" fill="#8a6242"/>
+  <svg x="40" y="300" width="400" height="400">${Array.from({ length: 70 }, () => {
+    const [x, y, size] = [stones(400), stones(400), 8 + stones(20)];
+    const colour = ["#6e4a30", "#a47a54", "#7a5438", "#5c3c28"][stones(4)];
+    return `<ellipse cx="${x}" cy="${y}" rx="${size}" ry="${0.7 * size}" fill="${colour}"/>`;
+  }).join("")}</svg>
+  <rect x="40" y="300" width="400" height="400" fill="url(#light)"/>
+  <path d="M500 440 L960 440 L960 520 ${Array.from({ length: 23 }, (_, i) => `L${950 - 20 * i} ${530 + stones(40)} L${940 - 20 * i} 515`).join(" ")} Z" fill="#4c9a3c"/>
+  <rect x="500" y="440" width="460" height="24" fill="#7cc45a"/>`;
+
 export async function drawn(svg: string, size = 1024, backdrop: Rgb = KEY): Promise<Drawn> {
-  const figure = await render(svg, size);
+  const figure = await render(svg, size, size);
   return { figure, picture: laidOn(figure, backdrop) };
 }
 
-async function render(svg: string, size: number): Promise<Raster> {
-  const text = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 1000 1000" width="${size}" height="${size}">${svg}</svg>`;
+async function render(svg: string, width: number, height: number, view = "0 0 1000 1000"): Promise<Raster> {
+  const text = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${view}" width="${width}" height="${height}">${svg}</svg>`;
   const { data, info } = await sharp(Buffer.from(text))
     .ensureAlpha()
     .blur(0.7)

@@ -1,5 +1,5 @@
-import { type LibraryMove, MOTION_JOINTS, type MotionJoint } from "../../../shared/moves/library.ts";
 import { GUIDE_FPS } from "../../../shared/moves/guided.ts";
+import { type LibraryMove, MOTION_JOINTS, type MotionJoint } from "../../../shared/moves/library.ts";
 import { blank, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 
 /** A flat figure that performs the library's moves, so that clips can be cut whose every pose is known. */
@@ -40,7 +40,13 @@ const GROUND = 0.88;
 const STANDING = 0.62;
 
 /** Where a joint is in a frame, and how near to the viewer. */
-export function jointAt(pose: Pose, joint: MotionJoint, view: View, width: number, height: number): Point & { near: number } {
+export function jointAt(
+  pose: Pose,
+  joint: MotionJoint,
+  view: View,
+  width: number,
+  height: number,
+): Point & { near: number } {
   const at = PLACES.get(joint)!;
   const [x, y, z] = [pose[at]!, pose[at + 1]!, pose[at + 2]!];
   const metre = (STANDING * height) / 1.75;

@@ -1,0 +1,49 @@
+extends RefCounted
+## Presses, clicks and holds as a player's hands do, through the engine's own input.
+
+const OTHER_NAMES := {"esc": "Escape", "return": "Enter", "control": "Ctrl", "pgup": "PageUp", "pgdown": "PageDown"}
+
+## What is held, and the frame at which it is let go.
+var held: Array[Dictionary] = []
+
+
+## One of "action", "key" and "click", held for "hold" seconds.
+func play(run: Node, input: Dictionary) -> void:
+	var event := event_of(run, input)
+	if not event:
+		return
+	var frames := maxi(1, roundi(input.get("hold", 0.1) * run.FPS))
+	send(event, true)
+	held.append({"event": event, "since": run.frame, "until": run.frame + frames})
+
+
+func release(frame: int) -> void:
+	for hold in held.filter(func(hold: Dictionary) -> bool: return hold.until <= frame):
+		send(hold.event, false)
+		held.erase(hold)
+
+
+func send(event: InputEvent, pressed: bool) -> void:
+	event.pressed = pressed
+	Input.parse_input_event(event.duplicate())
+	Input.flush_buffered_events()
+
+
+func event_of(run: Node, input: Dictionary) -> InputEvent:
+	if input.get("action"):
+		var action := InputEventAction.new()
+		action.action = input.action
+		return action
+	if input.get("key"):
+		var key := InputEventKey.new()
+		key.keycode = OS.find_keycode_from_string(OTHER_NAMES.get(input.key.to_lower(), input.key))
+		key.physical_keycode = key.keycode
+		return key
+	var at: Variant = input.get("click", input.get("at"))
+	if at is Array and at.size() == 2:
+		var click := InputEventMouseButton.new()
+		click.button_index = MOUSE_BUTTON_LEFT
+		click.position = run.get_viewport().get_final_transform() * Vector2(at[0], at[1])
+		click.global_position = click.position
+		return click
+	return null

@@ -1,0 +1,156 @@
+extends RefCounted
+## What the levels are like that the game shows, and how high the player jumps in them.
+
+## How long a level has to put its things in place.
+const SETTLED := 30
+
+var facts: Array[Dictionary] = []
+## The highest jump that was held to its top, in pixels; 0 when there was none.
+var rise := 0.0
+var level: Node
+var seen_at := 0
+## The jump that the player is in: where it began, and the press that holds it.
+var floor_y := 0.0
+var press := {}
+
+
+func watch(run: Node) -> void:
+	var player := run.get_tree().get_first_node_in_group("player") as Node2D
+	var start := run.get_tree().get_first_node_in_group("player_start")
+	if start and level_of(start) != level:
+		level = level_of(start)
+		seen_at = run.frame
+		facts.append({"key": level.name, "t": run.time()}.merged(ground_at(player)))
+	if not is_instance_valid(level):
+		return
+	if run.frame == seen_at + SETTLED:
+		facts.back().merge(measure(run))
+	if player is CharacterBody2D and is_platformer():
+		watch_jump(run, player)
+
+
+## The node that knows its size, or what holds the player's start.
+static func level_of(start: Node) -> Node:
+	var node := start
+	while node:
+		if not node is Control and "size" in node and node.size is Vector2:
+			return node
+		node = node.get_parent()
+	return start.get_parent()
+
+
+static func is_platformer() -> bool:
+	if not ResourceLoader.exists("res://plumora/scale.gd"):
+		return false
+	return load("res://plumora/scale.gd").get_script_constant_map().get("MOVE_MODE") == &"platformer"
+
+
+## Solid cells where the player's body is put.
+func ground_at(player: Node2D) -> Dictionary:
+	var body := body_of(player)
+	if not body:
+		return {}
+	var rect := (body.global_transform * body.shape.get_rect()).grow(-2)
+	var inside := 0
+	for layer: TileMapLayer in level.find_children("*", "TileMapLayer", true, false):
+		var first := layer.local_to_map(layer.to_local(rect.position))
+		var last := layer.local_to_map(layer.to_local(rect.end))
+		for x in range(first.x, last.x + 1):
+			for y in range(first.y, last.y + 1):
+				inside += int(is_solid(layer, Vector2i(x, y)))
+	return {"spawn": {"inside": inside, "at": player.global_position}}
+
+
+static func body_of(node: Node) -> CollisionShape2D:
+	var shapes := node.find_children("*", "CollisionShape2D", false, false) if node else []
+	return shapes[0] if shapes and shapes[0].shape else null
+
+
+static func is_solid(layer: TileMapLayer, cell: Vector2i) -> bool:
+	var tile := layer.get_cell_tile_data(cell)
+	for physics in layer.tile_set.get_physics_layers_count() if tile else 0:
+		for polygon in tile.get_collision_polygons_count(physics):
+			if not tile.is_collision_polygon_one_way(physics, polygon):
+				return true
+	return false
+
+
+func measure(run: Node) -> Dictionary:
+	var told := {}
+	var layers := level.find_children("*", "TileMapLayer", true, false)
+	if layers:
+		told.tile = layers[0].tile_set.tile_size.x * layers[0].global_scale.x
+	var things := level.find_children("*", "Node2D", true, false).filter(
+		func(node: Node) -> bool: return node.has_meta("object_key") and not node.is_in_group("player")
+	)
+	if "size" in level and level.size is Vector2 and level.size != Vector2.ZERO:
+		var bounds := Rect2(level.global_position, level.size)
+		told.bounds = bounds
+		var outside := things.filter(
+			func(thing: Node2D) -> bool: return not bounds.grow(told.get("tile", 1.0)).has_point(thing.global_position)
+		)
+		var places := outside.map(func(thing: Node2D) -> Dictionary: return named(thing, {"at": thing.global_position}))
+		told.placements = {"asked": things.size(), "missing": 0, "outside": places.size(), "outside_list": places}
+	var camera := run.get_viewport().get_camera_2d()
+	if camera:
+		var limits := [camera.limit_left, camera.limit_top, camera.limit_right, camera.limit_bottom]
+		told.camera = {"limits": limits, "view": run.get_viewport().get_visible_rect().size / camera.zoom}
+	if is_platformer():
+		told.grounding = []
+		for thing in things:
+			var gap := gap_under(thing)
+			if is_finite(gap):
+				told.grounding.append(named(thing, {"gap": gap}))
+	return told
+
+
+static func named(thing: Node, more: Dictionary) -> Dictionary:
+	return {"object": str(thing.get_meta("object_key")), "id": str(thing.get_meta("id", thing.name))}.merged(more)
+
+
+## From the lowest drawn pixel of a thing down to the ground, below 0 when it is sunk into it; infinite without either.
+static func gap_under(thing: Node2D) -> float:
+	var sprites := [thing] + thing.find_children("*", "Node2D", true, false)
+	for sprite: Node2D in sprites:
+		var texture := preload("pieces.gd").texture_of(sprite)
+		if not texture or not sprite.is_visible_in_tree():
+			continue
+		var rect := preload("pieces.gd").own_rect(sprite, texture)
+		var drawn := drawn_part(texture)
+		var bottom: Vector2 = sprite.global_transform * Vector2(rect.get_center().x, lerpf(rect.position.y, rect.end.y, drawn))
+		var height: float = rect.size.y * absf(sprite.global_scale.y)
+		var ray := PhysicsRayQueryParameters2D.create(bottom - Vector2(0, height / 2), bottom + Vector2(0, 2000))
+		for i in 8: # past what stands there itself
+			var hit := thing.get_world_2d().direct_space_state.intersect_ray(ray)
+			if hit.is_empty():
+				break
+			if hit.collider is TileMapLayer or (hit.collider is StaticBody2D and not preload("pieces.gd").thing_of(hit.collider)):
+				return hit.position.y - bottom.y
+			ray.exclude += [hit.rid]
+		return INF
+	return INF
+
+
+## How far down a picture something is drawn, from 0 to 1.
+static func drawn_part(texture: Texture2D) -> float:
+	var image := texture.get_image()
+	if not image or image.is_compressed():
+		return 1
+	return image.get_used_rect().end.y / float(image.get_height())
+
+
+## Only a jump whose press is held until its top, with nothing above it, says how high the player can jump.
+func watch_jump(run: Node, player: CharacterBody2D) -> void:
+	if player.is_on_floor():
+		floor_y = player.global_position.y
+		press = {}
+	elif player.is_on_ceiling():
+		press = {"until": 0}
+	elif press.is_empty() and player.velocity.y < 0:
+		press = {"until": 0}
+		for hold: Dictionary in run.hands.held:
+			if hold.since >= press.get("since", 0):
+				press = hold.duplicate()
+	elif player.velocity.y >= 0 and press.get("until", 0) > run.frame:
+		rise = maxf(rise, floor_y - player.global_position.y)
+		press = {"until": 0}

@@ -1,0 +1,160 @@
+extends Node
+## One run of the game: what it is given to play, the pictures that are taken, and what it says in the end.
+
+const FPS := 60.0
+
+var harness: Node
+var hands := preload("hands.gd").new()
+var sound := preload("sound.gd").new()
+var level := preload("level.gd").new()
+var screen := preload("screen.gd").new()
+var scenario: RefCounted
+var frame := 0
+var seconds := 0.0
+var inputs: Array = []
+var shots: Array = []
+var hash_every := 0.0
+var nodes_at := -1.0
+var is_over := false
+
+## Frames of the game that took too long, without those in which this script worked.
+var frames := {"count": 0, "slow": 0, "worst_ms": 0.0}
+var last_tick := 0
+
+
+func _init(of: Node) -> void:
+	harness = of
+	process_mode = PROCESS_MODE_ALWAYS # a pause menu doesn't stop the run
+	process_priority = -1000 # the game finds its input pressed, and the screen is the one that was drawn
+
+
+func _ready() -> void:
+	var flags: Dictionary = harness.flags
+	seconds = float(flags.get("seconds", "0"))
+	inputs = parsed(flags.get("inputs"), [])
+	for at in flags.get("shots", "").split(",", false):
+		shots.append(float(at))
+	hash_every = float(flags.get("hash", "0"))
+	nodes_at = float(flags.get("hash-nodes", "-1"))
+	if flags.get("draw") == "shots":
+		RenderingServer.render_loop_enabled = false
+	if "scenario" in flags:
+		var told: Dictionary = parsed(FileAccess.get_file_as_string(flags.scenario), {})
+		scenario = preload("scenario.gd").new(self, told.get("steps", []))
+		var start: Dictionary = told.get("start", {})
+		if "scene" in start:
+			get_tree().change_scene_to_file.call_deferred(start.scene)
+		begin(start.get("state", {}), start)
+	else:
+		var start: PackedStringArray = flags.get("start", "").split(":")
+		begin(parsed(flags.get("state"), {}), {"level": start[0], "entry": start[1] if start.size() > 1 else ""})
+	if "seed" in flags:
+		harness.mark("SEED", {"seed": int(flags.seed)})
+
+
+static func parsed(text: Variant, otherwise: Variant) -> Variant:
+	var value: Variant = JSON.parse_string(text) if text else null
+	return value if typeof(value) == typeof(otherwise) else otherwise
+
+
+func time() -> float:
+	return frame / FPS
+
+
+## Hands the game its state and the place to begin, once its main scene could say how.
+func begin(state: Dictionary, start: Dictionary) -> void:
+	await get_tree().process_frame
+	await get_tree().process_frame
+	if not state.is_empty() and harness.state_hook.is_valid():
+		harness.state_hook.call(state)
+	if start.get("level", "") == "":
+		return
+	var problem := ""
+	if not harness.start_hook.is_valid():
+		problem = "the game doesn't say how to start in a level (PlumoraHarness.on_start)"
+	elif not harness.start_hook.call(start):
+		problem = "the game can't start in %s" % start.level
+	harness.mark("START", {"ok": problem == ""}.merged({} if problem == "" else {"problem": problem}))
+	if scenario:
+		scenario.start_problem = problem
+
+
+func _process(_delta: float) -> void:
+	if is_over:
+		return
+	var tick := Time.get_ticks_usec()
+	if last_tick > 0 and frame > 30: # the first frames load
+		note_frame((tick - last_tick) / 1000.0)
+	last_tick = tick
+	level.watch(self)
+	sound.watch(self)
+
+	for input: Dictionary in inputs.filter(func(input: Dictionary) -> bool: return roundi(input.at * FPS) == frame):
+		hands.play(self, input)
+	hands.release(frame)
+	for at: float in shots.filter(func(at: float) -> bool: return roundi(at * FPS) == frame):
+		shoot("t%s" % String.num(at))
+	if scenario:
+		scenario.advance()
+	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
+		preload("hashes.gd").mark_all(self)
+	if roundi(nodes_at * FPS) == frame:
+		preload("hashes.gd").mark_nodes(self)
+
+	if frame >= roundi(seconds * FPS) or (scenario and scenario.is_done):
+		finish()
+	frame += 1
+
+
+func note_frame(ms: float) -> void:
+	frames.count += 1
+	frames.slow += int(ms > 32)
+	frames.worst_ms = maxf(frames.worst_ms, ms)
+
+
+## A picture of the screen as it was last drawn, and what is on it.
+func shoot(shot: String) -> void:
+	last_tick = 0 # this frame is ours
+	var facts: Dictionary = screen.facts(self, shot)
+	var image := screen.picture(self)
+	var path: String = harness.flags.get("shot-dir", "user://").path_join(shot + ".png")
+	var error := image.save_png(path) if image else ERR_UNAVAILABLE
+	if error:
+		harness.mark("SHOT", {"name": shot, "t": time(), "path": path, "error": error_string(error)})
+		return
+	facts.image = image.get_size()
+	harness.mark("SCREEN", facts)
+	harness.mark("SHOT", {"name": shot, "t": time(), "path": path})
+	if harness.flags.get("probe") == "ids" and not shot.begins_with("aspect_"):
+		path = path.get_basename() + ".ids.png"
+		if screen.pieces.picture_of_ids(self).save_png(path) == OK:
+			harness.mark("PROBE", {"name": shot, "path": path})
+
+
+func finish() -> void:
+	is_over = true
+	if not shots.is_empty():
+		shoot("end")
+		await shoot_shapes()
+	if scenario:
+		scenario.tell()
+	var facts := {"frames": frames, "sound": sound.facts(self), "levels": level.facts}
+	if level.rise > 0:
+		facts.jump = {"rise": level.rise}
+	harness.mark("FACTS", facts)
+	harness.mark("END", {"t": time()})
+	get_tree().quit()
+
+
+## The end of the run once more in windows of other shapes. The game stands still meanwhile.
+func shoot_shapes() -> void:
+	var window := get_window()
+	var size := window.size
+	get_tree().paused = true
+	for shape: String in harness.flags.get("aspects", "").split(",", false):
+		var sides := shape.split_floats(":")
+		window.size = Vector2i(roundi(size.y * sides[0] / sides[1]), size.y)
+		for i in 3: # the window changes, then the containers, then what is in them
+			await get_tree().process_frame
+		shoot("aspect_" + shape.replace(":", "_"))
+	window.size = size

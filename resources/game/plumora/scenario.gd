@@ -1,0 +1,97 @@
+extends RefCounted
+## Plays a list of steps and says what came of each check.
+
+var run: Node
+var steps: Array
+var start_problem := ""
+var is_done := false
+## The step that is played, and the frame until which it may last.
+var step := 0
+var until := -1
+
+
+func _init(of: Node, told: Array) -> void:
+	run = of
+	steps = told
+
+
+## Goes on as far as it can within this frame.
+func advance() -> void:
+	while step < steps.size():
+		if not is_played(steps[step]):
+			return
+		step += 1
+		until = -1
+	is_done = true
+
+
+func is_played(told: Dictionary) -> bool:
+	match told["do"]:
+		"press", "key", "click":
+			run.hands.play(run, told)
+		"shot":
+			run.shoot(told.get("label", "step_%d" % step).validate_filename().replace(" ", "_"))
+		"expect":
+			tell_check("EXPECT", told, is_true(told.expr))
+		"wait":
+			return has_lasted(told.seconds)
+		"wait_until":
+			if not is_true(told.expr):
+				if not has_lasted(told.timeout):
+					return false
+				tell_check("TIMEOUT", told, false)
+	return true
+
+
+func has_lasted(seconds: float) -> bool:
+	if until < 0:
+		until = run.frame + roundi(seconds * run.FPS)
+	return run.frame >= until
+
+
+func tell_check(marker: String, told: Dictionary, ok: bool) -> void:
+	run.harness.mark(marker, {"ok": ok, "label": told.get("label", told.expr), "expr": told.expr, "t": run.time()})
+
+
+func tell() -> void:
+	var result := {"steps": step, "of": steps.size()}
+	if start_problem != "":
+		result.start_problem = start_problem
+	run.harness.mark("RESULT", result)
+
+
+func is_true(expr: String) -> bool:
+	var names: Array[String] = []
+	var values := []
+	for key: String in run.harness.probes:
+		names.append("p_" + key.replace(".", "_")) # "floor" and "seed" are functions of the engine
+		values.append(run.harness.value(key))
+	var expression := Expression.new()
+	if expression.parse(renamed(expr, names), names) != OK:
+		return false
+	return expression.execute(values, self, false) == true
+
+
+## The expression with each probe by the name that it has there. Texts and functions stay as they are.
+static func renamed(expr: String, names: Array[String]) -> String:
+	var words := RegEx.create_from_string("\"[^\"]*\"|'[^']*'|(?<![.\\w])[A-Za-z_]\\w*(?!\\w|\\s*\\()")
+	var result := ""
+	var end := 0
+	for word in words.search_all(expr):
+		result += expr.substr(end, word.get_start() - end)
+		result += "p_" + word.get_string() if "p_" + word.get_string() in names else word.get_string()
+		end = word.get_end()
+	return result + expr.substr(end)
+
+
+## For expressions: whether and how often an event came, and what a probe says.
+func seen(type: String) -> bool:
+	return type in run.harness.events
+
+
+func count(type: String) -> int:
+	return run.harness.events.get(type, 0)
+
+
+func value(key: String) -> Variant:
+	return run.harness.value(key)

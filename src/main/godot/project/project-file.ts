@@ -1,0 +1,102 @@
+import { GODOT_VERSION } from "../engine/godot-install.ts";
+import { type GameConfig, keycode } from "./config.ts";
+import { configFile, type GodotValue, gd, type Section } from "./values.ts";
+
+const HEADER = `; Engine configuration file.
+; Written by Plumora Engine from .plumora/game.json; edit that (or use configure_project) instead.`;
+
+/** What a run of the studio's may put below user:// to change settings for that run alone; a player has no such file. */
+export const RUN_SETTINGS = "run.cfg";
+
+const HARNESS = { name: "PlumoraHarness", path: "res://plumora/harness.gd" };
+
+/** What the design and an older game's kit add to the settings. */
+export type ProjectExtras = {
+  kitAutoloads?: { name: string; path: string }[];
+  /** Lines of the form section/key=value, the value as Godot writes it. */
+  settings?: string[];
+};
+
+/** The text of `project.godot`. Throws, in words for whoever configures the game, when something can't be in it. */
+export function projectGodot(config: GameConfig, { kitAutoloads = [], settings = [] }: ProjectExtras = {}): string {
+  const { name, viewport, window } = config;
+  const color = gd.color(config.clearColor);
+  const sections: Section[] = [
+    { values: new Map([["config_version", 5]]) },
+    section("application", {
+      "config/name": name,
+      "run/main_scene": resourcePath(config.mainScene),
+      "config/features": gd.strings([GODOT_VERSION.split(".", 2).join("."), "GL Compatibility"]),
+      "config/icon": "res://icon.png",
+      "config/project_settings_override": `user://${RUN_SETTINGS}`,
+      "boot_splash/show_image": false,
+      "boot_splash/bg_color": color,
+    }),
+    { name: "autoload", values: autoloads([...kitAutoloads, ...config.autoloads]) },
+    section("display", {
+      "window/size/viewport_width": viewport.width,
+      "window/size/viewport_height": viewport.height,
+      ...(window && {
+        "window/size/window_width_override": window.width,
+        "window/size/window_height_override": window.height,
+      }),
+      "window/stretch/mode": config.stretch,
+      "window/stretch/aspect": "expand",
+    }),
+    // Uncompressed: the engine's lossy default is heard in music.
+    section("importer_defaults", { wav: { "compress/mode": 0 } }),
+    { name: "input", values: new Map(config.input.map((binding) => [binding.action, inputEvents(binding)])) },
+    section("rendering", {
+      "renderer/rendering_method": "gl_compatibility",
+      "renderer/rendering_method.mobile": "gl_compatibility",
+      "textures/canvas_textures/default_texture_filter": config.pixelArt ? 0 : 1,
+      // The macOS export is refused without it. No picture is imported in that form.
+      "textures/vram_compression/import_etc2_astc": true,
+      "environment/defaults/default_clear_color": color,
+    }),
+  ];
+  for (const line of settings) {
+    const { section: name, key, value } = parseSettingLine(line);
+    let found = sections.find((section) => section.name === name);
+    if (!found) sections.push((found = { name, values: new Map() }));
+    found.values.set(key, gd.raw(value));
+  }
+  return configFile(sections, HEADER);
+}
+
+function section(name: string, values: Record<string, GodotValue>): Section {
+  return { name, values: new Map(Object.entries(values)) };
+}
+
+/** By name, the harness last: it must find the others there. */
+function autoloads(listed: readonly { name: string; path: string }[]): Map<string, GodotValue> {
+  const values = new Map<string, GodotValue>();
+  for (const { name, path } of [...listed.filter(({ name }) => name !== HARNESS.name), HARNESS]) {
+    if (!/^[A-Za-z_]\w*$/.test(name)) throw new Error(`an autoload's name is an identifier, and "${name}" isn't one`);
+    values.set(name, `*${resourcePath(path)}`); // the star makes it a name that every script knows
+  }
+  return values;
+}
+
+function resourcePath(path: string): string {
+  return /^(res|uid):\/\//.test(path) ? path : `res://${path}`;
+}
+
+function inputEvents({ action, keys = [], mouseButtons = [] }: GameConfig["input"][number]): GodotValue {
+  const pressed = keys.map((key) => {
+    const code = keycode(key);
+    if (code === null) throw new Error(`unknown key "${key}" for action ${action}`);
+    return gd.object("InputEventKey", { physical_keycode: code });
+  });
+  const clicked = mouseButtons.map((button) => gd.object("InputEventMouseButton", { button_index: button }));
+  return { deadzone: 0.2, events: [...pressed, ...clicked] };
+}
+
+export function parseSettingLine(line: string): { section: string; key: string; value: string } {
+  const [path = "", ...value] = line.split("=");
+  const [section = "", ...key] = path.trim().split("/");
+  if (value.length === 0 || section === "" || key.length === 0 || key.at(-1) === "") {
+    throw new Error(`project setting "${line}" isn't <section>/<key>=<value>`);
+  }
+  return { section, key: key.join("/"), value: value.join("=").trim() };
+}

@@ -1,0 +1,52 @@
+import { expect, test } from "vitest";
+import { blank, copyOf, type Raster } from "../../../shared/pictures/raster.ts";
+import { drawn, FIGURES, KEY, laidOn, WHITE } from "../testing/drawn-pictures.ts";
+import { fromRects, fromRows, toRows } from "../testing/small-pictures.ts";
+import { dering, despill, dropSpecks, speckShare } from "./clean.ts";
+import { startsFrom } from "./judge.ts";
+
+test("specks go, but not the small parts that the figure has itself", () => {
+  const film = fromRects(60, 40, [0, 0, 30, 40, "R"], [40, 0, 8, 8, "G"], [50, 20, 4, 4, "B"]);
+  const kept = (still: Raster) => {
+    const colours = new Set(toRows(clear(dropSpecks(film, speckShare(still)))).join(""));
+    return ["R", "G", "B"].filter((colour) => colours.has(colour)).join("");
+  };
+  const body = fromRects(60, 40, [0, 0, 30, 40, "R"]);
+  const withHand = fromRects(60, 40, [0, 0, 30, 40, "R"], [40, 0, 8, 10, "G"]); // 7% of the figure
+  const withSpeck = fromRects(60, 40, [0, 0, 30, 40, "R"], [40, 0, 2, 2, "G"]);
+  expect([body, withHand, withSpeck].map(kept)).toEqual(["R", "RG", "R"]);
+});
+
+/** Clear pixels keep their colour, which these letters have no name for. */
+function clear(picture: Raster): Raster {
+  const out = copyOf(picture);
+  for (let at = 0; at < out.data.length; at += 4) if (out.data[at + 3] === 0) out.data.fill(0, at, at + 4);
+  return out;
+}
+
+test("a green ring goes from a figure's edge, and thin green things stay green", () => {
+  const ring = fromRects(40, 40, [4, 4, 20, 20, "G"], [5, 5, 18, 18, "#"], [30, 4, 3, 30, "G"]);
+  const green = (picture: Raster, x: number, y: number) => picture.data[(y * 40 + x) * 4 + 1];
+  const out = dering(ring);
+  expect([green(out, 4, 12), green(out, 12, 4), green(out, 31, 12)]).toEqual([70, 70, 160]);
+  const own = new Uint8Array(32 ** 3).fill(1);
+  expect(dering(ring, own)).toEqual(ring);
+});
+
+test("a pink cast goes, and other colours stay", () => {
+  const picture = fromRows("SG");
+  expect([...despill(picture).data]).toEqual([0, 0, 0, 255, 60, 160, 70, 255]);
+});
+
+test("a film that begins with someone else is known, on either ground", async () => {
+  const figures = ["hero", "pink flower", "tree", "ghost"] as const;
+  for (const backdrop of [WHITE, KEY]) {
+    const pictures = await Promise.all(
+      figures.map(async (name) => (await drawn(FIGURES[name], 256, backdrop)).picture),
+    );
+    const [hero, ...others] = pictures as [Raster, ...Raster[]];
+    const filmed = laidOn(hero, backdrop, 9);
+    expect(startsFrom(filmed, hero)).toBe(true);
+    for (const other of [...others, laidOn(blank(256, 256), backdrop)]) expect(startsFrom(other, hero)).toBe(false);
+  }
+});

@@ -1,0 +1,86 @@
+import type { Rgb } from "../../../shared/pictures/colours.ts";
+import { type Box, blank, bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
+import { cutFrom, findBackdrop, ownColours } from "../cutout/background.ts";
+import { distance, NEAR } from "../cutout/edges.ts";
+import { CLIP_WHITE, clearGaps, largestPatch } from "../cutout/gaps.ts";
+import type { OwnColours } from "../cutout/own-colours.ts";
+import { takeMarkerOut } from "../hands/marker.ts";
+import { dering, despill, dropSpecks, magentaShare, speckShare } from "./clean.ts";
+import type { ClipFrame } from "./frames.ts";
+
+/** How wide the soft edge of a film's figure is, in rings of pixels. */
+const CLIP_EDGE = 4;
+
+/** What is kept of the backdrop around a figure, so that its edge can be told from it. */
+const MARGIN = 8;
+
+/** How the figure of one film is cut out, the same way in every frame. */
+export type Keying = {
+  own: OwnColours | null;
+  /** The largest white patch of the figure itself. */
+  ownPatch: number;
+  despill: boolean;
+  speckShare: number;
+  marker?: string;
+};
+
+/** Looks at the figure's own picture, if there is one, and at the film's first frame, which shows the same. */
+export function keyingOf(first: Raster, concept: Raster | null, marker?: string): Keying {
+  const backdrop = findBackdrop(first);
+  const keying: Keying = {
+    own: concept ? ownColours(concept) : backdrop?.isKey ? ownColours(first) : null,
+    ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 0,
+    despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!concept || magentaShare(concept) < 0.02),
+    speckShare: 0,
+    marker,
+  };
+  const still = keyFrame(first, 0, keying);
+  return { ...keying, speckShare: still ? speckShare(still.picture) : 0 };
+}
+
+function isMagentaKey([red, green, blue]: Rgb): boolean {
+  return red > 180 && blue > 180 && green < 90;
+}
+
+/** The figure of one frame; null when what surrounds it isn't one colour. */
+export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFrame | null {
+  const backdrop = findBackdrop(picture);
+  if (!backdrop) return null;
+  const area = areaOf(picture, backdrop.colour);
+  if (!area) return { picture: blank(0, 0), x: 0, y: 0, time };
+  const { own, marker } = keying;
+  let figure = cutFrom(crop(picture, area), backdrop, { own, marker, glows: false, edge: CLIP_EDGE });
+  if (!backdrop.isKey) figure = clearGaps(figure, backdrop.colour, keying);
+  let hand: ClipFrame["hand"] = null;
+  if (marker !== undefined) {
+    const taken = takeMarkerOut(figure, marker);
+    figure = taken.raster;
+    hand = taken.hand && { x: area.x + taken.hand.x, y: area.y + taken.hand.y };
+  }
+  if (keying.despill) figure = despill(figure);
+  figure = dropSpecks(dering(figure, own), keying.speckShare);
+  const box = bounds(figure, 0);
+  if (!box) return { picture: blank(0, 0), x: 0, y: 0, time, hand };
+  return { picture: crop(figure, box), x: area.x + box.x, y: area.y + box.y, time, hand };
+}
+
+/** The part of a frame that isn't backdrop, and a little around it: all that the dear steps have to look at. */
+function areaOf({ width, height, data }: Raster, colour: Rgb): Box | null {
+  let [left, right, top, bottom] = [width, -1, -1, -1];
+  const isFigure = (pixel: number) => distance(data, pixel * 4, colour) >= NEAR;
+  for (let y = 0; y < height; y++) {
+    const row = y * width;
+    let x = 0;
+    while (x < width && !isFigure(row + x)) x++;
+    if (x === width) continue;
+    if (top < 0) top = y;
+    bottom = y;
+    left = Math.min(left, x);
+    let last = width - 1;
+    while (last > right && !isFigure(row + last)) last--;
+    right = Math.max(right, last);
+  }
+  if (top < 0) return null;
+  const [x, y] = [Math.max(0, left - MARGIN), Math.max(0, top - MARGIN)];
+  return { x, y, w: Math.min(width, right + 1 + MARGIN) - x, h: Math.min(height, bottom + 1 + MARGIN) - y };
+}

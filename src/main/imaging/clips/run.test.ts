@@ -1,0 +1,113 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { beforeAll, describe, expect, test } from "vitest";
+import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
+import { decodePng, encodePng } from "../files.ts";
+import { CAP, drawn, laidOn, MARKER, walker, walkingFilm } from "../testing/drawn-pictures.ts";
+import { fromRects } from "../testing/small-pictures.ts";
+import { cutClipParts, type MadeClip, type WantedClip } from "./run.ts";
+import { sheetFrame } from "./sheet.ts";
+
+async function cells({ sheet }: MadeClip): Promise<Raster[]> {
+  const whole = { ...sheet, sheet: await decodePng(sheet.png) };
+  return Array.from({ length: sheet.frames }, (_, i) => sheetFrame(whole, i));
+}
+
+describe("someone who walks, and wanders 30 px meanwhile", () => {
+  let made: MadeClip;
+  let pictures: Raster[];
+
+  beforeAll(async () => {
+    const pngs = await walkingFilm({ height: 360, stride: 22, drift: 30 });
+    const { figure } = await drawn(walker(0), 512);
+    const concept = await encodePng(crop(figure, bounds(figure)!));
+    const wanted: WantedClip = { part: 0, how: "cycle", cycleSeconds: 0.9, height: 200, loop: true };
+    [made] = (await cutClipParts({ pngs, concept, wanted: [wanted] })).map((result) => result.made!) as [MadeClip];
+    pictures = await cells(made);
+    await mkdir("test/.artifacts", { recursive: true });
+    const strip = await decodePng(made.sheet.png);
+    await writeFile("test/.artifacts/walk.png", await encodePng(laidOn(strip, [60, 66, 80], 0))); // to look at
+  });
+
+  test("becomes one stride in which the body stays in the middle", () => {
+    expect(made).toMatchObject({ moves: true, hands: null, sheet: { frames: 22 } });
+    expect(made.standingShare).toBeGreaterThan(0.95);
+    const heads = pictures.map((picture) => middleOf(picture, CAP));
+    const jumps = heads.map((x, i) => Math.abs(x - heads[(i + 1) % heads.length]!));
+    expect(Math.max(...jumps)).toBeLessThan(1);
+    expect(Math.max(...heads) - Math.min(...heads)).toBeLessThan(1.5);
+    expect(Math.abs(heads[0]! - made.sheet.frameWidth / 2)).toBeLessThan(10);
+  });
+
+  test("and no step is longer than the others, where the loop closes neither", () => {
+    const steps = pictures.map((picture, i) => apart(picture, pictures[(i + 1) % pictures.length]!));
+    const mean = steps.reduce((sum, step) => sum + step, 0) / steps.length;
+    expect(Math.max(...steps) / mean).toBeLessThan(1.8);
+  });
+});
+
+/** The middle, from side to side, of what has a colour. */
+function middleOf({ width, data }: Raster, hex: string): number {
+  const colour = Buffer.from(hex.slice(1), "hex");
+  let [sum, count] = [0, 0];
+  for (let at = 0; at < data.length; at += 4) {
+    if (data[at + 3]! < 200 || colour.some((channel, c) => Math.abs(data[at + c]! - channel) > 24)) continue;
+    sum += (at / 4) % width;
+    count++;
+  }
+  return sum / count;
+}
+
+function apart(a: Raster, b: Raster): number {
+  return a.data.reduce((sum, value, i) => sum + Math.abs(value - b.data[i]!), 0);
+}
+
+// A block that stands, and a fist with the marker on it that comes out of the block.
+const [WIDTH, HEIGHT] = [160, 90];
+
+async function frame(reach: number, { isBroken = false, crouch = 0 } = {}): Promise<Uint8Array> {
+  const top = 30 + crouch;
+  const fist: [number, number, number, number, string] = [40, top + 15, 10 + reach, 12, "B"];
+  const picture = fromRects(WIDTH, HEIGHT, [0, 0, WIDTH, HEIGHT, "W"], [30, top, 20, 80 - top, "R"], fist);
+  const paint = (x: number, y: number, colour: number[]) => picture.data.set([...colour, 255], (y * WIDTH + x) * 4);
+  for (let i = 0; i < 25; i++) paint(43 + reach + (i % 5), top + 18 + Math.floor(i / 5), [0, 255, 0]);
+  for (let x = 0; isBroken && x < WIDTH; x++) paint(x, 0, [x, 90, 40]);
+  return encodePng(picture, 1);
+}
+
+test("a blow's picture, hand and hit belong together, also when a frame before it is lost", async () => {
+  const reaches = [0, 0, 0, 1, 2, 4, 8, 16, 28, 40, 40, 40, 30, 20, 10, 0, 0];
+  const pngs = await Promise.all(reaches.map((reach, i) => frame(reach, { isBroken: i === 5 })));
+  const wanted: WantedClip = { part: 0, how: "strike", height: 50, loop: false };
+  const [result] = await cutClipParts({ pngs, marker: MARKER, record: true, wanted: [wanted] });
+  const { sheet, hands } = result!.made!;
+  const cell = sheet.order[sheet.impact!]!;
+  const pictures = await cells(result!.made!);
+  const box = bounds(pictures[cell]!)!;
+  expect(hands![cell]!.x).toBeCloseTo(box.x + box.w - 4.5, 0);
+  expect(hands![cell]!.x).toBe(Math.max(...hands!.map(({ x }) => x)));
+  expect(box.w).toBe(60); // the fist is all the way out
+  for (const picture of pictures) expect(middleOf(picture, MARKER)).toBeNaN();
+});
+
+test("a film behind its guide is cut as much later, and the same again from the frames that were cut", async () => {
+  const height = (i: number) => Math.round(12 + 12 * Math.sin(i / 5) * Math.sin(i / 17));
+  const plan = Array.from({ length: 120 }, (_, i) => 100 - 2 * height(i));
+  const pngs = await Promise.all(plan.map((_, i) => frame(0, { crouch: height(i - 5) })));
+  const wanted: WantedClip = { part: 0, how: "through", height: 50, loop: false, range: { start: 50, end: 80 } };
+  const [first] = await cutClipParts({ pngs, guide: { heights: { 0: plan } }, wanted: [wanted] });
+  expect(first?.range).toEqual({ start: 55, end: 85 });
+  const [again] = await cutClipParts({ pngs, wanted: [{ ...wanted, range: first!.range }] });
+  expect(again).toEqual(first);
+});
+
+test("figures side by side are cut one by one; where there is none, nothing is made", async () => {
+  const pngs = await Promise.all([0, 8, 16, 8].map((reach) => frame(reach)));
+  const clip = { how: "through", height: 50, loop: false } as const;
+  const request = { pngs, parts: 2, wanted: [0, 1].map((part) => ({ ...clip, part })) };
+  const [left, right] = await cutClipParts(request);
+  expect(left?.made?.sheet).toMatchObject({ frames: 4, feet: 52 });
+  expect(await decodePng(left!.made!.first)).toMatchObject({ width: 80, height: 90 });
+  expect(right?.made).toBeNull();
+  const spoilt = cutClipParts({ ...request, pngs: [new Uint8Array(9)] });
+  await expect(spoilt).rejects.toThrow("cutting the clip failed: this is not a PNG picture");
+});

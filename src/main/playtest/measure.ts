@@ -1,0 +1,89 @@
+import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import { formatOf } from "../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import { fitOf, fitShare, lookFrame, sceneLit } from "../../shared/look/look-in-use.ts";
+import { recordOf } from "../../shared/record.ts";
+import { scaleOf } from "../../shared/scale/resolve.ts";
+import { readJson } from "../games/files.ts";
+import { dataPath, imagePath } from "../games/game-folder.ts";
+import type { ParsedRun } from "../godot/markers.ts";
+import type { PicturePool } from "../imaging/pool.ts";
+import { type Playtest, type PlaytestDesign, RunFacts, ScreenFacts } from "./record.ts";
+
+type Measured = Pick<Playtest, "facts" | "screens" | "heard" | "pictures" | "textures" | "design" | "frame">;
+
+/** What a run says about the game: the harness's facts, and what is seen and heard in the files that it left. */
+export async function measurePlaytest(
+  game: string,
+  design: Design | undefined,
+  run: ParsedRun,
+  pool: Pick<PicturePool, "run">,
+  recording?: string,
+): Promise<Measured> {
+  const facts = RunFacts.safeParse(run.facts).data;
+  const screens = run.screens.flatMap((screen) => ScreenFacts.safeParse(screen).data ?? []);
+  const frame = design && lookFrame(design.style);
+  const { shots, probes } = run;
+  const seen = await pool.run("examineRun", {
+    game,
+    screens,
+    shots,
+    probes,
+    ...(recording !== undefined && { recording }),
+    ...(frame && { frame: imagePath(game, frame.id) }),
+  });
+  // The ledger may be damaged, and the report is worth having without it.
+  const ledger = design ? await readJson(dataPath(game, "assets.json")).catch(() => null) : null;
+  return {
+    ...(facts && { facts }),
+    screens,
+    ...seen,
+    ...(design && { design: playtestDesign(design, Array.isArray(ledger) ? ledger : []) }),
+  };
+}
+
+/** The design as the findings need it, with the art ledger's entries. */
+export function playtestDesign(design: Design, ledger: readonly unknown[]): PlaytestDesign {
+  const objects: PlaytestDesign["objects"] = new Map();
+  for (const node of design.board) {
+    objects.set(node.key, { name: node.name, kind: node.kind, stands: standsOnGround(node), lit: sceneLit(node) });
+  }
+  const nodes = byId(design.board);
+  const fit = fitOf(design.style);
+  const assets: PlaytestDesign["assets"] = new Map();
+  for (const entry of ledger) {
+    const { nodeId, kind, format, path, files, lit, cutout } = recordOf(entry);
+    const node = nodes.get(`${nodeId}`);
+    const asset = {
+      kind: `${kind}`,
+      ...(typeof lit === "string" && { litPath: lit }),
+      fitted: format !== "background" && fit * (node ? fitShare(node) : 1) > 0,
+      cutout: cutout === true,
+      ...(node?.tiling === "piece" && { block: true }),
+    };
+    const written = Array.isArray(files) ? files.map((file) => `res://${file}`) : [];
+    for (const picture of [path, ...written]) {
+      if (typeof picture === "string" && /(?<!\.normal)\.png$/.test(picture)) assets.set(picture, asset);
+    }
+  }
+  const { movement, tile } = scaleOf(design);
+  const platformer = movement.mode === "platformer";
+  return { objects, assets, jump: platformer ? movement.jumpHeight * tile : 0, platformer };
+}
+
+const STANDING_KINDS = new Set(["character", "creature", "prop", "vehicle"]);
+
+const AIRBORNE = new RegExp(
+  `\\b(${[
+    "hang|hangs|hanging|hung|chandeliers?|banners?|vines?|stalactites?|cobwebs?|webs?|chains?|ceiling",
+    "clouds?|floating|floats|hover|hovers|hovering|fly|flying|flies|wisps?|ghosts?|spirits?|firefly|fireflies",
+    "butterfly|butterflies|moths?|bats?|birds?|balloons?|kites?|drones?|suspended|dangle|dangles|dangling",
+  ].join("|")})\\b`,
+  "i",
+);
+
+export function standsOnGround(node: BoardNode): boolean {
+  if (formatOf(node) !== "sprite" || !STANDING_KINDS.has(node.kind)) return false;
+  return !AIRBORNE.test([node.name, node.description, node.imagePrompt].join(" "));
+}

@@ -1,0 +1,327 @@
+/**
+ * Makes a rig from a body plan: the stock figure, or one whose rest pose lies on the object's own picture. Positions are
+ * game px from the feet, y down.
+ */
+import type { Rig, RigMotion, RigView } from "../../design/records/rig.ts";
+import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
+import type { Point } from "../../pictures/raster.ts";
+import { round } from "../clips.ts";
+import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
+import { Fit, type Gait, type PartMeasure, WHOLE } from "./fit-measures.ts";
+import type { BodyPlan, PlanPart, ViewFacing } from "./plans.ts";
+import { cosOf, type Placement, restTurn, sinOf, snapToArt } from "./snap.ts";
+
+type ByName<Value> = ReadonlyMap<string, Value>;
+
+/** What the records take: one sword thinner than a pixel, or a boss of 400 px, would have the whole rig refused. */
+const LEAST_SIZE = 1;
+const LARGEST_SIZE = 2048;
+const LARGEST_SPEED = 4096;
+const MOST_SPARE = 32;
+
+const PICTURE_SLACK = 0.015;
+const LEG_OVERLAP = 0.12;
+const HELD_PIN = 0.2;
+const DESCRIPTION_LENGTH = 300;
+
+/** The rig of a body plan at a height. What `keep` has drawn stays: on the same parts, or as spare pictures. */
+export function fitRig(
+  plan: BodyPlan,
+  height: number,
+  measures: ByName<PartMeasure> = new Map(),
+  keep?: Rig,
+  subject = "the character",
+  placements: ByName<Placement> = new Map(),
+  sizes: ByName<number> = new Map(),
+): Rig {
+  const rig = fitWith(RIG_PLANS[plan], plan, height, measures, keep, subject, placements, sizes);
+  return keep?.views ? { ...rig, views: keep.views } : rig;
+}
+
+/** The front or the back, in step with the side view. */
+export function fitRigView(
+  plan: RigPlan,
+  facing: ViewFacing,
+  height: number,
+  measures: ByName<PartMeasure> = new Map(),
+  keep?: RigView,
+  subject = "the character",
+  placements: ByName<Placement> = new Map(),
+  side?: Pick<Rig, "anims">,
+  sizes: ByName<number> = new Map(),
+): RigView {
+  const clip = (name: string) => side?.anims.find((anim) => anim.name === name);
+  const gait = { walk: clip("walk"), run: clip("run") };
+  const definition = viewDef(plan, facing);
+  const rig = fitWith(definition, plan, height, measures, keep, subject, placements, sizes, gait);
+  const { parts, anims, sockets, motion } = rig;
+  return { parts, anims, sockets, motion };
+}
+
+type Kept = RigView & Partial<Pick<Rig, "spare" | "sheet">>;
+
+/** The sizes that fitting works out, part by part. */
+type Sizes = { placed: Map<string, Placement>; heights: Map<string, number>; widths: Map<string, number> };
+
+function fitWith(
+  { main, parts: planParts, build }: PlanView,
+  plan: RigPlan,
+  height: number,
+  given: ByName<PartMeasure>,
+  keep: Kept | undefined,
+  subject: string,
+  placements: ByName<Placement>,
+  drawnSizes: ByName<number>,
+  gait: Gait = {},
+): Rig {
+  const placed = placementsUsed(planParts, main, placements);
+  const measures = measuresOf(planParts, given, keep);
+  const sizes: Sizes = { placed, heights: heightsOf(planParts, height, placed, drawnSizes), widths: new Map() };
+  takeShapes(planParts, measures, sizes);
+  if (placed.has(main)) joinLegs(planParts, main, measures, sizes);
+  const { heights, widths } = sizes;
+  for (const { name, of } of planParts) {
+    const width = of !== undefined && !widths.has(name) ? widths.get(of) : undefined;
+    if (width !== undefined) widths.set(name, width);
+  }
+
+  const built = build(new Fit(height, heights, measures), gait);
+  const pictures = picturesOf(keep);
+  built.parts = built.parts.filter(
+    ({ name }) => !planParts.find((part) => part.name === name)?.holding || given.has(name) || pictures.has(name),
+  );
+  const snap = placed.size > 0 ? snapToArt(planParts, main, built, placed, measures) : undefined;
+
+  const parts = built.parts.map(({ name, at, pivot, bend }): RigPart => {
+    const part = planParts.find((one) => one.name === name) as PlanPart;
+    const turn = round(restTurn(part, placed));
+    const width = widths.get(name);
+    const parent = snap?.parents.get(name) ?? part.parent;
+    const image = part.of === undefined ? pictures.get(name) : undefined;
+    const tall = part.holding && (heights.get(name) ?? 0) >= HELD_PIN * height;
+    return {
+      name,
+      role: part.role,
+      description: part.of === undefined ? descriptionOf(part, subject) : "",
+      at: rounded(snap?.places.get(name) ?? at),
+      pivot: rounded(pivot),
+      height: heights.get(name) ?? LEAST_SIZE,
+      ...(width !== undefined && { width }),
+      ...(Math.abs(turn) > 0.01 && { turn }),
+      z: part.z,
+      ...(part.parent !== undefined && { parent }),
+      ...((part.pin || tall) && { pin: true }),
+      ...(part.hidden && { hidden: true }),
+      ...(part.of !== undefined && { of: part.of }),
+      ...(part.tint !== undefined && { tint: part.tint }),
+      ...(part.flip && { flip: true }),
+      ...(bend && { bend: { ...bend, ...(bend.tip && { tip: rounded(bend.tip) }) } }),
+      ...(image && { image }),
+    };
+  });
+  const used = new Set(parts.filter(({ image }) => image).map(({ name }) => name));
+  const spare = [...pictures].filter(([name]) => !used.has(name)).map(([name, image]) => ({ name, image }));
+  return {
+    plan,
+    height: round(height),
+    parts,
+    anims: built.anims.map((one) => (one.stride === undefined ? one : { ...one, stride: speed(one.stride) })),
+    sockets: built.sockets.map((socket) => ({ ...socket, ...rounded(socket) })),
+    motion: motionOf(built.motion, snap?.moved),
+    ...(keep?.sheet && { sheet: keep.sheet }),
+    ...(spare.length > 0 && { spare: spare.slice(-MOST_SPARE) }),
+  };
+}
+
+function rounded({ x, y }: Point): Point {
+  return { x: round(x), y: round(y) };
+}
+
+function sized(value: number): number {
+  return Math.min(LARGEST_SIZE, Math.max(LEAST_SIZE, round(value)));
+}
+
+function descriptionOf(part: PlanPart, subject: string): string {
+  return part.draw(subject).replace(/\s+/g, " ").trim().slice(0, DESCRIPTION_LENGTH);
+}
+
+function speed(value: number): number {
+  return Math.min(LARGEST_SPEED, Math.max(1, value));
+}
+
+function motionOf(built: Partial<RigMotion>, moved: Point = { x: 0, y: 0 }): RigMotion {
+  const { pivot, follow = [], leanSpeed = 288 } = built;
+  const shift = pivot?.y === 0 ? { x: 0, y: 0 } : moved; // what turns about its feet goes on doing so
+  return {
+    lean: 0,
+    blend: 0.08,
+    ...built,
+    leanSpeed: speed(leanSpeed),
+    ...(pivot && { pivot: rounded({ x: pivot.x + shift.x, y: pivot.y + shift.y }) }),
+    follow: follow.map((one) => ({ ...one, speed: speed(one.speed) })),
+  };
+}
+
+/** Without the part that the figure hangs on, the others could lie anywhere. */
+function placementsUsed(parts: readonly PlanPart[], main: string, placements: ByName<Placement>) {
+  const used = new Map<string, Placement>();
+  for (const { name, hidden, seen, of } of parts) {
+    const placement = placements.get(name);
+    if (!placement || hidden || placement.w <= 0 || placement.h <= 0) continue;
+    if (placement.joint || (seen && of === undefined)) used.set(name, placement);
+  }
+  return used.has(main) ? used : new Map<string, Placement>();
+}
+
+function heightsOf(
+  parts: readonly PlanPart[],
+  height: number,
+  placed: ByName<Placement>,
+  drawnSizes: ByName<number>,
+): Map<string, number> {
+  const heights = new Map(parts.map(({ name, share }) => [name, sized(share * height)]));
+  if (placed.size === 0) return heights;
+  for (const { name, of } of parts) {
+    const size = of === undefined ? drawnSizes.get(name) : undefined;
+    if (size !== undefined) heights.set(name, sized(size));
+  }
+  for (const [name, { h }] of placed) heights.set(name, sized(h));
+  for (const { name, of } of parts) {
+    if (of !== undefined && (placed.has(of) || drawnSizes.has(of))) heights.set(name, heights.get(of) ?? LEAST_SIZE);
+  }
+  return heights;
+}
+
+function measuresOf(parts: readonly PlanPart[], given: ByName<PartMeasure>, keep: Kept | undefined) {
+  const measures = new Map(given);
+  for (const [name, { width, height, box = WHOLE.box }] of picturesOf(keep)) {
+    if (!measures.has(name)) measures.set(name, { aspect: width / height, box });
+  }
+  const unmeasured = parts.filter(({ name }) => !measures.has(name));
+  for (const { name, aspect, of } of unmeasured) {
+    if (of === undefined) measures.set(name, { ...WHOLE, aspect });
+  }
+  for (const part of unmeasured) if (part.of !== undefined) copyMeasure(part, part.of, measures);
+  return measures;
+}
+
+function copyMeasure({ name, flip }: PlanPart, of: string, measures: Map<string, PartMeasure>): void {
+  const source = measures.get(of);
+  if (source) measures.set(name, flip ? mirrorMeasure(source) : source);
+}
+
+/** The measure of the same picture, mirrored left to right. */
+export function mirrorMeasure({ aspect, box, ends }: PartMeasure): PartMeasure {
+  const mirrored = ({ x, y }: Point) => ({ x: round(1 - x), y });
+  return {
+    aspect,
+    box: { x0: round(1 - box.x1), y0: box.y0, x1: round(1 - box.x0), y1: box.y1 },
+    ...(ends && {
+      ends: {
+        top: mirrored(ends.top),
+        bottom: mirrored(ends.bottom),
+        left: mirrored(ends.right),
+        right: mirrored(ends.left),
+      },
+    }),
+  };
+}
+
+/** A part is stretched to the shape that it has in the object's picture. */
+function takeShapes(parts: readonly PlanPart[], measures: Map<string, PartMeasure>, { placed, widths }: Sizes): void {
+  for (const [name, { w, h }] of placed) {
+    const measure = measures.get(name) as PartMeasure;
+    if (Math.abs(w / h - measure.aspect) > PICTURE_SLACK * measure.aspect) widths.set(name, sized(w));
+    measures.set(name, { ...measure, aspect: w / h });
+  }
+  for (const part of parts) if (part.of !== undefined && widths.has(part.of)) copyMeasure(part, part.of, measures);
+}
+
+/** Legs reach from the ground up into the body, wherever the body was found: they get longer, never thicker. */
+function joinLegs(
+  parts: readonly PlanPart[],
+  main: string,
+  measures: ByName<PartMeasure>,
+  { placed, heights, widths }: Sizes,
+): void {
+  const body = placed.get(main) as Placement;
+  const { y0, y1 } = (measures.get(main) as PartMeasure).box;
+  const up = -(body.y + body.h * y1) + body.h * (y1 - y0) * LEG_OVERLAP;
+  if (up > 0) lengthenLegs(parts, up, measures, { placed, heights, widths });
+  for (const { name, role, of } of parts) {
+    if (role === "leg" && of !== undefined) heights.set(name, heights.get(of) ?? LEAST_SIZE);
+  }
+}
+
+function lengthenLegs(
+  parts: readonly PlanPart[],
+  up: number,
+  measures: ByName<PartMeasure>,
+  { placed, heights, widths }: Sizes,
+): void {
+  const legs = parts.filter(({ role, parent }) => role === "leg" && parent === undefined);
+  const found = legs.flatMap(({ name }) => {
+    const { joint, turn = 0, ...placement } = placed.get(name) ?? {};
+    return joint ? [{ name, joint, turn, ...(placement as Placement) }] : [];
+  });
+  const grow = Math.max(0, ...found.map(({ joint, turn }) => (joint.y + up) / Math.max(0.5, cosOf(turn))));
+  if (grow > 0) {
+    for (const { name, joint, turn, ...placement } of found) {
+      const { box, ends } = measures.get(name) as PartMeasure;
+      const length = (box.y1 - (ends?.top.y ?? box.y0)) * placement.h;
+      const h = (placement.h * (length + grow)) / length;
+      const hip = { x: joint.x + grow * sinOf(turn), y: joint.y - grow * cosOf(turn) };
+      placed.set(name, { ...placement, h, joint: hip, turn });
+      heights.set(name, sized(h));
+      widths.set(name, sized(placement.w));
+    }
+  }
+  for (const { name, of } of legs) {
+    if (of !== undefined || placed.has(name)) continue;
+    const { aspect, box } = measures.get(name) as PartMeasure;
+    const before = heights.get(name) ?? LEAST_SIZE;
+    const reach = up / (0.97 * (box.y1 - box.y0));
+    if (reach <= before) continue;
+    heights.set(name, sized(reach));
+    if (!widths.has(name)) widths.set(name, sized(before * aspect));
+  }
+}
+
+/** Spare pictures first: one that a part shows is newer. */
+function picturesOf(keep: Pick<Rig, "parts" | "spare"> | undefined): Map<string, RigPartImage> {
+  const pictures = new Map((keep?.spare ?? []).map(({ name, image }) => [name, image]));
+  for (const { name, of, image } of keep?.parts ?? []) if (image && of === undefined) pictures.set(name, image);
+  return pictures;
+}
+
+/**
+ * The heights of parts that were drawn but not found in the object's picture, from the scale of those found that were
+ * drawn on the same sheet. `pixels` are the pictures' heights, `sheets` says which belong together.
+ */
+export function sheetSizes(
+  placements: ByName<Pick<Placement, "h">>,
+  pixels: ByName<number>,
+  sheets: ByName<string>,
+): Map<string, number> {
+  const scales = new Map<string, number[]>();
+  for (const [name, { h }] of placements) {
+    const [pixelHeight = 0, sheet] = [pixels.get(name), sheets.get(name)];
+    if (pixelHeight > 0 && sheet !== undefined) scales.set(sheet, [...(scales.get(sheet) ?? []), h / pixelHeight]);
+  }
+  const sizes = new Map<string, number>();
+  for (const [name, pixelHeight] of pixels) {
+    const found = scales.get(sheets.get(name) ?? "")?.toSorted((a, b) => a - b);
+    const scale = found?.[found.length >> 1];
+    if (scale !== undefined && pixelHeight > 0 && !placements.has(name)) sizes.set(name, round(pixelHeight * scale));
+  }
+  return sizes;
+}
+
+/** The parts of a plan that still need a picture, given what a rig has. */
+export function undrawnFor(plan: RigPlan, rig?: Pick<Rig, "parts" | "spare">): string[] {
+  const pictures = picturesOf(rig);
+  const has = new Set(rig?.parts.map(({ name }) => name));
+  return drawnParts(plan)
+    .filter(({ name, holding }) => !pictures.has(name) && (!holding || has.has(name)))
+    .map(({ name }) => name);
+}

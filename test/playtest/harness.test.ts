@@ -1,0 +1,137 @@
+import { expect, test } from "vitest";
+import { parseMarkers, parseRunOutput } from "../../src/main/godot/markers.ts";
+import { readProject } from "../engine/project.ts";
+import { type GameOptions, runGame, type Sharing } from "../engine/run.ts";
+
+/** A game of one script, and of one more that is an autoload before the harness. */
+async function run(
+  body: string,
+  flags: string[],
+  options: GameOptions & Sharing & { early?: string; more?: Record<string, string> } = {},
+) {
+  const scene =
+    '[ext_resource type="Script" path="res://main.gd" id="1"]\n[node name="Main" type="Node"]\nscript = ExtResource("1")\n';
+  const { early = "", more, ...rest } = options;
+  const project = {
+    ...Object.fromEntries(await readProject("resources/game")),
+    "project.godot": `config_version=5
+[application]
+run/main_scene="res://main.tscn"
+[autoload]
+Early="*res://early.gd"
+PlumoraHarness="*res://plumora/harness.gd"
+`,
+    "main.tscn": `[gd_scene load_steps=2 format=3]\n${scene}`,
+    "main.gd": `extends Node\n@onready var harness := get_node("/root/PlumoraHarness")\n${body}`,
+    "early.gd": `extends Node\n${early}`,
+    ...more,
+  };
+  const args = ["--headless", "--fixed-fps", "60", "--quit-after", "900", "--", ...flags];
+  const played = await runGame(project, { args, ...rest });
+  return { ...played, output: played.lines.join("\n"), run: parseRunOutput(played.lines.join("\n")) };
+}
+
+test("without its flags the harness is silent, and the game goes on", async () => {
+  const { output, errors } = await run(
+    `func _ready() -> void:
+	harness.event("seen", {"at": Vector2.ONE})
+	harness.sound_silent("hit", "no file")
+func _process(_delta: float) -> void:
+	if Engine.get_process_frames() == 800: print("still here")
+`,
+    [],
+  );
+  expect(output).toContain("still here");
+  expect(output).not.toContain("PLUMORA");
+  expect(errors).toEqual([]);
+});
+
+test.each(["get_tree().paused = true", "Engine.time_scale = 0"])("a run comes to its end although %s", async (stop) => {
+  const { run: markers, exitCode } = await run(`func _ready() -> void:\n\t${stop}\n`, ["--plumora-seconds=2"]);
+  expect([markers.end, exitCode]).toEqual([{ t: 2 }, 0]);
+});
+
+test("the seed reaches whoever rolls before the harness is ready", async () => {
+  const early = 'func _ready() -> void:\n\tprint("rolled ", randi())\n';
+  const rolls = async (seed: number) =>
+    (await run("", ["--plumora-seconds=0", `--plumora-seed=${seed}`], { early })).output.match(/rolled \d+/)?.[0];
+  const first = await rolls(7);
+  expect(await rolls(7)).toBe(first);
+  expect(await rolls(8)).not.toBe(first);
+});
+
+const GAME = `
+var floor_number := 1
+var hp := 3
+func _ready() -> void:
+	harness.probe("floor", func() -> int: return floor_number)
+	harness.probe("player.hp", func() -> int: return hp)
+	harness.probe("player.at", func() -> Vector2: return Vector2(3, 4))
+	harness.on_state(func(values: Dictionary) -> void: hp = values.hp)
+	harness.on_start(func(start: Dictionary) -> bool:
+		floor_number = int(start.entry)
+		return start.level == "tower")
+func _unhandled_input(event: InputEvent) -> void:
+	if event.is_action_pressed("ui_accept"):
+		hp -= 1
+		harness.event("hurt", {"left": hp, "at": Vector2(1, 2), "odd": NAN})
+	if event is InputEventKey and event.pressed and event.keycode == KEY_A:
+		floor_number += 1
+	if event is InputEventMouseButton and event.pressed:
+		harness.event("clicked", {"at": event.position})
+`;
+
+test("a scenario plays its steps and says what came of each check", async () => {
+  const scenario = {
+    start: { level: "tower", entry: "5", state: { hp: 2 } },
+    steps: [
+      { do: "wait", seconds: 0.1 },
+      {
+        do: "expect",
+        expr: "floor == 5 and player_hp == 2 and floor(2.5) == 2.0 and player_at.x == 3 and 'floor' != ''",
+      },
+      { do: "press", action: "ui_accept", hold: 0.1 },
+      { do: "key", key: "a" },
+      { do: "click", at: [30, 40] },
+      {
+        do: "wait_until",
+        expr: "seen('hurt') and count('clicked') == 1 and value('player.hp') == 1 and floor == 6",
+        timeout: 1,
+      },
+      { do: "wait_until", expr: "player_hp == 0", timeout: 0.5, label: "dead" },
+      { do: "expect", expr: "no such thing" },
+    ],
+  };
+  const played = await run(GAME, ["--plumora-seconds=20", "--plumora-scenario=/userfs/scenario.json"], {
+    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
+  });
+  const { run: markers } = played;
+  expect(markers.expects.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(markers.timeouts).toMatchObject([{ label: "dead" }]);
+  expect(markers.events).toMatchObject([
+    { type: "hurt", data: { left: 1, at: [1, 2], odd: 0 } },
+    { type: "clicked", data: { at: [30, 40] } },
+  ]);
+  expect(markers).toMatchObject({ start: { ok: true }, result: { steps: 8 }, end: { t: expect.any(Number) } });
+  expect(markers.end?.t).toBeLessThan(2);
+});
+
+test("a start that the game can't make is told", async () => {
+  const problem = async (body: string) =>
+    (await run(body, ["--plumora-seconds=1", "--plumora-start=cellar:1"])).run.start;
+  expect(await problem(GAME)).toEqual({ ok: false, problem: "the game can't start in cellar" });
+  expect(await problem("")).toMatchObject({ ok: false, problem: expect.stringContaining("on_start") });
+});
+
+test("the check scene names every script and scene that can't be used", async () => {
+  const more = {
+    "game/broken.gd": 'extends Node\nvar x: int = "text"\n',
+    "game/plan.gd": "@abstract class_name Plan extends RefCounted\n",
+    "game/lost.tscn":
+      '[gd_scene load_steps=2 format=3]\n[ext_resource type="Script" path="res://gone.gd" id="1"]\n[node name="A" type="Node"]\nscript = ExtResource("1")\n',
+  };
+  const early = 'func _ready() -> void:\n\tget_tree().change_scene_to_file.call_deferred("res://main.tscn")\n';
+  const { output, errors } = await run("", [], { early, more, scene: "res://plumora/check.tscn" });
+  expect(parseMarkers(output, "PLUMORA_CHECK")).toEqual([{ failed: ["res://game/broken.gd", "res://game/lost.tscn"] }]);
+  expect(errors.join("\n")).toContain("res://game/broken.gd:2");
+});

@@ -1,0 +1,306 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { errorsIn } from "../../src/main/godot/diagnostics.ts";
+import { parseMarkers, parseRunOutput } from "../../src/main/godot/markers.ts";
+import { PicturePool } from "../../src/main/imaging/pool.ts";
+import { measurePlaytest } from "../../src/main/playtest/measure.ts";
+import { type Playtest, RunFacts, ScreenFacts } from "../../src/main/playtest/record.ts";
+import { checkReplay, type EndedRun, runEnding } from "../../src/main/playtest/replay.ts";
+import { formatPlaytest, playtestFindings } from "../../src/main/playtest/report.ts";
+import { listen } from "../../src/main/sound/listen.ts";
+import { noise, sound, square } from "../../src/main/sound/testing/sounds.ts";
+import { readProject } from "../engine/project.ts";
+import { runGame } from "../engine/run.ts";
+import { type SmallGame, smallGame } from "./games.ts";
+
+const pool = new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") });
+let folder: string;
+
+beforeAll(async () => {
+  folder = await mkdtemp(join(tmpdir(), "playtest-"));
+});
+
+afterAll(async () => {
+  await pool.close();
+  await rm(folder, { recursive: true, force: true });
+});
+
+const SECONDS = 3;
+
+/** The game in a folder of its own, with what the studio adds, and one way to run it. */
+async function opened({ files, ledger }: SmallGame, inputs: object[]) {
+  const game = await mkdtemp(join(folder, "game-"));
+  const shots = join(game, ".plumora", "shots");
+  const runtime = Object.fromEntries(await readProject("resources/game"));
+  const all = { ...runtime, ...files, ".plumora/assets.json": JSON.stringify(ledger) };
+  for (const [path, content] of Object.entries(all)) {
+    await mkdir(dirname(join(game, path)), { recursive: true });
+    await writeFile(join(game, path), content);
+  }
+  await mkdir(shots, { recursive: true });
+  const drawn = [`--plumora-shot-dir=${shots}`, "--plumora-shots=1", "--plumora-draw=shots", "--plumora-probe=ids"];
+
+  async function run({ extraArgs = [] }: { extraArgs?: string[] }): Promise<EndedRun & { errors: string[] }> {
+    const flags = [`--plumora-seconds=${SECONDS}`, "--plumora-seed=1", `--plumora-inputs=${JSON.stringify(inputs)}`];
+    const writes: Promise<void>[] = [];
+    const { lines, errors, ended, exitCode } = await runGame(game, {
+      args: [
+        "--fixed-fps",
+        "60",
+        ...(extraArgs.includes("--plumora-shots=1") ? [] : ["--headless"]),
+        "--",
+        ...flags,
+        ...extraArgs,
+      ],
+      folders: [shots],
+      onFile: (path, content) => path.startsWith(shots) && writes.push(writeFile(path, content)),
+    });
+    await Promise.all(writes);
+    const raw = lines.join("\n");
+    const finished = parseMarkers(raw, "PLUMORA_END").length > 0;
+    return { raw, finished, timedOut: ended === "hung", exitCode, errors: errorsIn(errors.join("\n")) };
+  }
+  return { game, run, drawn };
+}
+
+/** Plays a game as the studio does and measures the run. */
+async function play(small: SmallGame, inputs: object[]): Promise<Playtest> {
+  const { game, run, drawn } = await opened(small, inputs);
+  const played = await run({ extraArgs: [...drawn, "--plumora-aspects=16:9,16:10,21:9"] });
+  const markers = parseRunOutput(played.raw);
+  // What the game says is what the record holds: nothing in it had to be left out.
+  expect(RunFacts.parse(markers.facts ?? {})).toEqual(markers.facts ?? {});
+  for (const screen of markers.screens) expect(ScreenFacts.parse(screen)).toEqual(screen);
+  return {
+    ...(await measurePlaytest(game, small.design, markers, pool)),
+    finished: played.finished,
+    seconds: SECONDS,
+    errors: played.errors,
+    ...(!played.finished && { ended: runEnding(played, markers) }),
+  };
+}
+
+type Options = Parameters<typeof smallGame>[0];
+
+const arcade: Options = {
+  name: "Bright arcade",
+  camera: "side",
+  rows: [...Array(12).fill(" "), "         c    r    ccc ", "  P     ###  ####  ", "#", "=", "="],
+  things: { c: "crate", r: "rat" },
+  tiles: ["grass", "tile"],
+  sky: "#8fd3f5",
+  player: "hero",
+};
+const LAMP = `
+var wall := Sprite2D.new()
+wall.texture = picture("inside")
+wall.texture_repeat = CanvasItem.TEXTURE_REPEAT_ENABLED
+wall.region_enabled = true
+wall.region_rect = Rect2(Vector2.ZERO, size)
+wall.centered = false
+wall.z_index = -1
+add_child(wall)
+var dark := CanvasModulate.new()
+dark.color = Color("#70789a")
+add_child(dark)
+var lamp := PointLight2D.new()
+var glow := GradientTexture2D.new()
+glow.fill = GradientTexture2D.FILL_RADIAL
+glow.fill_from = Vector2(0.5, 0.5)
+glow.fill_to = Vector2(1, 0.5)
+glow.gradient = Gradient.new()
+glow.gradient.colors = PackedColorArray([Color.WHITE, Color.TRANSPARENT])
+lamp.texture = glow
+lamp.texture_scale = 20
+lamp.position.y = -60
+player.add_child(lamp)`;
+const cave: Options = {
+  ...arcade,
+  name: "Dark cave",
+  rows: ["#", "=", ...Array(10).fill(" "), "   P     c   r  ", "#", "=", "=", "="],
+  tiles: ["stone", "stone"],
+  sky: "#0c0e18",
+  setUp: LAMP,
+};
+const space: Options = {
+  name: "Space shooter",
+  camera: "top-down",
+  rows: [
+    ...Array(4).fill(" "),
+    "    o      o  ",
+    " ",
+    "  o     o ",
+    ...Array(3).fill(" "),
+    "      P  ",
+    ...Array(7).fill(" "),
+  ],
+  things: { o: "rock" },
+  tiles: ["stone", "stone"],
+  sky: "#000004",
+  frame: "#05060c",
+  player: "ship",
+};
+const pixel: Options = { ...arcade, name: "Pixel art", preset: "pixel-16" };
+const village: Options = {
+  name: "Village",
+  camera: "top-down",
+  rows: ["=", "=", "=====t===t====", "=", "=====P=", "=====t=", "======c=", ...Array(11).fill("=")],
+  things: { t: "tree", c: "crate" },
+  tiles: ["stone", "meadow"],
+  sky: "#7bab57",
+  player: "hero",
+};
+
+const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
+
+test.each([arcade, cave, space, pixel, village])("nothing is wrong with a sound game: $name", async (options) => {
+  const playtest = await play(await smallGame(options), JUMP);
+  expect(formatPlaytest(playtest)).toMatch(
+    /^Playtest · nothing wrong found\nPassed: sound .* the screen at 16:9, 16:10, 21:9; the level; /,
+  );
+});
+
+const button = (x: number, more: string) => `
+var button := Button.new()
+button.text = "Start the game"
+button.position = Vector2(${x}, 20)
+${more}
+var hud := CanvasLayer.new()
+hud.add_child(button)
+add_child(hud)`;
+
+test.each<[fault: string, game: Options, told: RegExp]>([
+  [
+    "a player outside the level",
+    { ...arcade, broken: ["player.position = start.position", "player.position = Vector2(-200, 500)"] },
+    /^The player is 100% off the left edge of the screen/,
+  ],
+  [
+    "a player who falls out of it",
+    { ...arcade, broken: ["set_up()", "layer.clear()"] },
+    /^The player is 100% off the bottom edge of the screen/,
+  ],
+  [
+    "a start inside the ground",
+    {
+      ...arcade,
+      broken: ["player.position = start.position", "player.position = start.position + Vector2(0, 1.5 * TILE)"],
+    },
+    /^The player starts inside solid ground/,
+  ],
+  [
+    "a jump that reaches nothing",
+    { ...arcade, broken: ["PlumoraScale.JUMP_VELOCITY", "-300.0"] },
+    /^The player's highest jump rose \d+ px, and the levels are checked for jumps of 172 px/,
+  ],
+  [
+    "a light that is off",
+    { ...cave, setUp: `${LAMP}\nlamp.enabled = false` },
+    /^1 lights are in the level and none of them is on\.$/,
+  ],
+  [
+    "no light at all in the dark",
+    { ...cave, setUp: LAMP.replace("#70789a", "#080808").replace("scale = 20", "scale = 1") },
+    /^The screen is too dark to read/,
+  ],
+  [
+    "a picture past the export",
+    {
+      ...arcade,
+      broken: [
+        'load("res://assets/%s.png" % key)',
+        'load("res://%s/%s.png" % ["own" if key == "crate" else "assets", key])',
+      ],
+    },
+    /^crate stands out .* its picture \(res:\/\/own\/crate\.png\) never came through the art export/,
+  ],
+  [
+    "a ghost",
+    {
+      ...arcade,
+      broken: [
+        "	return drawn",
+        "	drawn.material = CanvasItemMaterial.new()\n\tdrawn.material.blend_mode = 1\n\treturn drawn",
+      ],
+    },
+    /^hero is drawn with additive blending/,
+  ],
+  [
+    "tiles that don't meet",
+    {
+      ...village,
+      sky: "#000000",
+      broken: ["	layer.tile_set = set", "	layer.tile_set = set\n\tset.tile_size += Vector2i(2, 2)"],
+    },
+    /^A dark line 2 px thick runs along the tiles' edges/,
+  ],
+  [
+    "a button half outside",
+    { ...village, setUp: button(1200, "") },
+    /^"Start the game" is \d+% off the screen at 16:9\.$/,
+  ],
+  [
+    "a text that is cut off",
+    { ...village, setUp: button(20, 'button.clip_text = true\nbutton.set_deferred("size", Vector2(60, 31))') },
+    /^"Start the game" is drawn 60x\d+ but needs \d+x\d+: its text is cut off\.$/,
+  ],
+  [
+    "black bars",
+    { ...space, setUp: "get_window().content_scale_aspect = Window.CONTENT_SCALE_ASPECT_KEEP" },
+    /^Black bars at 21:9/,
+  ],
+  ["an error that the game reports", { ...space, setUp: 'push_error("no wave left")' }, /no wave left/],
+  ["a game that quits", { ...space, setUp: "get_tree().quit()" }, /^The game quit by itself/],
+])("the report names %s", async (_, options, told) => {
+  const playtest = await play(await smallGame(options), JUMP);
+  const problems = playtestFindings(playtest).filter(({ kind }) => kind === "problem");
+  expect(problems.map(({ text }) => text)).toEqual(expect.arrayContaining([expect.stringMatching(told)]));
+  expect(problems.length).toBeLessThan(4);
+});
+
+test("the same seed and input give the same game, unless something escapes the seed", async () => {
+  const roll = (from: string) => ({
+    ...village,
+    setUp: `
+var walk := create_tween().set_loops()
+walk.tween_callback(func() -> void: things.get_child(0).position += Vector2(${from}, 0)).set_delay(0.1)`,
+  });
+  const replay = async (options: Options) => checkReplay(await opened(await smallGame(options), JUMP), {});
+  expect(await replay(roll("randf()"))).toEqual({ replay: { same: true, hashes: 12 } });
+  expect(await replay(roll("RandomNumberGenerator.new().randf()"))).toMatchObject({
+    replay: { same: false, from: 0.25, parts: ["nodes"], nodes: [expect.stringMatching(/^\/root\/Main\//)] },
+  });
+});
+
+/** Recordings of runs: what is right, and the same with one fault. */
+const chipTune = (t: number) => square([110, 220, 440, 330, 165][Math.floor(t * 4) % 5] as number, 0.15)(t);
+const leaves = noise(0.05);
+const owl = (t: number) => 0.3 * Math.sin(2 * Math.PI * 400 * t) * Math.max(0, Math.sin(t * 2)) ** 8;
+const forest = (t: number) => leaves() + owl(t);
+const organ = (t: number) => 0.2 * (Math.sin(2 * Math.PI * 220 * t) + Math.sin(2 * Math.PI * 330 * t));
+
+test.each<[string, (t: number) => number, string[]]>([
+  ["a chip tune", chipTune, []],
+  ["a quiet forest", forest, []],
+  [
+    "a click",
+    (t) => organ(t) + (t > 4 ? 0.3 : 0),
+    ["1 click in the sound, at 4s: a sound starting or stopping without a fade."],
+  ],
+  [
+    "a loop with a gap",
+    (t) => (t % 3 > 2.9 ? 0 : organ((t % 3) + 0.001)),
+    [expect.stringMatching(/clicks? in the sound, at 2\.9s/)],
+  ],
+  [
+    "a blast",
+    (t) => forest(t) + (t > 5 && t < 5.5 ? 0.8 * Math.sin(3000 * t) * Math.sin(2 * Math.PI * (t - 5)) : 0),
+    [expect.stringMatching(/^A sound jumps \d+(\.\d)? LU over the rest of the mix at 5\./)],
+  ],
+])("a recording of %s", (_, wave, told) => {
+  const heard = listen(sound(10, wave));
+  const findings = playtestFindings({ finished: true, seconds: 10, errors: [], screens: [], heard });
+  expect(findings.filter(({ kind }) => kind === "problem").map(({ text }) => text)).toEqual(told);
+});
