@@ -14,8 +14,8 @@ export type RunOptions = {
   cwd: string;
   /** The file with its instructions. */
   systemFile: string;
-  /** Where it reaches the studio's tools. */
-  mcp: { url: string; token: string };
+  /** Where it reaches the studio's tools, and the header that says what it works for. */
+  mcp: { url: string; token: string; run?: string };
   /** The agent's own id of a conversation to carry on. */
   resume?: string;
   model?: string;
@@ -33,6 +33,8 @@ export type AgentRun = {
   readonly lastUsed: number;
   /** Hands a message to the turn under way; false when it can't take one. */
   steer(message: { text: string }): boolean;
+  /** Settles once its process has ended; undefined when none is left between two messages. */
+  readonly ended?: Promise<unknown>;
   close(): void;
 };
 
@@ -67,20 +69,22 @@ export class AgentRuns<Run extends AgentRun> {
   }
 
   /** Before a game's folder is moved or deleted: its agents work in it. */
-  closeIn(gameFolder: string): void {
-    this.#close((run) => run.options.cwd.startsWith(gameFolder + sep));
+  async closeIn(gameFolder: string): Promise<void> {
+    const closed = this.#close((run) => run.options.cwd.startsWith(gameFolder + sep));
+    await Promise.all(closed.map(({ ended }) => ended));
   }
 
   closeAll(): void {
     this.#close(() => true);
   }
 
-  #close(which: (run: Run) => boolean): void {
-    for (const [key, run] of this.#runs) {
-      if (!which(run)) continue;
+  #close(which: (run: Run) => boolean): Run[] {
+    const closing = [...this.#runs].filter(([, run]) => which(run));
+    for (const [key, run] of closing) {
       this.#runs.delete(key);
       run.close();
     }
+    return closing.map(([, run]) => run);
   }
 }
 

@@ -1,7 +1,14 @@
 import { randomBytes } from "node:crypto";
 import { rename } from "node:fs/promises";
 import { join } from "node:path";
-import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
+import {
+  type AgentId,
+  type ChatMessage,
+  isAgentId,
+  isChatMessage,
+  isThreadId,
+  type ThreadMeta,
+} from "../../shared/chats.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { recordOf } from "../../shared/record.ts";
 import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
@@ -224,14 +231,7 @@ function threadOf(row: unknown): ThreadMeta | null {
 /** The messages in a file; none when there is no such file. One that holds something else is kept before it is written over. */
 async function readMessages(path: string): Promise<ChatMessage[]> {
   const stored = await readJson(path);
-  const messages = Array.isArray(stored) ? stored.filter(isMessage) : [];
+  const messages = Array.isArray(stored) ? stored.filter(isChatMessage) : [];
   if (stored !== null && !(Array.isArray(stored) && messages.length === stored.length)) markDamaged(path);
   return messages;
-}
-
-function isMessage(value: unknown): value is ChatMessage {
-  const { role, parts } = recordOf(value);
-  return (
-    typeof role === "string" && Array.isArray(parts) && parts.every((part) => typeof recordOf(part).type === "string")
-  );
 }

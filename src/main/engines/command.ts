@@ -19,7 +19,7 @@ const LAST_OUTPUT_MS = 2000;
 
 export type CliCommand = { file: string; args: string[]; env: NodeJS.ProcessEnv };
 
-/** The exit code is null for a program that was stopped, or that never started. */
+/** The exit code is null for a program that was killed or stopped, or that never started. */
 export type CliOutput = { code: number | null; stdout: string; stderr: string };
 export type CliEnd = {
   code: number | null;
@@ -125,10 +125,10 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     handleErrors(child, ({ message }) => {
       if (child.pid === undefined) end(null, message);
     });
-    child.on("close", (code) => end(code));
+    child.on("close", (code) => end(aborted ? null : code)); // some end well even when they are stopped
   });
   child.on("exit", () => {
-    if (aborted) signalAll(child, "SIGKILL"); // what it has started and left behind
+    if (aborted && !onWindows) signalAll(child, "SIGKILL"); // what it has started and left behind
     // A helper that goes on can hold the output open for as long as it lives.
     const late = setTimeout(() => closeOutput(child), LAST_OUTPUT_MS);
     child.on("close", () => clearTimeout(late));

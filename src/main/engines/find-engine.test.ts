@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
@@ -22,6 +22,28 @@ test.skipIf(process.platform === "win32")(
     const onPath = await install("tools", "codex");
     expect(findEngine("codex", env, home)).toBe(onPath);
     expect(findEngine("claude", env, home)).toBeNull();
+    const claude = await install(".nvm", "versions", "node", "v20.9.0", "bin", "claude");
+    expect(findEngine("claude", env, home)).toBe(claude);
     await rm(home, { recursive: true });
   },
 );
+
+test.runIf(process.platform === "linux")("Codex is started without the script that npm puts before it", async () => {
+  const home = await mkdtemp(join(tmpdir(), "home-"));
+  const scope = join(home, "lib", "node_modules", "@openai");
+  const cpu = process.arch === "arm64" ? "aarch64" : "x86_64";
+  const vendor = join(scope, `codex-linux-${process.arch}`, "vendor");
+  const program = join(vendor, `${cpu}-unknown-linux-musl`, "bin", "codex");
+  const script = join(scope, "codex", "bin", "codex.js");
+  for (const file of [program, script]) {
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, "");
+  }
+  const launcher = join(home, "bin", "codex");
+  await mkdir(dirname(launcher));
+  await symlink(script, launcher);
+  expect(findEngine("codex", { PATH: dirname(launcher) }, home)).toBe(program);
+  await rm(program);
+  expect(findEngine("codex", { PATH: dirname(launcher) }, home)).toBe(launcher);
+  await rm(home, { recursive: true });
+});

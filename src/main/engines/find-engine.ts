@@ -41,7 +41,7 @@ function findClaude(env: NodeJS.ProcessEnv, home: string): string | null {
 }
 
 /** By system and processor: what Codex calls the folder of its program. */
-const CODEX_TRIPLES: Readonly<Record<string, string>> = {
+const TRIPLES: Readonly<Record<string, string>> = {
   "darwin-arm64": "aarch64-apple-darwin",
   "darwin-x64": "x86_64-apple-darwin",
   "win32-x64": "x86_64-pc-windows-msvc",
@@ -53,7 +53,7 @@ const CODEX_TRIPLES: Readonly<Record<string, string>> = {
 /** npm's launcher for Codex is a script that starts this program and stays between it and the studio. */
 function codexProgram(launcher: string): string | null {
   const system = `${process.platform}-${process.arch}`;
-  const triple = CODEX_TRIPLES[system];
+  const triple = TRIPLES[system];
   const codex = codexPackage(launcher);
   if (!triple || !codex) return null;
   const platformPackage = `codex-${system}`;

@@ -1,0 +1,64 @@
+import { appendFile, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { ChatMessage } from "../../shared/chats.ts";
+import { STOPPED_STEP } from "../../shared/reply.ts";
+import { disk } from "../games/testing/failing-disk.ts";
+import { conversationIn } from "./conversation.ts";
+import { ThreadStore } from "./thread-store.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
+
+let folder: string;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "talk-"));
+});
+afterEach(() => rm(folder, { recursive: true }));
+
+const log = () => join(folder, "threads", "main.reply.jsonl");
+/** As another studio finds the thread. */
+const find = () => conversationIn(new ThreadStore(folder), "main");
+const said = (id: string): ChatMessage => ({ id, role: "user", parts: [{ type: "text", text: `${id}?` }] });
+const start = (messageId: string) =>
+  ({ type: "start", messageId, messageMetadata: { agent: "partner", threadId: "main" } }) as const;
+const call = (toolCallId: string) =>
+  ({ type: "tool-input-available", toolCallId, toolName: "find", input: {} }) as const;
+const done = (toolCallId: string) =>
+  ({ type: "tool-output-available", toolCallId, output: { ok: true, text: "Found." } }) as const;
+const ids = ({ messages }: { messages: readonly ChatMessage[] }) => messages.map(({ id }) => id);
+
+test("a studio that is killed leaves every word and every finished step to the next one", async () => {
+  const killed = await find();
+  await killed.begin([said("m1")]);
+  killed.push(start("r1"));
+  for (const chunk of [call("c1"), done("c1"), call("c2")]) killed.push(chunk);
+  await expect.poll(() => readFile(log(), "utf8"), { timeout: 10_000 }).toContain("c2");
+  await appendFile(log(), '{"type":"tool-outp'); // cut in the middle of a line
+
+  const next = await find();
+  expect(ids(next)).toEqual(["m1", "r1"]);
+  expect(next.messages[1]?.parts).toMatchObject([{ output: { text: "Found." } }, { errorText: STOPPED_STEP }]);
+  await next.begin([said("m1"), said("m2")]); // a page may send the whole thread
+  expect(ids(await find())).toEqual(["m1", "r1", "m2"]);
+  next.push(start("r2"));
+  next.push(call("c3"));
+  await next.end();
+  expect(ids(await find())).toEqual(["m1", "r1", "m2", "r2"]);
+  expect(await readdir(join(folder, "threads"))).toEqual(["index.json", "main.json"]);
+});
+
+test("what a full disk didn't take is saved with the next reply", async () => {
+  const conversation = await find();
+  disk.full = /threads/;
+  await conversation.begin([said("m1")]);
+  conversation.push(call("c1"));
+  await expect(conversation.end()).rejects.toThrow("ENOSPC");
+  disk.full = null;
+  await conversation.begin([said("m2")]);
+  expect((await find()).messages).toHaveLength(3);
+  await conversation.end();
+  expect((await find()).messages).toHaveLength(3);
+});

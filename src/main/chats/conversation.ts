@@ -1,0 +1,163 @@
+import { type FileHandle, open, rm } from "node:fs/promises";
+import { join } from "node:path";
+import { type ChatMessage, isChatMessage, type ReplyChunk } from "../../shared/chats.ts";
+import { isRecord, recordOf } from "../../shared/record.ts";
+import { closed, grown, NO_REPLY } from "../../shared/reply.ts";
+import { readText, writeText } from "../games/files.ts";
+import type { ThreadStore } from "./thread-store.ts";
+
+/** Words that are still being written go to the disk together. */
+const WORDS_MS = 100;
+/** A computer that dies takes no more of a reply along than this. */
+const SAVE_EVERY_MS = 10_000;
+
+const opened = new WeakMap<ThreadStore, Map<string, Promise<Conversation>>>();
+
+/** A thread of an open game, for whoever talks in it. */
+export function conversationIn(threads: ThreadStore, id: string): Promise<Conversation> {
+  const conversations = opened.get(threads) ?? new Map<string, Promise<Conversation>>();
+  opened.set(threads, conversations);
+  let conversation = conversations.get(id);
+  if (!conversation) {
+    conversation = Conversation.open(threads, id);
+    conversations.set(id, conversation);
+    conversation.catch(() => conversations.delete(id)); // a file that another program holds can be read later
+  }
+  return conversation;
+}
+
+/**
+ * What was said in a thread, and the reply that is being given. The thread's file is written once a reply is whole. Until
+ * then a log beside it has, line by line, what the user wrote and what came of it: whatever ends the studio, the next one
+ * finds every word and every step that was finished.
+ */
+export class Conversation {
+  /** Also what the disk couldn't take yet. */
+  messages: readonly ChatMessage[];
+  /** What the reply under way has come to. */
+  reply: ChatMessage | null = null;
+  readonly #threads: ThreadStore;
+  readonly #id: string;
+  readonly #logPath: string;
+  /** How many messages the thread's file has. */
+  #stored: number;
+  #log: FileHandle | null = null;
+  #lines: string[] = [];
+  /** The tail of what is done to the log; it never fails, since the thread's own file is still to come. */
+  #logged: Promise<void> = Promise.resolve();
+  #soon: NodeJS.Timeout | undefined;
+  #flushedAt = 0;
+
+  private constructor(threads: ThreadStore, id: string, stored: ChatMessage[], left: ChatMessage[]) {
+    this.#threads = threads;
+    this.#id = id;
+    this.#logPath = logOf(threads, id);
+    this.messages = [...stored, ...notIn(stored, left)];
+    this.#stored = stored.length;
+  }
+
+  static async open(threads: ThreadStore, id: string): Promise<Conversation> {
+    const stored = await threads.history(id);
+    return new Conversation(threads, id, stored, leftIn(await readText(logOf(threads, id))));
+  }
+
+  /** Everything, with what there is of a reply under way. */
+  get soFar(): ChatMessage[] {
+    return [...this.messages, ...(this.reply?.parts.length ? [closed(this.reply)] : [])];
+  }
+
+  /**
+   * Begins the reply to what the user has written. Resolves once their words are on the disk; when it can't take them, the
+   * reply goes on all the same, and its end tells.
+   */
+  begin(written: readonly ChatMessage[]): Promise<void> {
+    this.messages = [...this.messages, ...notIn(this.messages, written)];
+    this.reply = NO_REPLY;
+    const unsaved = lineOf({ messages: this.messages.slice(this.#stored) });
+    this.#logged = this.#logged.then(async () => {
+      try {
+        await writeText(this.#logPath, unsaved);
+        this.#log = await open(this.#logPath, "a");
+        this.#flushedAt = Date.now();
+      } catch {
+        this.#log = null;
+      }
+    });
+    return this.#logged;
+  }
+
+  push(chunk: ReplyChunk): void {
+    this.reply = grown(this.reply ?? NO_REPLY, chunk);
+    this.#lines.push(lineOf(chunk));
+    if (chunk.type === "data-steer") this.#flushedAt = 0; // the user's own words
+    if (chunk.type === "text-delta") this.#soon ??= setTimeout(() => this.#write(), WORDS_MS);
+    else this.#write();
+  }
+
+  /** The reply is over, and becomes a part of the thread. Fails when it can't be saved; the next end tries that again. */
+  async end(): Promise<void> {
+    const { reply } = this;
+    this.reply = null;
+    if (reply && reply.parts.length > 0) this.messages = [...this.messages, reply];
+    const { messages } = this;
+    this.#write();
+    this.#logged = this.#logged.then(() => this.#closeLog());
+    await this.#logged;
+    await this.#threads.save(this.#id, messages);
+    this.#stored = messages.length;
+    await rm(this.#logPath, { force: true }).catch(() => {}); // nothing in it is new to whoever finds it
+  }
+
+  #write(): void {
+    clearTimeout(this.#soon);
+    this.#soon = undefined;
+    this.#logged = this.#logged.then(() => this.#writeWaiting());
+  }
+
+  async #writeWaiting(): Promise<void> {
+    const lines = this.#lines.splice(0);
+    if (!this.#log || lines.length === 0) return;
+    try {
+      await this.#log.appendFile(lines.join(""));
+      if (Date.now() - this.#flushedAt < SAVE_EVERY_MS) return;
+      this.#flushedAt = Date.now();
+      await this.#log.datasync();
+    } catch {
+      await this.#closeLog();
+    }
+  }
+
+  async #closeLog(): Promise<void> {
+    const log = this.#log;
+    this.#log = null;
+    await log?.close().catch(() => {}); // it has what the disk could take
+  }
+}
+
+function logOf(threads: ThreadStore, id: string): string {
+  return join(threads.dir, `${id}.reply.jsonl`);
+}
+
+function lineOf(value: object): string {
+  return `${JSON.stringify(value)}\n`;
+}
+
+/** What the log of a reply tells that was never finished. Its last line may have been cut. */
+function leftIn(log: string | null): ChatMessage[] {
+  const [first, ...chunks] = (log ?? "").split("\n").flatMap((line) => {
+    try {
+      return [JSON.parse(line) as unknown].filter(isRecord);
+    } catch {
+      return [];
+    }
+  });
+  const { messages } = recordOf(first);
+  if (!Array.isArray(messages)) return [];
+  const reply = closed((chunks as ReplyChunk[]).reduce(grown, NO_REPLY));
+  return [...messages.filter(isChatMessage), ...(reply.parts.length > 0 ? [reply] : [])];
+}
+
+function notIn(known: readonly ChatMessage[], messages: readonly ChatMessage[]): ChatMessage[] {
+  const ids = new Set(known.map(({ id }) => id));
+  return messages.filter(({ id }) => !ids.has(id));
+}

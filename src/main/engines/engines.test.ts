@@ -1,0 +1,203 @@
+import { execFileSync } from "node:child_process";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
+import { z } from "zod";
+import { type Agents, installAgents, type Step } from "../../../test/agent/install.ts";
+import type { ReplyChunk } from "../../shared/chats.ts";
+import { ENGINE_IDS, ENGINES, type EngineId } from "../../shared/engines.ts";
+import { McpHost } from "../mcp/host.ts";
+import type { ToolResult } from "../mcp/tool-result.ts";
+import { findEngine } from "./find-engine.ts";
+import { jobModel } from "./jobs.ts";
+import type { EngineRun, TurnMessage } from "./run.ts";
+import { engineProblem, prepareRun, startRun } from "./start-run.ts";
+import { engineStatus } from "./status.ts";
+
+const TOKEN = "the-token-of-this-test";
+const PNG = Buffer.from("a picture").toString("base64");
+
+let folder: string;
+let agents: Agents;
+let host: McpHost;
+const runs: EngineRun[] = [];
+
+beforeAll(async () => {
+  host = new McpHost({
+    version: "1",
+    token: async () => TOKEN,
+    tools: () => ["find", "draw"].map((name) => ({ ...TOOL, name, title: name })),
+    async call(tool, args, caller): Promise<ToolResult> {
+      if (tool === "draw") return { isError: true, content: [{ type: "text", text: "No credits." }] };
+      const picture = { type: "image", data: PNG, mimeType: "image/png" } as const;
+      return { content: [{ type: "text", text: `${JSON.stringify(args)} for ${caller.run?.threadId}` }, picture] };
+    },
+    onStatus: () => {},
+    onActivity: () => {},
+  });
+  await host.start(40_000 + (process.pid % 5000));
+});
+afterAll(() => host.stop());
+
+const TOOL = {
+  description: "",
+  inputSchema: { type: "object" as const },
+  annotations: { title: "", readOnlyHint: true, destructiveHint: false, openWorldHint: false },
+};
+
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "agents, "));
+  agents = await installAgents(folder);
+  for (const [name, value] of Object.entries({ ...agents.env, HOME: folder })) vi.stubEnv(name, value);
+});
+afterEach(async () => {
+  for (const run of runs.splice(0)) run.close();
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+});
+
+async function begin(engine: EngineId, resume?: string): Promise<EngineRun> {
+  const mcp = { url: host.url ?? "", token: TOKEN, run: "game-1/main" };
+  const exe = findEngine(engine) ?? "";
+  const run = startRun(
+    await prepareRun({ engine, exe, plumoraDir: folder, purpose: "chat", guide: "Guide", mcp, resume }),
+  );
+  runs.push(run);
+  return run;
+}
+
+/** The reply as the user reads it: its texts, and its calls with what came of them. */
+function told(chunks: ReplyChunk[]): string[] {
+  return chunks.flatMap((chunk) => {
+    if (chunk.type === "text-delta") return [chunk.delta];
+    if (chunk.type === "tool-input-available") return [`${chunk.toolName} ${JSON.stringify(chunk.input)}`];
+    if (chunk.type === "tool-output-available") return [chunk.output.text];
+    if (chunk.type === "tool-output-error") return [`failed: ${chunk.errorText}`];
+    return chunk.type === "data-steer" ? [`user: ${chunk.data.text}`] : [];
+  });
+}
+
+async function say(run: EngineRun, message: TurnMessage, abortSignal?: AbortSignal) {
+  const chunks: ReplyChunk[] = [];
+  const result = await run.turn(message, (chunk) => chunks.push(chunk), abortSignal);
+  return { result, told: told(chunks), chunks };
+}
+
+describe.skipIf(process.platform === "win32").each(ENGINE_IDS)("%s", (engine) => {
+  const { app, name } = ENGINES[engine];
+
+  test("answers, calls tools, sees pictures, and carries a conversation on", async () => {
+    await agents.plan({ call: "find", input: { name: "wolf" } }, { call: "draw" }, { say: "There it is." });
+    const run = await begin(engine);
+    const first = await say(run, { text: "Where is the wolf?", pictures: [PNG, PNG] });
+    expect(first.told.join("")).toBe(
+      'find {"name":"wolf"}{"name":"wolf"} for main\n(1 picture)draw {}failed: No credits.There it is.',
+    );
+    expect(first.result).toEqual({ sessionId: run.sessionId, costUsd: expect.any(Number) });
+
+    run.close();
+    expect((await say(run, { text: "Still there?" })).result.error).toBe(`${app} isn't running.`);
+    const next = await say(await begin(engine, first.result.sessionId), { text: "And now?" });
+    expect(next.told).toEqual(["Hello."]);
+    const [heard, later] = await agents.heard();
+    expect(heard).toMatchObject({ text: expect.stringContaining("Where is the wolf?"), pictures: 2 });
+    expect(later).toMatchObject({ resumed: run.sessionId, pictures: 0 });
+    // Other users of the computer can read command lines, and games are shared.
+    expect(JSON.stringify(heard?.args)).not.toContain(TOKEN);
+    expect(execFileSync("grep", ["-rl", TOKEN, folder], { encoding: "utf8" })).toBe(`${join(folder, "heard.jsonl")}\n`);
+    expect(await readdir(join(folder), { recursive: true })).not.toContain(expect.stringMatching(/picture-/));
+  });
+
+  test("stops at once, also before it has begun, and goes on afterwards", async () => {
+    await agents.plan({ say: "One ", goesOn: true }, { say: "two three four five", pace: 60_000 });
+    const run = await begin(engine);
+    const stop = new AbortController();
+    const going = run.turn({ text: "Count." }, () => setTimeout(() => stop.abort(), 50), stop.signal);
+    expect((await say(run, { text: "Hurry!" })).result.error).toBe(`${name} is still answering the last message.`);
+    const stopped = await going;
+    expect(stopped).toMatchObject({ error: "Stopped.", sessionId: run.sessionId });
+    expect((await say(run, { text: "Count." }, stop.signal)).result.error).toBe("Stopped.");
+    await agents.plan({ say: "Going on." });
+    const again = run.dead ? await begin(engine, run.sessionId) : run;
+    const { result, told } = await say(again, { text: "Go on." });
+    // Gemini CLI hasn't kept it: whoever asked tells it everything anew.
+    if (engine === "gemini") expect([result.lost, again.sessionId]).toEqual([true, undefined]);
+    else expect(told.join("")).toBe("Going on.");
+  });
+
+  test("says why it failed", async () => {
+    await agents.plan({ fail: "You've hit your session limit." });
+    const run = await begin(engine);
+    const { result } = await say(run, { text: "Hello?" });
+    expect(result).toEqual({ costUsd: expect.any(Number), error: "You've hit your session limit." });
+    await agents.plan({ say: "Let me ", goesOn: true }, { die: 3, words: "\nOut\n\x1b[31mof memory" });
+    const died = await say(run, { text: "Hello?" });
+    expect(died.result).toMatchObject({ error: "Out of memory", sessionId: run.sessionId });
+    await agents.plan({ die: 3 });
+    const silent = await say(run.dead ? await begin(engine) : run, { text: "Hello?" });
+    expect(silent.result.error).toMatch(new RegExp(`^${app} exited \\(3\\)`));
+  });
+
+  test("begins anew when the agent has lost the conversation", async () => {
+    const run = await begin(engine, "0f0f0f0f-1111-4222-8333-444444444444");
+    const { result, told } = await say(run, { text: "Go on." });
+    expect(result).toMatchObject({ lost: true, error: expect.stringMatching(/0f0f0f0f/) });
+    expect([told, result.sessionId, run.sessionId]).toEqual([[], undefined, undefined]);
+  });
+
+  test("answers a single question in the form that was asked for", async () => {
+    const schema = z.object({ name: z.string(), cells: z.int().max(8), note: z.string().optional() });
+    const ask = jobModel(engine, join(folder, "jobs"));
+    const picture = `data:image/png;base64,${PNG}`;
+    const question = { instructions: "Break it down.", text: "A tree?", schema };
+    await agents.plan({ say: '{"name":"Tree","cells":30}' }, { say: '{"name":"Tree","cells":3}' });
+    expect(await ask?.({ ...question, picture })).toEqual({ answer: { name: "Tree", cells: 3 } });
+    const heard = await agents.heard();
+    expect(heard.map(({ pictures }) => pictures)).toEqual([1, 1]);
+    expect(heard[1]?.text).toContain("doesn't match the schema");
+    await agents.plan({ fail: "No more today." });
+    await expect(ask?.(question)).rejects.toThrow("No more today.");
+    await expect(ask?.({ ...question, picture: "https://x.y/z.png" })).rejects.toThrow("not as links");
+    await agents.plan({ say: "{}", wait: 60_000 });
+    await expect(ask?.({ ...question, abortSignal: AbortSignal.timeout(400) })).rejects.toThrow("Stopped.");
+  });
+
+  test("says whether it can work", async () => {
+    expect(engineProblem(engine, true)).toBeNull();
+    expect(engineProblem(engine, false)).toContain("which is off");
+    if (engine !== "gemini") {
+      expect(await engineStatus(engine, true)).toMatchObject({ installed: true, signedIn: true, connected: true });
+      await agents.signOut();
+    }
+    expect(await engineStatus(engine, true)).toMatchObject({ installed: true, signedIn: false });
+    vi.stubEnv("PATH", "/nowhere");
+    expect(engineProblem(engine, false)).toContain("isn't installed on this computer");
+    expect(await engineStatus(engine, false)).toEqual({ engine, installed: false, signedIn: null, connected: false });
+    expect(jobModel(engine, folder)).toBeNull();
+  });
+});
+
+test.skipIf(process.platform === "win32")("Claude takes messages while it answers, and answers them too", async () => {
+  const run = await begin("claude");
+  expect(run.steer({ text: "Anyone there?" })).toBe(false);
+  async function sayMeanwhile(when: ReplyChunk["type"], ...steps: Step[]) {
+    await agents.plan(...steps, { say: "Never said." });
+    const chunks: ReplyChunk[] = [];
+    await run.turn({ text: "Find it." }, (chunk) => {
+      chunks.push(chunk);
+      if (chunk.type !== when || chunks.some(({ type }) => type === "data-steer")) return;
+      for (const text of ["Make it blue.", "And big."]) expect(run.steer({ text })).toBe(true);
+    });
+    return told(chunks).slice(1).join(" ");
+  }
+  const during = await sayMeanwhile("tool-input-available", { call: "find" }, { say: "Done." });
+  expect(during).toMatch(/^user: Make it blue\. user: And big\. .* Done\.$/s);
+  // With the last words: both get one more answer.
+  const late = await sayMeanwhile("text-delta", { say: "Found it.", pace: 50 }, { say: "Blue." });
+  expect(late).toBe("user: Make it blue. user: And big. it. Blue.");
+  // What it never gets to read isn't lost.
+  await agents.plan({ say: "Found", goesOn: true }, { wait: 300, die: 1 });
+  const died = await run.turn({ text: "Find it." }, ({ type }) => type === "text-end" && run.steer({ text: "Gold!" }));
+  expect(died).toMatchObject({ unread: ["Gold!"], sessionId: run.sessionId });
+});

@@ -1,0 +1,246 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { type Agents, installAgents } from "../../../test/agent/install.ts";
+import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
+import { emptyDesign } from "../../shared/design/load.ts";
+import { ENGINE_IDS } from "../../shared/engines.ts";
+import { recordOf } from "../../shared/record.ts";
+import { grown, NO_REPLY, STOPPED_STEP } from "../../shared/reply.ts";
+import { conversationIn } from "../chats/conversation.ts";
+import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
+import { answerQuestion, runChat, steerAiChat } from "./chats.ts";
+
+let folder: string;
+let agents: Agents;
+let studio: SmallStudio;
+beforeEach(async () => {
+  folder = await mkdtemp(join(tmpdir(), "partner-"));
+  agents = await installAgents(folder);
+  for (const [name, value] of Object.entries({ ...agents.env, HOME: folder })) vi.stubEnv(name, value);
+  studio = await smallStudio({ light: { ...emptyDesign(), title: "Last Light" }, other: emptyDesign() });
+  await studio.deps.mcp.start(41_000 + (process.pid % 5000));
+});
+afterEach(async () => {
+  await studio[Symbol.asyncDispose]();
+  vi.unstubAllEnvs();
+  await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
+});
+
+const CHAT = { projectId: "light", threadId: "main" };
+let count = 0;
+
+/** What the user says, and the reply as the page sees it grow. `meanwhile` runs once the reply has got to that piece. */
+function say(text: string, meanwhile: { at?: string; do?: () => unknown } = {}) {
+  const streamId = `stream-${++count}`;
+  const shown = { reply: NO_REPLY, end: undefined as ChatEvent | undefined };
+  const tell = (event: ChatEvent) => {
+    if (event.type !== "chunk") shown.end = event;
+    else {
+      shown.reply = grown(shown.reply, event.chunk);
+      if (JSON.stringify(event.chunk).includes(meanwhile.at ?? "\0")) void meanwhile.do?.();
+    }
+  };
+  const message = { id: `m${count}`, role: "user", parts: [{ type: "text", text }] };
+  const context = { tab: "blueprints", selection: [] } as const;
+  const over = runChat(
+    studio.deps,
+    { ...CHAT, streamId, context: { ...context, selection: [] }, messages: [message] },
+    tell,
+  );
+  return { streamId, shown, over };
+}
+
+/** The reply in short: "ask", "did find", "didn't draw: why", "user: words". */
+function told({ parts }: ChatMessage): string[] {
+  return parts.map(({ type, text, state, data, errorText }) => {
+    const { kind, text: words = kind, unread } = recordOf(data);
+    if (type === "text") return `${text}${state === "done" ? "" : "…"}`;
+    if (type.startsWith("data-"))
+      return `${type === "data-steer" ? "user" : "studio"}: ${words}${unread ? " (unread)" : ""}`;
+    return `${type.slice(5)}: ${errorText ?? state}`;
+  });
+}
+
+const steer = async (text: string) =>
+  steerAiChat(studio.deps, await studio.deps.sessions.session("light"), "main", text);
+const thread = async () =>
+  (await conversationIn((await studio.deps.sessions.session("light")).threads, "main")).messages;
+const lastHeard = async () => (await agents.heard()).at(-1);
+
+describe.each(ENGINE_IDS)("%s", (engine) => {
+  beforeEach(() => studio.deps.settings.setEngine(engine));
+
+  test("is sent on until what was asked for is made, and names what it changed", async () => {
+    await agents.plan(
+      { call: "write_concept_section", input: { title: "Enemies", body: "A wolf." } },
+      { say: "A wolf." },
+      { call: "finish_request", input: { summary: "A wolf." } },
+      { say: "Done." },
+    );
+    const { shown, over } = say("Add a wolf");
+    await over;
+    expect(shown.end).toMatchObject({ type: "end" });
+    expect(told(shown.reply)).toEqual([
+      "write_concept_section: output-available",
+      "A wolf.",
+      "studio: continue",
+      "finish_request: output-available",
+      "Done.",
+    ]);
+    const [first, second] = await agents.heard();
+    expect(first?.text).toBe("[The user is looking at the Design or Library tab.]\n\nAdd a wolf");
+    expect(second?.text).toMatch(/^\(From Plumora Engine, not the user\.\).*"Add a wolf"/);
+    const { changes } = await studio.deps.sessions.session("light");
+    const { changesetIds } = recordOf(shown.reply.metadata);
+    expect(changes.list().filter(({ id }) => (changesetIds as string[]).includes(id))).toMatchObject([
+      { title: "Add a wolf", author: { kind: "agent", agent: "partner" }, open: false },
+    ]);
+    expect(await thread()).toEqual([expect.objectContaining({ role: "user" }), shown.reply]);
+  });
+
+  test("hears what the user says meanwhile", async () => {
+    await agents.plan({ call: "find", input: { query: "wolf" } }, { say: "No wolf." }, { say: "Blue, then." });
+    const { shown, over } = say("Any wolf?", { at: "input-available", do: () => steer("Make it blue") });
+    await over;
+    expect(told(shown.reply)).toContain("user: Make it blue");
+    const heard = (await agents.heard()).map(({ text }) => text).join("\n");
+    expect(heard.match(/Make it blue/g)).toHaveLength(1);
+  });
+
+  test("stops at a bad moment, and goes on afterwards with everything", async () => {
+    await agents.plan({ say: "Let me look. ", goesOn: true }, { call: "wait_for_art", input: { seconds: 50 } });
+    const reply = say("Draw a wolf", {
+      at: "wait_for_art",
+      do: async () => {
+        (await studio.deps.sessions.session("light")).generating.add("n_1:art");
+        setTimeout(() => studio.deps.replies.stop(reply.streamId), 300);
+      },
+    });
+    await reply.over;
+    expect(reply.shown.end).toMatchObject({ type: "end" });
+    expect(told(reply.shown.reply)).toEqual(["Let me look. ", `wait_for_art: ${STOPPED_STEP}`]);
+    await agents.plan({ say: "A blue one, then." });
+    const next = say("Make it blue");
+    await next.over;
+    expect(told(next.shown.reply)).toEqual(["A blue one, then."]);
+    const heard = await lastHeard();
+    if (engine === "gemini")
+      expect(heard?.text).toContain("User: Draw a wolf\nAssistant: Let me look."); // it has forgotten
+    else expect(heard).toMatchObject({ resumed: expect.any(String), text: expect.not.stringContaining("Draw a wolf") });
+    expect(await thread()).toHaveLength(4);
+  });
+
+  test("goes on in the same conversation after a restart, and tells it anew where the agent has lost it", async () => {
+    await agents.plan({ say: "Hello there." });
+    await say("I am Ada").over;
+    await studio.deps.sessions.close("light");
+    await agents.plan({ say: "You are Ada." });
+    await say("Who am I?").over;
+    expect(await lastHeard()).toMatchObject({ resumed: expect.any(String), text: expect.not.stringContaining("Ada") });
+
+    await studio.deps.sessions.close("light");
+    await rm(join(folder, "conversations"), { recursive: true });
+    await agents.plan({ say: "Still Ada." });
+    const { shown, over } = say("And now?");
+    await over;
+    expect(told(shown.reply)).toEqual(["Still Ada."]);
+    const heard = await lastHeard();
+    expect(heard?.resumed).toBeUndefined();
+    expect(heard?.text).toContain(
+      "User: I am Ada\nAssistant: Hello there.\nUser: Who am I?\nAssistant: You are Ada.\n\n---",
+    );
+    expect(await thread()).toHaveLength(6);
+  });
+
+  test("gets every word of the user's that a failure has kept from it", async () => {
+    const page = `${"A long tale. ".repeat(100)}The end.`;
+    await agents.plan({ fail: "You've hit your session limit." });
+    const refused = say(page);
+    await refused.over;
+    expect(refused.shown.end).toMatchObject({ type: "error", message: "You've hit your session limit." });
+    await agents.plan({ call: "find", input: { query: "x" } }, { fail: "Out of memory." });
+    const failed = say("Again", { at: "input-available", do: () => steer("With a dragon") });
+    await failed.over;
+    expect((await agents.heard())[1]?.text).toContain(page);
+    await agents.plan({ say: "There." });
+    await say("Once more").over;
+    const heard = (await agents.heard()).map(({ text }) => text).join("\n");
+    expect(heard.match(/With a dragon/g)).toHaveLength(1);
+  });
+});
+
+test("an answer to the agent's question counts at once, whatever becomes of the agent", async () => {
+  const ask = { question: "Which colour?", options: [{ label: "Blue" }, { label: "Red" }] };
+  await agents.plan({ call: "ask_user", input: { questions: [ask] } }, { say: "Blue it is." });
+  const answer = (text: string) => answerQuestion(studio.deps, CHAT, text);
+  const first = say("Colour it");
+  await expect.poll(() => answer("Blue"), { timeout: 10_000 }).toBe(true);
+  expect(answer("Red")).toBe(false);
+  await first.over;
+  expect(told(first.shown.reply).slice(0, 2)).toEqual(["ask_user: output-available", "Blue it is."]);
+
+  await agents.plan({ call: "ask_user", input: { questions: [ask] } });
+  const second = say("Another");
+  await expect.poll(() => answer("Green"), { timeout: 10_000 }).toBe(true);
+  studio.deps.replies.stop(second.streamId);
+  await second.over;
+  expect(second.shown.reply.parts[0]?.output).toMatchObject({ text: "The user answered: Green\nCarry on with it." });
+});
+
+test("whoever opens the chat again takes the reply over, from its start", async () => {
+  await agents.plan({ call: "find", input: { query: "x" } }, { say: "one two three four five six", pace: 50 });
+  const first = say("Count", { at: "three", do: () => takeOver() });
+  const later = { reply: NO_REPLY, ends: 0 };
+  const takeOver = () => {
+    const messages = studio.deps.replies.of(CHAT)?.takeOver({
+      streamId: "later",
+      tell(event) {
+        if (event.type === "chunk") later.reply = grown(later.reply, event.chunk);
+        else later.ends++;
+      },
+    });
+    expect(messages).toMatchObject([{ role: "user" }]);
+  };
+  await first.over;
+  expect(told(first.shown.reply)[1]).toMatch(/^one two three …$/);
+  expect(later).toEqual({ reply: (await thread())[1], ends: 1 });
+  expect(told(later.reply)).toEqual(["find: output-available", "one two three four five six"]);
+});
+
+test("a game that the agent opens is shown once its reply has ended, if the user still looks", async () => {
+  const opened = () => studio.pushed.filter(([channel]) => channel === "app:openProject");
+  const plan = () =>
+    agents.plan(
+      { call: "open_game", input: { game: "other" } },
+      { say: "Open." },
+      { call: "finish_request", input: { summary: "" } },
+      { say: "Done." },
+    );
+  await plan();
+  await say("Open the other", { at: "Open.", do: () => expect(opened()).toEqual([]) }).over;
+  expect(opened()).toEqual([["app:openProject", "other"]]);
+  studio.deps.games.window = null;
+  await plan();
+  await say("Open the other").over;
+  expect(opened()).toHaveLength(1);
+});
+
+test("what can't be answered says why, and the words are kept", async () => {
+  const { deps } = studio;
+  const nowhere = say("Hello?");
+  vi.stubEnv("PATH", "/nowhere");
+  await nowhere.over;
+  expect(nowhere.shown.end).toMatchObject({ type: "error", message: expect.stringContaining("isn't installed") });
+  expect(await thread()).toMatchObject([{ parts: [{ text: "Hello?" }] }]);
+  const events: ChatEvent[] = [];
+  const context = { tab: "blueprints", selection: [] } as const;
+  const request = { streamId: "s", projectId: "light", context: { ...context, selection: [] } };
+  await runChat(deps, { ...request, threadId: "t_ab", messages: [] }, (event) => events.push(event));
+  await runChat(deps, { ...request, threadId: "main", messages: [] }, (event) => events.push(event));
+  expect(events).toEqual([
+    { streamId: "s", type: "error", message: "No chat thread t_ab." },
+    { streamId: "s", type: "error", message: "Nothing to answer." },
+  ]);
+});

@@ -1,0 +1,80 @@
+/** The chats as the window uses them: a reply asked for, talked into, stopped. */
+import { type ChatEvent, type ChatRequest, isThreadId } from "../../shared/chats.ts";
+import type { Deps } from "../app/deps.ts";
+import type { RunRef } from "../chats/agent-runs.ts";
+import type { Companion, ProjectSession } from "../session/project-session.ts";
+import { runAiChat } from "./chat-runner.ts";
+import { describeError } from "./keep-going.ts";
+import { Reply } from "./replies.ts";
+import { runKey, warmAiChat } from "./thread-agent.ts";
+
+/** A longer text is a message of its own, which no limit cuts. */
+const MOST_CHARS = 20_000;
+
+/** Gives the reply to the request's last message. Never fails: how it ended is the last thing told. */
+export async function runChat(deps: Deps, request: ChatRequest, tell: (event: ChatEvent) => void): Promise<void> {
+  const { sessions, approvals, questions, replies } = deps;
+  const { streamId, projectId, threadId, messages, context } = request;
+  const chat = { projectId, threadId };
+  const reply = new Reply(chat, { streamId, tell });
+  const stopWaiting = () => {
+    approvals.stop(chat);
+    questions.stop(chat);
+  };
+  reply.signal.addEventListener("abort", stopWaiting);
+  const turn = replies.add(reply);
+  try {
+    const project = await sessions.session(projectId);
+    const thread = isThreadId(threadId) ? await project.threads.get(threadId) : null;
+    if (!thread) throw new Error(`No chat thread ${threadId}.`);
+    await turn;
+    await runAiChat(deps, reply, { project, agent: thread.agent, messages, context });
+    stopWaiting();
+    reply.end({ type: "end" });
+    // The next message is often a correction, and finds the agent ready again.
+    if (reply.signal.aborted && !reply.isLast) void reply.over.then(() => warmAiChat(deps, project, threadId));
+  } catch (error) {
+    stopWaiting();
+    reply.end({ type: "error", message: describeError(error) });
+  }
+}
+
+/** Hands what the user says during a reply to its agent. False when no reply of the thread can take it. */
+export function steerAiChat(deps: Deps, project: ProjectSession, threadId: string, text: string): boolean {
+  const { replies, chatRuns } = deps;
+  const chat = { projectId: project.id, threadId };
+  if (answerQuestion(deps, chat, text)) return true;
+  const reply = replies.of(chat);
+  if (!reply || reply.signal.aborted || text.length > MOST_CHARS) return false;
+  if (chatRuns.steer(runKey(project, threadId), { text })) return true; // which shows it, too
+  if (!reply.inbox) return false;
+  reply.inbox.push(text);
+  reply.note(text);
+  return true;
+}
+
+/** False when the thread's agent waits for no answer. */
+export function answerQuestion({ questions, replies }: Deps, chat: RunRef, text: string): boolean {
+  const answer = text.slice(0, MOST_CHARS);
+  if (!questions.answer(chat, answer)) return false;
+  replies.of(chat)?.answered(answer);
+  return true;
+}
+
+/** Ends every reply, and saves it. */
+export async function abortAllChats({ replies, chatRuns }: Deps): Promise<void> {
+  await replies.stopIn();
+  chatRuns.closeAll();
+}
+
+/** Before a game closes, its replies end and are saved; for the open games' `accompany`. */
+export function keepChats(deps: () => Deps): (session: ProjectSession) => Companion {
+  return ({ id, dir }) => ({
+    changed() {},
+    async leave() {
+      const { replies, chatRuns } = deps();
+      await replies.stopIn(id);
+      await chatRuns.closeIn(dir);
+    },
+  });
+}

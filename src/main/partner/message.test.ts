@@ -1,0 +1,81 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import sharp from "sharp";
+import { expect, test } from "vitest";
+import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import { imagePath } from "../games/game-folder.ts";
+import { decodePng, thumbnail } from "../imaging/files.ts";
+import { earlierTranscript, leftOver, picturesOf, said } from "./message.ts";
+
+const words = (text: string, more: object = {}): ChatPart => ({ type: "text", text, ...more });
+const user = (...parts: ChatPart[]): ChatMessage => ({ role: "user", parts });
+const reply = (...parts: ChatPart[]): ChatMessage => ({ role: "assistant", parts });
+const steer = (text: string, more: object = {}): ChatPart => ({ type: "data-steer", data: { text, ...more } });
+const picture = (id: string): ChatPart => ({ type: "file", url: `game://light/images/${id}.thumb.png` });
+
+test("another agent is told what was said, in short, and in full what nobody has answered", () => {
+  const long = "Once upon a time. ".repeat(60);
+  const messages = [
+    user(words("Too long ago")),
+    ...Array.from({ length: 11 }, () => user(words(" \n"))),
+    user(words(`A  wolf\n${long}`), picture("img_ab1")),
+    reply(
+      words("Looking."),
+      steer("And a bear"),
+      { type: "tool-find" },
+      words("Both are there."),
+      steer("A fox", { unread: true }),
+    ),
+    user(words(long)),
+  ];
+  const [header, first, ...rest] = earlierTranscript(messages, { limit: 15, header: "Meanwhile:" }).split("\n");
+  expect(header).toBe("Meanwhile:");
+  expect(first).toBe("User: Too long ago");
+  expect(rest[0]).toHaveLength(700);
+  expect(rest.slice(1)).toEqual([
+    "Assistant: Looking.",
+    "User: And a bear",
+    "Assistant: Both are there.",
+    `User: ${long.trim()}`,
+    "",
+    "---",
+    "",
+    "",
+  ]);
+  expect(earlierTranscript(messages.slice(1, 3))).toBe("");
+});
+
+test("what a reply's end has kept from its agent is told before the next message", () => {
+  const last = reply(
+    words("Done.", { state: "done" }),
+    steer("Read"),
+    steer("Unread", { unread: true }),
+    words("I was ab", { state: "streaming" }),
+  );
+  expect(leftOver(last, { isItsOwn: true })).toBe(
+    "(Your last reply was cut off while you wrote: I was ab)\n\n(While you worked, the user also said this, which may not have reached you:) Unread\n\n",
+  );
+  expect(leftOver(last, { isItsOwn: false })).not.toContain("I was ab");
+  expect(leftOver(user(words("Hello")), { isItsOwn: true })).toBe("");
+});
+
+test("pictures are named, and the first six sent, none of them larger than an AI takes", async () => {
+  const game = await mkdtemp(join(tmpdir(), "pictures-"));
+  const ids = Array.from({ length: 8 }, (_, n) => `img_${n}`);
+  await mkdir(dirname(imagePath(game, "img_0")), { recursive: true });
+  for (const [n, id] of ids.entries()) {
+    const blank = { create: { width: n === 0 ? 3000 : 40, height: 1500, channels: 3, background: "red" } } as const;
+    if (n !== 2) await writeFile(imagePath(game, id), await sharp(blank).png().toBuffer());
+  }
+  const message = user(words("These"), ...ids.map(picture), { type: "file", url: "https://elsewhere/x.png" });
+  const lines = said(message).split("\n");
+  expect(lines).toHaveLength(10);
+  expect(lines[1]).toBe("(The user attached a picture: image img_0; attach_image puts it on an object or the style.)");
+  expect(lines[9]).toContain("image a picture;");
+  const pool = { run: (_: string, png: Uint8Array, max: number) => thumbnail(png, max) } as never;
+  const sent = await picturesOf(game, message, pool);
+  expect(sent).toHaveLength(5); // one can't be read
+  expect(await decodePng(Buffer.from(sent[0] ?? "", "base64"))).toMatchObject({ width: 1568, height: 784 });
+  await rm(game, { recursive: true });
+});

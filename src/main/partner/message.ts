@@ -1,0 +1,131 @@
+/** What the agent is told: who it is here, what the user said and looks at, and what it has missed. */
+import { readFile } from "node:fs/promises";
+import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import type { Design } from "../../shared/design/design.ts";
+import { type ChatContext, describeContext } from "../../shared/entities/chat-context.ts";
+import { tabName } from "../../shared/entities/collections.ts";
+import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
+import { pricedText } from "../../shared/planning/prices.ts";
+import { recordOf } from "../../shared/record.ts";
+import { pngSize } from "../art/road/art-host.ts";
+import { imagePath } from "../games/game-folder.ts";
+import type { PicturePool } from "../imaging/pool.ts";
+import { plumoraProse } from "../models/names.ts";
+
+const MOST_PICTURES = 6;
+const PICTURE_SIDE = 1568;
+const EARLIER_MESSAGES = 16;
+const EARLIER_CHARS = 700;
+
+const SO_FAR = "The conversation so far (with the app's earlier assistant), for context:";
+export const MEANWHILE = "Meanwhile in this chat (with another assistant), for context:";
+
+/** The agent's instructions in a chat about a game. */
+export function chatFrame(title: string, id: string): string {
+  return [
+    `You are the design partner in the chat panel of Plumora Engine, the desktop app the user is in right now: they type to you there and see your replies, with a chip for each tool you use. The game open in the app is "${title}" (id ${id}); the plumora tools act on it. Never open or make another game unless they ask.`,
+    "You work the way a coding agent does: the user's message is your goal, and you keep working on it until it's met. Ask with ask_user only what only they can answer: the call waits for their answer and gives it to you, so carry on with it. When everything the request asked for is made and checked (the game played after your last code change, art looked at after you made it), call finish_request with what you made and how you checked it. A turn that ends without it isn't the end: the app sends you on.",
+    "Each message starts with what they're looking at in the app (what's open and what's selected), in brackets.",
+    "Keep replies to a few short lines: what you did, what it cost, what's next. The app shows the detail (the Game document, the Style and Story, the Library and blueprints, the game) and the chat shows each step you take, so never list them again. You build the game yourself, here in the chat: you write its code with the file tools, play it with run_game, and finish_request checks and exports it, so the Play tab has the version you finished. There's no Build button and no other AI building it.",
+    "",
+    pricedText(MCP_INSTRUCTIONS),
+  ].join("\n");
+}
+
+/** What the user looks at, as the line that begins each message. */
+export function contextBlock(design: Design, context: ChatContext): string {
+  const looks = `The user is looking at the ${tabName(context.tab)} tab.`;
+  const block = [looks, describeContext(design, context)].filter(Boolean).join("\n\n");
+  return `[${block.replace(/\n+/g, " ")}]`;
+}
+
+/** A message in words, its pictures by their ids. */
+export function said({ parts }: Pick<ChatMessage, "parts">): string {
+  const texts = parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
+  const pictures = parts.filter(isFile).map((part) => {
+    const image = imageIn(part) ?? "a picture";
+    return `(The user attached a picture: image ${image}; attach_image puts it on an object or the style.)`;
+  });
+  return [texts.join("\n").trim(), ...pictures].filter(Boolean).join("\n");
+}
+
+function isFile({ type }: ChatPart): boolean {
+  return type === "file";
+}
+
+/** The game's picture that a message shows. */
+function imageIn({ url }: ChatPart): string | undefined {
+  return /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1];
+}
+
+/** Earlier messages as a block of text to put before a new one; empty when nothing was said in them. */
+export function earlierTranscript(
+  messages: readonly ChatMessage[],
+  { limit = EARLIER_MESSAGES, header = SO_FAR } = {},
+): string {
+  const from = Math.max(0, messages.length - limit);
+  const lines = messages.slice(from).flatMap((message, index) => {
+    // What nobody has answered is still to be done: it is told in full.
+    const isOpen = message.role === "user" && messages[from + index + 1]?.role !== "assistant";
+    return linesOf(message).map((line) => (isOpen ? line : line.replace(/\s+/g, " ").slice(0, EARLIER_CHARS)));
+  });
+  return lines.length > 0 ? `${[header, ...lines].join("\n")}\n\n---\n\n` : "";
+}
+
+/** What the user said during a reply stands where it was said. */
+function linesOf({ role, parts }: ChatMessage): string[] {
+  const spoken: { who: string; parts: ChatPart[] }[] = [];
+  for (const part of parts) {
+    const steer = part.type === "data-steer" && recordOf(part.data);
+    const who = role === "user" || steer ? "User" : "Assistant";
+    const told = steer ? { type: "text", text: steer.unread ? "" : steer.text } : part; // unread: told by itself
+    const last = spoken.at(-1);
+    if (last?.who === who) last.parts.push(told);
+    else spoken.push({ who, parts: [told] });
+  }
+  return spoken.flatMap(({ who, parts }) => {
+    const text = plumoraProse(said({ parts })).trim();
+    return text ? [`${who}: ${text}`] : [];
+  });
+}
+
+/** What the user said while the agent worked, as its next message. */
+export function meanwhileText(texts: readonly string[]): string {
+  return `(The user, while you worked:) ${texts.join("\n\n")}`;
+}
+
+/** What the last reply's end has kept from the agent, to put before the next message. */
+export function leftOver(last: ChatMessage | undefined, { isItsOwn }: { isItsOwn: boolean }): string {
+  if (last?.role !== "assistant") return "";
+  const unread = last.parts.filter(({ type, data }) => type === "data-steer" && recordOf(data).unread);
+  const texts = unread.map(({ data }) => String(recordOf(data).text));
+  const cut = last.parts.findLast(({ type, state, text }) => type === "text" && state === "streaming" && text);
+  return [
+    isItsOwn && cut && `(Your last reply was cut off while you wrote: ${cut.text})`,
+    texts.length > 0 &&
+      `(While you worked, the user also said this, which may not have reached you:) ${texts.join("\n\n")}`,
+  ]
+    .filter(Boolean)
+    .map((text) => `${text}\n\n`)
+    .join("");
+}
+
+/** The game's pictures that the user attached, as PNG files in base64. One that can't be read is left out. */
+export async function picturesOf(
+  gameFolder: string,
+  { parts }: ChatMessage,
+  pool: Pick<PicturePool, "run">,
+): Promise<string[]> {
+  const ids = parts.filter(isFile).flatMap((part) => imageIn(part) ?? []);
+  const pictures = ids.slice(0, MOST_PICTURES).map(async (id) => {
+    try {
+      const png = await readFile(imagePath(gameFolder, id));
+      const { w, h } = pngSize(png) ?? { w: 0, h: 0 };
+      const isLarge = Math.max(w, h) > PICTURE_SIDE;
+      return [Buffer.from(isLarge ? await pool.run("thumbnail", png, PICTURE_SIDE) : png).toString("base64")];
+    } catch {
+      return [];
+    }
+  });
+  return (await Promise.all(pictures)).flat();
+}

@@ -1,0 +1,162 @@
+import type { ChatEvent, ChatMessage, ReplyChunk } from "../../shared/chats.ts";
+import { recordOf } from "../../shared/record.ts";
+import { chunksOf, NO_REPLY } from "../../shared/reply.ts";
+import type { RunRef } from "../chats/agent-runs.ts";
+import type { Conversation } from "../chats/conversation.ts";
+import { ANSWERED_PREFIX } from "./goals.ts";
+
+type Told = ChatEvent extends infer Event ? (Event extends unknown ? Omit<Event, "streamId"> : never) : never;
+/** Whoever shows the reply. */
+export type Listener = { streamId: string; tell(event: ChatEvent): void };
+
+/**
+ * One reply, from the user's message to its end. It goes on whatever the window shows: who opens the chat again takes it over
+ * from there.
+ */
+export class Reply {
+  readonly chat: RunRef;
+  /** Settles once it has begun, or is over before that. */
+  readonly begun: Promise<void>;
+  /** Settles once it is over and saved. */
+  readonly over: Promise<void>;
+  /** What the user said that waits for the agent's next turn; null while no turn can follow. */
+  inbox: string[] | null = null;
+  /** The game closes: nobody is about to say more. */
+  isLast = false;
+  readonly #stop = new AbortController();
+  readonly #streams = new Set<string>();
+  #listener: Listener;
+  #conversation: Conversation | null = null;
+  #hasBegun = () => {};
+  #isOver = () => {};
+
+  constructor(chat: RunRef, listener: Listener) {
+    this.chat = chat;
+    this.#listener = listener;
+    this.#streams.add(listener.streamId);
+    this.begun = new Promise((settle) => {
+      this.#hasBegun = settle;
+    });
+    this.over = new Promise((settle) => {
+      this.#isOver = settle;
+    });
+  }
+
+  get signal(): AbortSignal {
+    return this.#stop.signal;
+  }
+
+  /** What it has come to. */
+  get message(): ChatMessage {
+    return this.#conversation?.reply ?? NO_REPLY;
+  }
+
+  hasStream(id: string): boolean {
+    return this.#streams.has(id);
+  }
+
+  stop(): void {
+    this.#stop.abort();
+  }
+
+  /** From now on its pieces are kept in the conversation. */
+  beginIn(conversation: Conversation): void {
+    this.#conversation = conversation;
+    this.#hasBegun();
+  }
+
+  push(chunk: ReplyChunk): void {
+    this.#conversation?.push(chunk);
+    this.tell({ type: "chunk", chunk });
+  }
+
+  tell(event: Told): void {
+    const { streamId } = this.#listener;
+    this.#listener.tell({ ...event, streamId } as ChatEvent);
+  }
+
+  /**
+   * Tells another listener everything since the start, and from then on whatever comes. Gives the messages that it answers,
+   * or null once it is a part of the thread itself.
+   */
+  takeOver(listener: Listener): readonly ChatMessage[] | null {
+    if (!this.#conversation?.reply) return null;
+    this.tell({ type: "end" }); // for whoever listened so far
+    this.#listener = listener;
+    this.#streams.add(listener.streamId);
+    for (const chunk of chunksOf(this.message)) this.tell({ type: "chunk", chunk });
+    return this.#conversation.messages;
+  }
+
+  /** Shows what the user said, where the reply has got to. */
+  note(text: string): void {
+    this.push({ type: "data-steer", id: `said-${this.message.parts.length}`, data: { text, unread: true } });
+  }
+
+  /** The agent knows what the user said meanwhile, but for these texts. */
+  markRead(unread: readonly string[]): void {
+    const left = [...unread];
+    for (const { type, id, data } of this.message.parts) {
+      if (type !== "data-steer" || !recordOf(data).unread) continue;
+      const text = String(recordOf(data).text);
+      if (left.includes(text)) left.splice(left.indexOf(text), 1);
+      else this.push({ type, id: String(id), data: { text } });
+    }
+  }
+
+  /** The user's answer to the agent's question. It stands there at once: whatever ends the agent now, it isn't lost. */
+  answered(text: string): void {
+    const isOpen = ({ type, state }: { type: string; state?: unknown }) =>
+      type === "tool-ask_user" && state === "input-available";
+    const question = this.message.parts.findLast(isOpen);
+    const output = { ok: true, text: `${ANSWERED_PREFIX} ${text}\nCarry on with it.` } as const;
+    if (question) this.push({ type: "tool-output-available", toolCallId: String(question.toolCallId), output });
+    else this.push({ type: "data-steer", data: { text } });
+  }
+
+  end(event: Told): void {
+    this.tell(event);
+    this.#hasBegun();
+    this.#isOver();
+  }
+}
+
+/** The replies that are being given, the oldest first. */
+export class Replies {
+  readonly #replies = new Set<Reply>();
+
+  /** Resolves when it is the reply's turn: a thread has one at a time. */
+  async add(reply: Reply): Promise<void> {
+    const before = this.#in(reply.chat);
+    this.#replies.add(reply);
+    void reply.over.then(() => this.#replies.delete(reply));
+    await Promise.all(before.map(({ over }) => over));
+  }
+
+  /** Whether any is being given. */
+  get underway(): boolean {
+    return this.#replies.size > 0;
+  }
+
+  of(chat: RunRef): Reply | undefined {
+    return this.#in(chat)[0];
+  }
+
+  #in({ projectId, threadId }: RunRef): Reply[] {
+    return [...this.#replies].filter(({ chat }) => chat.projectId === projectId && chat.threadId === threadId);
+  }
+
+  stop(streamId: string): void {
+    for (const reply of this.#replies) if (reply.hasStream(streamId)) reply.stop();
+  }
+
+  /** Stops those of one game, or all, and waits until they are saved. */
+  async stopIn(projectId?: string): Promise<void> {
+    const replies = [...this.#replies].filter(({ chat }) => projectId === undefined || chat.projectId === projectId);
+    for (const reply of replies) {
+      reply.isLast = true;
+      reply.stop();
+    }
+    await Promise.all(replies.map(({ over }) => over));
+  }
+}

@@ -1,0 +1,94 @@
+/** The agent that answers in a thread, and the conversation of its own that it goes on with there. */
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { EngineId } from "../../shared/engines.ts";
+import { recordOf } from "../../shared/record.ts";
+import type { Deps } from "../app/deps.ts";
+import { runHeader } from "../chats/agent-runs.ts";
+import { findEngine } from "../engines/find-engine.ts";
+import type { EngineRun } from "../engines/run.ts";
+import { engineProblem, prepareRun } from "../engines/start-run.ts";
+import { readText, writeText } from "../games/files.ts";
+import { dataPath } from "../games/game-folder.ts";
+import type { ProjectSession } from "../session/project-session.ts";
+import { chatFrame } from "./message.ts";
+
+export type SavedSession = {
+  sessionId: string;
+  /** How many of the thread's messages the agent knows. */
+  seen?: number;
+};
+
+export type ThreadAgent = { run: EngineRun; engine: EngineId; saved?: SavedSession };
+
+/** Ready for the thread's next message. Fails with a sentence for the user when the agent can't work. */
+export async function runFor(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
+  const { settings, mcp, chatRuns } = deps;
+  const { engine } = settings;
+  const exe = findEngine(engine);
+  const { url } = mcp;
+  const problem = engineProblem(engine, mcp.status().running && url !== undefined);
+  if (problem !== null || exe === null || url === undefined) {
+    throw new Error(problem ?? "The chat can't start right now.");
+  }
+  const saved = await savedSession(sessionFile(project, threadId, engine));
+  const options = await prepareRun({
+    engine,
+    exe,
+    plumoraDir: dataPath(project.dir),
+    purpose: "chat",
+    guide: chatFrame(project.design.title, project.id),
+    mcp: { url, token: mcp.agentToken, run: runHeader(project.id, threadId) },
+    ...(saved && { resume: saved.sessionId }),
+    ...(engine === "claude" && { model: settings.chatModel, effort: settings.chatEffort }),
+  });
+  return { run: chatRuns.get(runKey(project, threadId), options), engine, ...(saved && { saved }) };
+}
+
+/** Begins anew where the agent has lost its conversation. */
+export async function newRunFor(
+  deps: Deps,
+  project: ProjectSession,
+  threadId: string,
+  { run, engine }: ThreadAgent,
+): Promise<ThreadAgent> {
+  await rm(sessionFile(project, threadId, engine), { force: true });
+  run.close(); // one that is about to end can't take the message
+  return runFor(deps, project, threadId);
+}
+
+/** Starts the agent before the first message, which then finds it ready. Never fails: the message tells what is wrong. */
+export async function warmAiChat(deps: Deps, project: ProjectSession, threadId: string): Promise<void> {
+  if (deps.replies.of({ projectId: project.id, threadId })) return; // it has one, and new settings would end it
+  void deps.wiki.wikiGenres(); // which it will be asked about
+  await runFor(deps, project, threadId).catch(() => {});
+}
+
+export function runKey({ dir }: ProjectSession, threadId: string): string {
+  return `${dir}::${threadId}`;
+}
+
+/** One for each engine: a thread can move to another and come back. */
+export function sessionFile({ threads }: ProjectSession, threadId: string, engine: EngineId): string {
+  return join(threads.dir, `${threadId}.${engine}.json`);
+}
+
+export async function savedSession(file: string): Promise<SavedSession | undefined> {
+  try {
+    const { sessionId, plumoraNames, seen } = recordOf(JSON.parse((await readText(file)) ?? "null"));
+    // Conversations of older studios know the tools by other names.
+    if (plumoraNames !== true || typeof sessionId !== "string") return undefined;
+    return { sessionId, ...(typeof seen === "number" && { seen }) };
+  } catch {
+    return undefined; // then the agent is told what was said
+  }
+}
+
+export function sessionRecord({ sessionId, seen }: SavedSession): string {
+  return JSON.stringify({ sessionId, plumoraNames: true, seen });
+}
+
+/** Only a convenience: without it, the agent is told what was said. */
+export async function saveSession(file: string, session: SavedSession): Promise<void> {
+  await writeText(file, sessionRecord(session)).catch(() => {});
+}
