@@ -1,0 +1,112 @@
+/** Work that spends the user's credits: nothing of it begins before they have agreed, and none of its results is lost. */
+import type { Design } from "../../../shared/design/design.ts";
+import { type EstimateJob, estimate } from "../../../shared/planning/estimate.ts";
+import { formatUsed } from "../../../shared/planning/prices.ts";
+import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { isChat } from "../../chats/agent-runs.ts";
+import type { ApprovalAsk } from "../../chats/approvals.ts";
+import { inPlainWords } from "../../games/files.ts";
+import { currentCharges } from "../../session/charges.ts";
+import type { ProjectSession } from "../../session/project-session.ts";
+import type { ToolContext } from "../handler.ts";
+
+/** Some AI apps give up on a tool after a minute. */
+const ANSWER_MS = 50_000;
+
+const NO_ACCOUNT =
+  "Making images needs the user's Plumora account: they can sign in, and buy credits, in Plumora Engine's Settings under Account. Everything else works without it.";
+
+const NOT_APPROVED = {
+  off: "Not made: the user has art off (Design only, under the chat), so none is made or spent. Carry on with the design, and tell them what art you'd make when they turn it on.",
+  declined:
+    "Not approved: the user said not now, so nothing was made or spent. Carry on without it, and don't ask for it again unless they do.",
+  stopped: "Not made: the user stopped the reply before approving it.",
+  timeout:
+    "Not made: the user didn't answer in time. Tell them what you wanted to make; they can ask for it when they're back.",
+};
+
+export type ArtJob<Result> = {
+  /** What the user is asked, with its price. */
+  ask: ApprovalAsk;
+  /** Begins the work. It is called once the user has agreed, so whatever costs something belongs in here. */
+  start(): Promise<Result>;
+  /** The tool's answer. It may come long after the call, so it looks at the game anew. */
+  answer(result: Result): ToolOutput | Promise<ToolOutput>;
+};
+
+/** Answers with the result, or, when that takes long, that `wait_for_art` will have it. */
+export async function artJob<Result>(call: ToolContext, work: ArtJob<Result>): Promise<ToolOutput> {
+  const refusal = (await needKey(call)) ?? (await approval(call, work.ask));
+  if (refusal) return refusal;
+  const { game, signal } = call;
+  const done = finished(work);
+  const output = await soon(done, signal);
+  if (output) return output;
+  void done.then((late) => reportsOf(game).push(late.ok ? (late.text ?? "Done.") : `Failed: ${late.error}`));
+  return toolOk("Still being made (a sheet takes up to a minute). Call wait_for_art to wait for it.");
+}
+
+/** The work's answer with what it was charged. It never fails: nobody may be waiting for it any more. */
+async function finished<Result>({ start, answer }: ArtJob<Result>): Promise<ToolOutput> {
+  const charges = currentCharges();
+  const charged = () => (charges && charges.usd > 0 ? `Charged ${formatUsed(charges.usd)}.` : "");
+  try {
+    const output = await answer(await start());
+    if (!charged()) return output;
+    if (!output.ok) return { ...output, error: `${output.error} ${charged()}` };
+    return { ...output, text: `${output.text ?? "Done."}\n${charged()}` };
+  } catch (error) {
+    return toolError([inPlainWords(error), charged()].filter(Boolean).join(" "));
+  }
+}
+
+/** What the work gives while its caller still waits for it. */
+function soon(done: Promise<ToolOutput>, signal: AbortSignal): Promise<ToolOutput | null> {
+  return new Promise((resolve) => {
+    const leave = () => {
+      clearTimeout(timer);
+      signal.removeEventListener("abort", leave);
+      resolve(null);
+    };
+    const timer = setTimeout(leave, signal.aborted ? 0 : ANSWER_MS);
+    signal.addEventListener("abort", leave);
+    void done.then((output) => {
+      resolve(output);
+      leave();
+    });
+  });
+}
+
+const reports = new WeakMap<ProjectSession, string[]>();
+
+/** A line for each piece of a game's art that was finished after its call had been answered. Whoever reads them takes them out. */
+export function reportsOf(game: ProjectSession): string[] {
+  const lines = reports.get(game) ?? [];
+  reports.set(game, lines);
+  return lines;
+}
+
+/** What to answer when nobody is signed in who could pay. Asked before anything else, it spares the AI other corrections. */
+export async function needKey({ deps }: ToolContext): Promise<ToolOutput | null> {
+  return (await deps.settings.account()) ? null : toolError(NO_ACCOUNT);
+}
+
+/** Cents, with the models that the user has chosen. */
+export function priceOf({ deps: { settings } }: ToolContext, design: Design, job: EstimateJob): number {
+  const { image, video } = settings.models;
+  return estimate(design, job, image, video).cents;
+}
+
+/**
+ * Null when the work may begin. Other AI apps ask their users themselves: their chats aren't ours. A run that is no chat
+ * has nobody to ask.
+ */
+async function approval({ deps, caller: { run }, signal }: ToolContext, ask: ApprovalAsk): Promise<ToolOutput | null> {
+  if (signal.aborted) return toolError(NOT_APPROVED.stopped);
+  if (!run || ask.cents <= 0) return null;
+  if (!isChat(run)) return toolError("Art is made from the chat, once the user approves it: it can't be made here.");
+  const { artMode } = deps.settings;
+  if (artMode === "off") return toolError(NOT_APPROVED.off);
+  const outcome = artMode === "yolo" ? "approved" : await deps.approvals.ask(run, ask, signal);
+  return outcome === "approved" ? null : toolError(NOT_APPROVED[outcome]);
+}

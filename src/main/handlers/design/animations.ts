@@ -1,0 +1,58 @@
+/** An object's animations as they are asked for. Nothing is drawn here. */
+import { byId } from "../../../shared/design/lookup.ts";
+import { Animation } from "../../../shared/design/records/animation.ts";
+import { filmedSteps } from "../../../shared/moves/presets.ts";
+import { animationWordProblems } from "../../../shared/planning/animation-words.ts";
+import type { ToolInput } from "../../../shared/tools/catalog.ts";
+import { byName, toolError } from "../../../shared/tools/tool.ts";
+import { applied } from "../call/edit-game.ts";
+import { noObject } from "../call/find-object.ts";
+import type { ToolHandlers } from "../handler.ts";
+
+const DEFAULT_FRAMES = Animation.shape.frames.parse(undefined);
+
+type Asked = Pick<ToolInput<"set_animation">, "name" | "description" | "loop" | "userWording">;
+
+export const ANIMATION_HANDLERS: Pick<ToolHandlers, "set_animation" | "remove_animation"> = {
+  set_animation({ objectId, userWording, ...fields }, { game }) {
+    const object = byId(game.design.board).get(objectId);
+    if (!object) return toolError(noObject(objectId));
+    const { name, description, loop, holds, events = [] } = fields;
+    const existing = byName(object.animations, name);
+    const problem = wordProblems([{ name, description, loop: loop ?? existing?.loop, userWording }]);
+    if (problem) return toolError(problem);
+
+    const frames = fields.frames ?? existing?.frames ?? DEFAULT_FRAMES;
+    if (holds && holds.length !== frames) {
+      return toolError(`holds has ${holds.length} entries; give one per frame (${frames}).`);
+    }
+    const steps = (existing && filmedSteps(existing)) ?? frames;
+    const late = events.find(({ frame }) => frame >= steps);
+    if (late) {
+      const has = `"${name}" has ${steps} frames (0 to ${steps - 1})`;
+      return toolError(`The ${late.type} event is on frame ${late.frame}, but ${has}.`);
+    }
+    return applied(game, { type: "animation.upsert", nodeId: objectId, ...fields }, `Set the "${name}" animation.`);
+  },
+
+  remove_animation({ objectId, name }, { game }) {
+    const animation = byName(byId(game.design.board).get(objectId)?.animations ?? [], name);
+    if (!animation) return toolError(`no animation "${name}" on ${objectId}`);
+    const edit = { type: "animation.remove", nodeId: objectId, id: animation.id };
+    return applied(game, edit, `Removed the "${animation.name}" animation.`);
+  },
+};
+
+/** Why animations described so would come out wrong; null when nothing speaks against them. */
+export function wordProblems(animations: readonly Asked[]): string | null {
+  const lines = animations.flatMap(({ name, description, loop, userWording }) => {
+    if (description === undefined || userWording) return [];
+    return animationWordProblems({ name, description, loop }).map((problem) => `- ${name}: ${problem}`);
+  });
+  if (lines.length === 0) return null;
+  return [
+    "These animation descriptions would likely come out wrong when animated:",
+    ...lines,
+    "Rewrite each as one short, physical sentence of what the body does in place. Set userWording only when the user asked for exactly these words.",
+  ].join("\n");
+}

@@ -1,0 +1,177 @@
+/** Making, changing and removing objects. The player is as tall as the scale says, so sizing them changes the scale. */
+import { animationMethods } from "../../../shared/brief/animation-methods.ts";
+import { playerNode } from "../../../shared/design/cast.ts";
+import type { Design } from "../../../shared/design/design.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
+import { deleteObjectEdits } from "../../../shared/planning/character-edits.ts";
+import { linkToStory } from "../../../shared/planning/join-story.ts";
+import { isRecord } from "../../../shared/record.ts";
+import { round4, scaleOf } from "../../../shared/scale/resolve.ts";
+import { followsPlayerHeight, formatCells } from "../../../shared/scale/sizes.ts";
+import type { ToolInput } from "../../../shared/tools/catalog.ts";
+import { toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { objectChecklist } from "../../models/object-plan.ts";
+import { applied, oneStep } from "../call/edit-game.ts";
+import { noObject } from "../call/find-object.ts";
+import type { ToolHandlers } from "../handler.ts";
+import { wordProblems } from "./animations.ts";
+
+/** The heights in cells that the scale takes for the player. */
+const PLAYER_H = { min: 0.25, max: 12 };
+
+/** Of these fields only what is given changes. */
+const NESTED = ["terrain", "light", "backdrop", "grip", "style"] as const;
+
+type Added = ToolInput<"add_objects">["objects"][number];
+type Fields = { [field: string]: unknown };
+
+export const OBJECTS_HANDLERS: Pick<
+  ToolHandlers,
+  "break_down_game" | "add_objects" | "update_object" | "remove_objects"
+> = {
+  break_down_game: (_, { game }) => toolOk(objectChecklist(game.design)),
+
+  async add_objects({ objects }, { game }) {
+    const problems = objects.flatMap(problemsOf);
+    if (problems.length > 0) {
+      const all = `Fix all of these, then send all ${objects.length} objects again in one call.`;
+      return toolError([...problems, ...(problems.length > 1 ? [all] : [])].join("\n\n"));
+    }
+    const player = newPlayer(game.design, objects);
+    const added: { name: string; id: string }[] = [];
+    for (const object of objects) {
+      const { cells, size, ...fields } = object;
+      const height = object === player?.object ? {} : cells === undefined ? { size } : { cells };
+      const node = objectFields({ ...fields, ...height });
+      const result = await game.edit({ type: "node.add", node });
+      if (!result.ok) {
+        const before = added.map(({ name }) => name).join(", ");
+        return toolError(`${object.name}: ${result.error}${before && ` (added before it: ${before})`}`);
+      }
+      added.push({ name: object.name, id: result.id ?? "" });
+    }
+    // The Story has written them under the same names, and their art is drawn from what it says. The window offers to tie
+    // what can't be tied here.
+    for (const { id } of added) {
+      const links = linkToStory(game.design, id);
+      if (links.length > 0) await game.edit(oneStep(links));
+    }
+    const done = `Added ${added.length} object${added.length === 1 ? "" : "s"}.`;
+    if (!player) return toolOk(done, { added });
+    const { name } = player.object;
+    const { h } = game.design.style.scale.player;
+    if (h !== undefined) {
+      const drawn = `${name} is the player, so it is drawn at the scale's player height (${formatCells(h)} cells)`;
+      return toolOk(`${done} ${drawn}; set_scale changes it.`, { added });
+    }
+    const sized = await game.edit(playerHeightEdit(round4(player.cells)));
+    if (!sized.ok) return toolError(`Added the objects, but the player's height didn't take: ${sized.error}`);
+    const height = `The player's height (the scale's player.h) is now ${formatCells(player.cells)} cells.`;
+    return toolOk(`${done} ${height}`, { added });
+  },
+
+  async update_object({ id, clear = [], ...fields }, { game }) {
+    const { design } = game;
+    const object = byId(design.board).get(id);
+    if (!object) return toolError(noObject(id));
+    const { name } = object;
+    const methods = animationMethods();
+    if (fields.animateBy && !methods.includes(fields.animateBy)) {
+      const offered = `the app animates objects only by ${methods.join(" or ")} for the time being`;
+      return toolError(`${name} can't animate by ${fields.animateBy} now: ${offered}.`);
+    }
+
+    const patch: Fields = objectFields(fields);
+    for (const field of NESTED) {
+      if (isRecord(patch[field]) && isRecord(object[field])) patch[field] = { ...object[field], ...patch[field] };
+    }
+    if (fields.cells !== undefined && fields.size === undefined) patch.size = null;
+    if (fields.size !== undefined && fields.cells === undefined && object.cells !== undefined) patch.cells = null;
+    for (const field of clear) if (patch[field] === undefined) patch[field] = null;
+
+    const staysPlayer = followsPlayerHeight(design, object) && (patch.kind ?? "character") === "character";
+    const height = staysPlayer ? askedHeight(design, patch) : undefined;
+    if (height === undefined) return applied(game, { type: "node.update", id, patch }, "Object updated.");
+    if (height !== null && !isPlayerHeight(height)) {
+      const limits = `${PLAYER_H.min} to ${PLAYER_H.max} cells (${formatCells(height)} asked)`;
+      return toolError(`${name} is the player: its height is the scale's player height, ${limits}.`);
+    }
+    const { cells, size, ...rest } = patch;
+    const update = { type: "node.update", id, patch: rest };
+    const edits = [...(Object.keys(rest).length > 0 ? [update] : []), playerHeightEdit(height)];
+    return applied(
+      game,
+      oneStep(edits),
+      (after) => {
+        const now = formatCells(scaleOf(after).player.h);
+        return `Object updated. ${name} is the player, so its height is the scale's player height: now ${now} cells.`;
+      },
+      { id },
+    );
+  },
+
+  async remove_objects({ ids }, { game }) {
+    const removed: { id: string; text: string }[] = [];
+    const failures: string[] = [];
+    for (const id of ids) {
+      const object = byId(game.design.board).get(id);
+      if (!object) {
+        failures.push(`${id}: no object with that id`);
+        continue;
+      }
+      const plan = deleteObjectEdits(game.design, object);
+      const result = plan.ok ? await game.edit(oneStep(plan.edits)) : plan;
+      const fallout = plan.ok && plan.fallout.length > 0 ? ` (with it: ${plan.fallout.join("; ")})` : "";
+      if (result.ok) removed.push({ id, text: object.name + fallout });
+      else failures.push(`${object.name}: ${result.error}`);
+    }
+    const done = removed.length > 0 ? `Removed ${removed.map(({ text }) => text).join(", ")}` : "";
+    if (failures.length > 0) return toolError(`${done && `${done}; `}${failures.join("\n")}`);
+    return toolOk(`${done}.`, { ids: removed.map(({ id }) => id) });
+  },
+};
+
+/** What speaks against adding an object as it is described. */
+function problemsOf({ name, kind, humanoid, animations = [] }: Added): string[] {
+  const wording = wordProblems(animations);
+  const body =
+    "say whether it's humanoid (humanoid true: a person's shape, upright on two legs with two arms; false: any other body). Its animations are made from mocap moves when it is, from video clips when it isn't.";
+  return [
+    ...(wording ? [`${name}: ${wording}`] : []),
+    ...(kind === "creature" && humanoid === undefined ? [`${name}: ${body}`] : []),
+  ];
+}
+
+/** What an AI sent of an object, as the design has it. */
+function objectFields({ animations, grip, ...fields }: Partial<Added>): Fields {
+  return {
+    ...Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)),
+    ...(grip && { grip: { ...grip, source: "user" } }),
+    ...(animations && { animations: animations.map(({ userWording, ...animation }) => animation) }),
+  };
+}
+
+/** The new object that will be the player, where the game has none, and the height in cells that it was given. */
+function newPlayer(design: Design, objects: readonly Added[]): { object: Added; cells: number } | null {
+  if (playerNode(design)) return null;
+  const object = objects.find(({ kind, format = "sprite" }) => kind === "character" && format === "sprite");
+  if (!object) return null;
+  const cells = object.cells ?? (object.size ?? Number.NaN) / scaleOf(design).tile;
+  return isPlayerHeight(cells) ? { object, cells } : null;
+}
+
+/** The height that a change of the player's object gives them: null for the camera's own, nothing when it stays. */
+function askedHeight(design: Design, { cells, size }: Fields): number | null | undefined {
+  if (typeof cells === "number") return cells;
+  if (typeof size === "number") return round4(size / scaleOf(design).tile);
+  return cells === null || size === null ? null : undefined;
+}
+
+function isPlayerHeight(cells: number): boolean {
+  return cells >= PLAYER_H.min && cells <= PLAYER_H.max;
+}
+
+function playerHeightEdit(cells: number | null): Edit {
+  return { type: "style.scale", patch: { player: { h: cells } } };
+}

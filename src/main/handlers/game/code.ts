@@ -1,0 +1,116 @@
+/** The game's own code: its files and settings, checking it, and playing it by script. */
+import { toolOk } from "../../../shared/tools/tool.ts";
+import { inPlainWords } from "../../games/files.ts";
+import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
+import type { ScenarioResult } from "../../godot/runs/scenario.ts";
+import type { GameWorkspace } from "../../godot/workspace.ts";
+import type { ToolContext, ToolHandlers } from "../handler.ts";
+
+const LOGGED_ERRORS = 8;
+const TOLD_EVENTS = 20;
+const SHOT_PIXELS = 640;
+
+export const GAME_CODE_HANDLERS: Pick<
+  ToolHandlers,
+  | "list_files"
+  | "read_file"
+  | "write_file"
+  | "edit_file"
+  | "delete_file"
+  | "configure_project"
+  | "check_game"
+  | "run_game"
+> = {
+  async list_files(_, call) {
+    const { workspace } = await underWay(call);
+    return toolOk((await workspace.listFiles()).join("\n"));
+  },
+
+  async read_file({ path }, call) {
+    const { workspace } = await underWay(call);
+    return toolOk(await workspace.readFile(path));
+  },
+
+  async write_file({ path, content }, call) {
+    const { build, workspace } = await underWay(call);
+    const did = `Wrote ${path}`;
+    await orLogged(build, did, workspace.writeFile(path, content));
+    await written(build, `${did} (${content.split("\n").length} lines)`);
+    return toolOk(`${did}.`);
+  },
+
+  async edit_file({ path, find, replace }, call) {
+    const { build, workspace } = await underWay(call);
+    const did = `Edited ${path}`;
+    await orLogged(build, did, workspace.editFile(path, find, replace));
+    await written(build, did);
+    return toolOk(`${did}.`);
+  },
+
+  async delete_file({ path }, call) {
+    const { build, workspace } = await underWay(call);
+    const did = `Deleted ${path}`;
+    await workspace.deleteFile(path);
+    await written(build, did);
+    return toolOk(`${did}.`);
+  },
+
+  async configure_project(settings, call) {
+    const { build, workspace } = await underWay(call);
+    const { mainScene, input = [] } = settings;
+    await workspace.configure(settings);
+    const scene = mainScene ? `: main scene ${mainScene}` : "";
+    await written(build, `Project settings${scene}${input.length > 0 ? `, ${input.length} input actions` : ""}`);
+    return toolOk("Project settings saved.");
+  },
+
+  async check_game(_, call) {
+    const { build, workspace } = await underWay(call);
+    const { errors } = await workspace.check();
+    const found = errors.length === 0 ? "no errors" : `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+    const detail = errors.slice(0, LOGGED_ERRORS);
+    build.logExternal({ kind: "action", text: `Checked: ${found}`, ok: errors.length === 0, detail });
+    return toolOk(errors.length === 0 ? "No errors." : [`${found}:`, ...errors].join("\n"));
+  },
+
+  async run_game(request, { deps, game, caller }) {
+    const run = await deps.builds.of(game).build.runExternal(request, caller.name);
+    const { report, seed, finished, errors, output, events, runs, findings, screenshots } = run;
+    const scenario = run.scenario && { scenario: summaryOf(run.scenario) };
+    const told = { seed, finished, errors, output, events: events.slice(-TOLD_EVENTS), runs, ...scenario };
+    const images = screenshots.map(({ t, path }) => {
+      return { path, label: `screenshot at ${t}s`, pixel: false, max: SHOT_PIXELS };
+    });
+    const labels = images.length > 0 ? `Images in order: ${images.map(({ label }) => label).join(", ")}` : "";
+    const text = [report, JSON.stringify(told), labels].filter(Boolean).join("\n");
+    return { ...toolOk(text, { seed, findings, events, runs, ...scenario }), images };
+  },
+};
+
+/** The caller's build, which its first call begins, and the game's project with all that the design has by now. */
+async function underWay({ deps, game, caller }: ToolContext): Promise<{
+  build: OutsideBuild;
+  workspace: GameWorkspace;
+}> {
+  const { build, project } = deps.builds.of(game);
+  await build.ensureExternalWorkspace(caller.name);
+  return { build, workspace: await project.ready() };
+}
+
+async function orLogged(build: OutsideBuild, did: string, work: Promise<void>): Promise<void> {
+  try {
+    await work;
+  } catch (error) {
+    build.logExternal({ kind: "action", text: `${did} (failed: ${inPlainWords(error)})`, ok: false });
+    throw error;
+  }
+}
+
+async function written(build: OutsideBuild, text: string): Promise<void> {
+  await build.markCodeWritten();
+  build.logExternal({ kind: "action", text, ok: true });
+}
+
+function summaryOf({ ok, finished, expects, timeouts, startProblem }: ScenarioResult) {
+  return { ok, finished, expects, timeouts, ...(startProblem !== undefined && { startProblem }) };
+}

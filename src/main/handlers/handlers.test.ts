@@ -1,0 +1,334 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import sharp from "sharp";
+import { describe, expect, test, vi } from "vitest";
+import type { Design } from "../../shared/design/design.ts";
+import { frameSheet, picture, smallGame } from "../../shared/edits/testing/small-game.ts";
+import type { ToolOutput } from "../../shared/tools/tool.ts";
+import { dataPath, imagePath } from "../games/game-folder.ts";
+import { toCallToolResult } from "../mcp/tool-result.ts";
+import { smallStudio } from "./testing/small-studio.ts";
+import { toldGame } from "./testing/told-game.ts";
+
+const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
+
+/** Calls tools one after another in a game: what each said, and what became of the game. */
+async function calls(design: Design, ...wanted: [tool: string, input: object][]) {
+  await using studio = await smallStudio({ light: design });
+  const game = await studio.deps.sessions.session("light");
+  const outputs: ToolOutput[] = [];
+  for (const [tool, input] of wanted) outputs.push(await studio.call(tool, input));
+  return { said: outputs.map(told), outputs, design: game.design, game };
+}
+
+describe("a page of the Story", () => {
+  const write = (...panels: object[]): [string, object] => ["write_character", { key: "mara", panels }];
+
+  test("keeps what isn't written, and takes new panels at its end", async () => {
+    const { said, design } = await calls(
+      toldGame,
+      write(
+        {
+          title: "details",
+          rows: [
+            { label: "GOAL", value: "Sleep" },
+            { label: " Age ", value: "40" },
+          ],
+        },
+        { title: "Personality", bars: [{ low: "shy", high: "bold", value: 10 }] },
+        { title: " Quirks ", body: "Hums." },
+      ),
+    );
+    expect(said).toEqual(['Updated the character "Mara" (mara).']);
+    const panels = design.characters[0]?.panels ?? [];
+    expect(panels).toMatchObject([
+      {
+        title: "Details",
+        rows: [
+          { label: "Goal", value: "Sleep" },
+          { label: "Age", value: "40" },
+        ],
+      },
+      { title: "Personality", bars: [{ low: "Shy", high: "Bold", value: 10 }] },
+      { title: "Backstory" },
+      { title: "Quirks", kind: "text", body: "Hums." },
+    ]);
+  });
+
+  test.each([
+    [{ title: "Fears", body: "", rows: [] }, '"Fears" is a new panel: give it a kind (text, fields, links or bars)'],
+    [{ title: "backstory", body: "", rows: [] }, '"backstory" is a text panel: write its body, not rows'],
+    [{ title: "details", kind: "bars" }, '"Details" is a fields panel: write its rows'],
+  ])("isn't written in part: %j", async (panel, error) => {
+    const { said, design } = await calls(toldGame, write({ title: "Quirks", body: "Hums." }, panel));
+    expect(said).toEqual([error]);
+    expect(design.characters).toEqual(toldGame.characters);
+  });
+
+  test("is one step with the objects that are made from it", async () => {
+    const lore = { key: "relic", objects: ["RED vial", "start_button"] };
+    const named = { ...lore, name: "Relic", kind: "item" };
+    const { said, design, game } = await calls(
+      toldGame,
+      ["write_lore", lore],
+      ["write_lore", { ...named, objects: ["a door"] }],
+      ["write_lore", named],
+    );
+    expect(said.map((text) => text.slice(0, 60))).toEqual(
+      [
+        '"relic" is a new world entry: give it a name.',
+        'no object called "a door"',
+        'Added the world entry "Relic" (relic), in the game as 2 objec',
+      ].map((text) => text.slice(0, 60)),
+    );
+    expect(design.board.map(({ from }) => from?.key)).toEqual([undefined, "relic", "relic"]);
+    expect(game.changes.list()).toHaveLength(1);
+  });
+});
+
+test("mechanics hold numbers of their own, and none that belong to the scale", async () => {
+  const write = (numbers: object[], more = {}): [string, object] => [
+    "write_mechanic",
+    { name: "light", description: "It fades.", numbers, ...more },
+  ];
+  const { said, design } = await calls(
+    toldGame,
+    write([{ key: "hp", number: 3, flag: true }]),
+    write([{ key: "jump_height", number: 3 }]),
+    write([{ key: "hp", number: 3 }], { object: "" }),
+    ["write_mechanic", { name: "Light", description: "Slowly.", object: "red_vial" }],
+  );
+  expect(said).toEqual([
+    'numbers: "hp" needs exactly one of number, text or flag.',
+    'numbers: "jump_height" belongs to the scale contract; set it with set_scale.',
+    'Wrote the "light" mechanic.',
+    'Wrote the "Light" mechanic. It holds Red Vial\'s own numbers.',
+  ]);
+  expect(design.mechanics).toMatchObject([{ object: "n_vial", numbers: [{ key: "hp", value: 3 }] }]);
+});
+
+test("sounds are written row by row, and what is still silent is told with the way to mend it", async () => {
+  const { outputs, design } = await calls(toldGame, [
+    "write_sounds",
+    {
+      sounds: [
+        { key: "door_creak", prompt: "a door" },
+        { key: "theme", kind: "music" },
+        { key: "jump", volume: 3 },
+      ],
+    },
+  ]);
+  expect(outputs[0]).toMatchObject({
+    ok: true,
+    text: "Wrote 3 sounds: door_creak (no audio yet), theme (no audio yet), jump (no audio yet). To make from their descriptions: generate_sounds with door_creak. theme, jump need audio: write a prompt for each (then generate_sounds), or ask the user to upload files in Library → Sounds.",
+    warnings: ["Silent in the game until they have audio: door_creak, theme, jump."],
+    problems: [{ where: { key: "door_creak" } }, { message: expect.stringContaining("for Murl to make") }, {}],
+  });
+  expect(design.sounds.at(-2)?.name).toBe("Door creak");
+});
+
+test("the scale names its player, and warns of what is out of proportion", async () => {
+  const { said, outputs, design } = await calls(
+    toldGame,
+    ["set_scale", { player: { object: "start_button" } }],
+    [
+      "set_scale",
+      { player: { object: " keeper", h: 6 }, timeToApex: 0.5, profiles: [{ id: "all", abilities: ["fly"] }] },
+    ],
+  );
+  expect(said[0]).toMatch(/^No object "start_button" to be the player/);
+  expect(said[1]).toMatch(/^Scale set\.\n\n/);
+  const warnings = outputs[1]?.ok ? outputs[1].warnings : [];
+  expect(warnings).toEqual([
+    expect.stringContaining("abilities that don't exist: fly"),
+    expect.stringContaining("The player (Keeper) is 6 cells tall"),
+  ]);
+  expect(design.style.scale).toMatchObject({ player: { object: "n_keeper", h: 6 }, movement: { timeToApex: 0.5 } });
+});
+
+test("a rig is written part by part and pose by pose", async () => {
+  const part = { name: "arm", height: 10, at: { x: 1, y: 2 } };
+  const { said, design } = await calls(
+    toldGame,
+    ["set_rig", { objectId: "n_vial" }],
+    ["set_rig", { objectId: "n_vial", plan: "custom", parts: [{ name: "arm" }] }],
+    ["set_rig", { objectId: "n_vial", plan: "custom", parts: [part] }],
+    ["set_rig", { objectId: "n_vial", parts: [{ name: "arm", at: { y: 5 } }] }],
+    [
+      "set_rig_animation",
+      {
+        objectId: "n_vial",
+        name: "wave",
+        length: 0.6,
+        keys: [
+          { t: 0.5, part: "arm", r: 4 },
+          { t: 0.12341, part: "arm", r: 10, x: 1 },
+          { t: 0.12344, part: "arm", r: 20 },
+          { t: 0.12344, part: "", y: 2 },
+        ],
+      },
+    ],
+    ["set_rig_animation", { objectId: "n_vial", name: "wave", facing: "up" }],
+    ["set_rig", { objectId: "n_vial", remove: true }],
+  );
+  expect(said.slice(0, 2)).toEqual([
+    "Red Vial is a item; rigs are for characters and creatures (give a plan to rig it anyway).",
+    'New part "arm" needs height and at {x, y} (and usually pivot and a parent).',
+  ]);
+  expect(said[2]).toMatch(/^Red Vial is a custom rig: 1 part, \d+ animations \(idle, .*\)\. 1 part isn't drawn yet/);
+  expect(said.slice(4)).toEqual([
+    'Set Red Vial\'s "wave" (2 keys, 0.6s, loops).',
+    "Red Vial's rig has no back yet: fit_rig gives a top-down character one from its views, generate_rig draws its parts.",
+    "Removed Red Vial's rig; it animates by drawn frames now.",
+  ]);
+  expect(design.board[1]?.rig).toBeUndefined();
+});
+
+test("the design is read in parts, and searched by what things are called and what is said of them", async () => {
+  const { said, outputs } = await calls(
+    smallGame,
+    ["get_design", { sections: ["audio", "levels"], detail: "index" }],
+    ["find", { query: "LIGHT" }],
+    ["find", { query: "town", kinds: ["Stories", "lores"] }],
+    ["get_entity", { ref: "light" }],
+    ["get_entity", { ref: "lamp" }],
+    ["read_content", { kind: "lore" }],
+  );
+  expect(outputs[0]).toMatchObject({
+    warnings: ["No sections named levels. Sections: overview, style, objects, mechanics, story, audio."],
+  });
+  expect(said[1]?.split("\n")).toEqual([
+    'm_light · mechanic "Light" · It fades.',
+    's_pitch · section "Pitch" · Keep the light burning.',
+  ]);
+  expect(said[2]).toBe('town · lore "Cliff Town" · no description');
+  expect(said[3]).toMatch(/^mechanic "Light", id m_light:\n\n\{\n {2}"id"/);
+  expect(said[4]).toBe('Nothing called "lamp" in the design. find searches by part of a name.');
+  expect(said[5]?.split("\n")[1]).toBe("town · Cliff Town · location · in isle");
+});
+
+test("an AI names its changes, reads the history and undoes what an AI did, but not what the user did", async () => {
+  await using studio = await smallStudio({ light: smallGame });
+  const game = await studio.deps.sessions.session("light");
+  await game.edit({ type: "rename", title: "Dusk" });
+  const nothing = await studio.call("checkpoint", { title: "Nothing" });
+  expect(nothing).toMatchObject({ data: { changeset: null } });
+  await studio.call("remove_content", { kind: "character", key: "olin" });
+  await studio.call("checkpoint", { title: "No Olin" });
+  const [own = "", users = ""] = game.changes.list().map(({ id }) => id);
+  const list = told(await studio.call("list_changes", { pending: true }));
+  expect(list.split("\n")[1]).toMatch(
+    /^- cs_\w+ “No Olin” by Codex, \d{4}-\d\d-\d\d \d\d:\d\d \(\d waiting for review\)$/,
+  );
+  expect(list).toContain("    − character:ch_olin Character · Olin: removed [pending]");
+  expect(told(await studio.call("revert_change", { changeset: users }))).toMatch(/^Only changes an AI made/);
+  expect(told(await studio.call("revert_change", { changeset: own }))).toBe(`Undid ${own}.`);
+  expect(game.design.characters).toEqual(smallGame.characters);
+  expect(await studio.call("revert_change", { changeset: own })).toEqual({
+    ok: false,
+    error: "Nothing left to undo there.",
+  });
+});
+
+test("a reference gives a game its look and its movement in one step each", async () => {
+  const ref = "Action roguelite 1";
+  const { said, game } = await calls(
+    toldGame,
+    ["apply_reference", { ref, only: "movement" }],
+    ["checkpoint", { title: "Moves" }],
+    ["apply_reference", { ref }],
+    ["apply_reference", { ref: "chess" }],
+  );
+  expect(said[0]).toMatch(/^Made the game move like Action roguelite 1, keeping its own look:\n- Movement/);
+  expect(said[2]).toMatch(/in one step:\n- Style: [\s\S]*\n\nBuild these of its \d+ features/);
+  expect(said[3]).toBe('No game reference "chess". References: Action roguelite 1 (action-roguelite-1).');
+  expect(game.changes.list()).toHaveLength(2);
+});
+
+describe("what an AI gets to see", () => {
+  test("is an object's art from every side, and a clip as a few of its steps", async () => {
+    const order = [0, 0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 5];
+    const sheet = { ...frameSheet("img_film", 10), frameWidth: 20, frameHeight: 10, video: true, order };
+    const keeper = { ...smallGame.board[0], image: { ...picture("img_keeper"), views: {} }, rig: undefined };
+    const board = [
+      { ...keeper, animations: [{ ...smallGame.board[0]?.animations[0], sheet }] },
+      ...smallGame.board.slice(1),
+    ];
+    await using studio = await smallStudio({ light: { ...smallGame, board } as Design });
+    const { dir } = await studio.deps.sessions.session("light");
+    await mkdir(dataPath(dir, "images"));
+    const png = (width: number, height: number) => {
+      return sharp({ create: { width, height, channels: 4, background: "red" } })
+        .png()
+        .toBuffer();
+    };
+    for (const variant of ["cut", "side", "up"])
+      await writeFile(imagePath(dir, "img_keeper", variant), await png(30, 60));
+    await writeFile(imagePath(dir, "img_film", "sheet"), await png(100, 20)); // five in a row
+
+    const output = await studio.call("view_object", { id: "keeper" });
+    expect(told(output)).toContain(
+      'Images in order: front, side, back, "Run" animation (from video), 8 of its 12 steps.',
+    );
+    const { content } = await toCallToolResult("view_object", output);
+    const sizes = content.slice(1).map(async (item) => {
+      const { width, height } = await sharp(Buffer.from("data" in item ? item.data : "", "base64")).metadata();
+      return [width, height];
+    });
+    expect(await Promise.all(sizes)).toEqual([...Array(3).fill([30, 60]), [160, 10]]);
+    const lineup = await studio.call("view_scale");
+    expect((await toCallToolResult("view_scale", lineup)).content).toHaveLength(2);
+  });
+
+  test("is what the user has selected, in the game on the screen", async () => {
+    await using studio = await smallStudio({ light: smallGame });
+    const game = await studio.deps.sessions.session("light");
+    const selection = [
+      { kind: "node", id: "n_vial", label: "Red Vial" },
+      { kind: "node", id: "n_gone", label: "Gone" },
+    ];
+    game.context = { tab: "blueprints", selection };
+    const output = await studio.call("get_selection");
+    expect(output).toMatchObject({ data: { open: true, selection: [{ id: "n_vial" }] } });
+    expect(told(output)).toContain('Selected object: "Red Vial" (id n_vial)');
+  });
+
+  test("is which models make the art, and it can change them when the user wants that", async () => {
+    await using studio = await smallStudio({ light: smallGame });
+    const switched = told(await studio.call("set_art_models", { painter: "quorvel-2.0-medium" }));
+    expect(switched).toMatch(
+      /^Switched\. Pictures are drawn by Quorvel 2\.0 High .*; backgrounds are painted by Quorvel 2\.0 Medium/,
+    );
+    expect(told(await studio.call("set_art_models", { painter: "quorvel-2.0-medium" }))).toMatch(/^Nothing changed\./);
+    expect(studio.pushed.map(([channel]) => channel)).toContain("settings:changed");
+    expect(told(await studio.call("view_style"))).toMatch(
+      /^Style: painted, camera side, quality high\.\nArt bible: palette #203040;/,
+    );
+  });
+});
+
+describe("a chat's agent", () => {
+  const run = { projectId: "light", threadId: "main" };
+  const chat = { name: "Claude Code", run };
+
+  test("waits for the user's answers, and goes on with them", async () => {
+    await using studio = await smallStudio({ light: smallGame });
+    const questions = [{ question: "Which?", options: [{ label: "a" }, { label: "b" }] }];
+    const asked = studio.call("ask_user", { questions }, chat);
+    await vi.waitFor(() => expect(studio.deps.questions.answer(run, "b")).toBe(true));
+    expect(told(await asked)).toBe("The user answered: b\nCarry on with it.");
+  });
+
+  test("can't finish before its work is checked, and ends its reply with that", async () => {
+    await using studio = await smallStudio({ light: smallGame });
+    const { goals } = studio.deps;
+    goals.begin(run, { agent: "partner" });
+    goals.note(run, { name: "write_file", effect: "build", output: { ok: true } });
+    expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(
+      /^Not finished yet:\n- The Game document has no signature.*\n- You changed the game's code.*\nDo these, then/,
+    );
+    expect(goals.get(run)?.doneAt).toBeUndefined();
+    goals.begin(run, { agent: "partner" });
+    expect((await studio.call("finish_request", { summary: "Done." }, chat)).ok).toBe(true);
+    expect(goals.get(run)?.doneAt).toBeDefined();
+  });
+});

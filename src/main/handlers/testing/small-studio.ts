@@ -1,0 +1,123 @@
+import { mkdir, mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { Design } from "../../../shared/design/design.ts";
+import { specByName } from "../../../shared/tools/catalog.ts";
+import type { ToolOutput } from "../../../shared/tools/tool.ts";
+import type { Deps } from "../../app/deps.ts";
+import { keepArt, workshopOf } from "../../art/keep-art.ts";
+import { WindowBridge } from "../../bridge/window-bridge.ts";
+import { AgentRuns } from "../../chats/agent-runs.ts";
+import { Approvals } from "../../chats/approvals.ts";
+import { startRun } from "../../engines/start-run.ts";
+import { writeJson } from "../../games/files.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { ProjectStore } from "../../games/project-store.ts";
+import { Builds } from "../../godot/builds/builds.ts";
+import type { GodotInstall } from "../../godot/engine/godot-install.ts";
+import type { PictureJobs } from "../../imaging/jobs.ts";
+import { mcpWithTools } from "../../mcp/connection.ts";
+import { keepChats } from "../../partner/chats.ts";
+import { keepInStep } from "../../partner/design-sync.ts";
+import { Goals } from "../../partner/goals.ts";
+import { Questions } from "../../partner/questions.ts";
+import { Replies } from "../../partner/replies.ts";
+import { accountWiki } from "../../partner/wiki.ts";
+import { OpenSessions } from "../../session/open-sessions.ts";
+import { together } from "../../session/project-session.ts";
+import { Settings } from "../../settings/settings.ts";
+import { callTool } from "../call/tool-call.ts";
+import type { McpCaller } from "../handler.ts";
+
+/** The keychain of a computer on which every secret is safe. */
+const KEYCHAIN = {
+  open: async () => ({
+    encrypt: (text: string) => Buffer.from(text),
+    decrypt: (bytes: Buffer) => bytes.toString(),
+  }),
+};
+
+/** Does picture work without threads, which would need the built program. */
+const pictures = {
+  async run(job: keyof PictureJobs, ...args: unknown[]) {
+    const { pictureJobs } = await import("../../imaging/jobs.ts");
+    return (pictureJobs[job] as (...args: unknown[]) => unknown)(...args);
+  },
+} as Deps["pictures"];
+
+export type SmallStudio = AsyncDisposable & {
+  deps: Deps;
+  /** What the window was told, by channel. */
+  pushed: [channel: string, value: unknown][];
+  /** Calls a tool as an AI app does. Without another caller, it is always the same one. */
+  call(tool: string, input?: object, caller?: McpCaller, signal?: AbortSignal): Promise<ToolOutput>;
+};
+
+/** A studio without a window, with these games in it. The first one is what the window would show. Without an engine, none is built. */
+export async function smallStudio(
+  games: Record<string, Design> = {},
+  { godot }: { godot?: GodotInstall } = {},
+): Promise<SmallStudio> {
+  const folder = await mkdtemp(join(tmpdir(), "studio-"));
+  const projectsDir = join(folder, "games");
+  const store = new ProjectStore(() => projectsDir);
+  for (const [id, design] of Object.entries(games)) {
+    await mkdir(dataPath(store.dir(id)), { recursive: true });
+    await writeJson(dataPath(store.dir(id), "design.json"), design);
+  }
+  const pushed: [string, unknown][] = [];
+  const bridge = new WindowBridge();
+  bridge.push = (channel, value) => void pushed.push([channel, value]);
+  const defaults = { projectsDir, updateChannel: "stable" } as const;
+  const settings = await Settings.load(join(folder, "settings.json"), defaults, KEYCHAIN, () => "https://account");
+  const builds = new Builds({
+    async godot() {
+      if (!godot) throw new Error("this studio has no game engine");
+      return godot;
+    },
+    runtimeDir: "resources/game",
+    version: "1.2.3",
+    pictures,
+  });
+  const deps = {
+    paths: { userData: folder },
+    settings,
+    store,
+    sessions: new OpenSessions(store, {
+      onChange: () => {},
+      accompany: together(
+        builds.accompany,
+        keepArt,
+        keepChats(() => deps),
+        keepInStep(() => deps),
+      ),
+      workshop: workshopOf({ settings, pictures, version: "1.2.3", folder }),
+    }),
+    approvals: new Approvals(() => {}),
+    bridge,
+    showWindow: async () => {},
+    pictures,
+    builds,
+    mcp: mcpWithTools("1.2.3", () => deps),
+    chatRuns: new AgentRuns(startRun),
+    replies: new Replies(),
+    goals: new Goals(),
+    questions: new Questions(),
+    wiki: accountWiki(async () => null),
+    games: { window: Object.keys(games)[0] ?? null },
+  } as Deps;
+  const app: McpCaller = { name: "Codex" };
+  return {
+    deps,
+    pushed,
+    async call(tool, input = {}, caller = app, signal = new AbortController().signal) {
+      if (!specByName(tool)) throw new Error(`there is no tool ${tool}`);
+      return callTool(deps, tool, input, caller, signal);
+    },
+    async [Symbol.asyncDispose]() {
+      await deps.mcp.stop();
+      await deps.sessions.closeAll();
+      await rm(folder, { recursive: true, force: true });
+    },
+  };
+}
