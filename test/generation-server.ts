@@ -11,8 +11,9 @@ import { once } from "node:events";
 import { readFile } from "node:fs/promises";
 import { createServer, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
-import { json as jsonOf } from "node:stream/consumers";
+import { buffer } from "node:stream/consumers";
 import sharp from "sharp";
+import { paint } from "./painter.ts";
 
 /** The addresses below "/api/v1", a clip's id written as ":id". */
 export type Route =
@@ -28,6 +29,7 @@ export type Received = {
   route: string;
   url: string;
   headers: NodeJS.Dict<string | string[]>;
+  /** Bytes where no JSON was sent. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever they sent
   body: any;
 };
@@ -46,7 +48,18 @@ export type GenerationServer = AsyncDisposable & {
   always(route: string, reply: Reply): void;
 };
 
-export async function startGenerationServer(): Promise<GenerationServer> {
+type ServerOptions = {
+  port?: number;
+  /** Whose token pays, besides that of `account`. */
+  isKnown?(token: string): boolean;
+  /** Comes before every answer. Once it has answered itself, or hung up, there is no other. */
+  before?: Reply;
+  /** Answers what nobody else does. */
+  others?: Reply;
+};
+
+export async function startGenerationServer(options: ServerOptions = {}): Promise<GenerationServer> {
+  const { port: wanted = 0, isKnown = () => false, before, others = problem(404) } = options;
   const received: Received[] = [];
   const planned = new Map<string, Reply[]>();
   const usual = new Map<string, Reply>(Object.entries(GOOD));
@@ -56,14 +69,20 @@ export async function startGenerationServer(): Promise<GenerationServer> {
     const url = request.url ?? "";
     const path = new URL(url, "http://server").pathname.replace("/api/v1", "");
     const route = `${request.method} ${path.replace(/^\/videos\/[^/]+/, "/videos/:id")}`;
-    const body = request.method === "POST" ? await jsonOf(request).catch(() => null) : null;
-    const told: Received = { route, url, headers: request.headers, body };
+    const body = await buffer(request).catch(() => null); // the studio was killed, or has given up
+    if (!body) return;
+    const isJson = request.headers["content-type"] === "application/json";
+    const content = body.length === 0 ? null : isJson ? JSON.parse(`${body}`) : body;
+    const told: Received = { route, url, headers: request.headers, body: content };
     received.push(told);
-    const isStranger = route in GOOD && request.headers.authorization !== `Bearer ${apiKey}`;
+    await before?.(response, told);
+    if (response.destroyed || response.headersSent) return;
+    const token = request.headers.authorization?.replace("Bearer ", "") ?? "";
+    const isStranger = route in GOOD && token !== apiKey && !isKnown(token);
     const reply = isStranger ? problem(401, { code: "signed_out" }) : planned.get(route)?.shift();
-    await (reply ?? usual.get(route) ?? problem(404))(response, told);
+    await (reply ?? usual.get(route) ?? others)(response, told);
   });
-  server.listen(0, "127.0.0.1");
+  server.listen(wanted, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;
   return {
@@ -118,15 +137,12 @@ export function madePicture(picture: Buffer, cost = 0.04): Reply {
   return json(200, { data: [{ b64_json: picture.toString("base64") }], usage: { cost } });
 }
 
-function madeSound(cost: number): Reply {
-  return json(200, { data: [{ b64_wav: wav(0.5).toString("base64") }], usage: { cost } });
+export function madeSound(cost: number, seconds = 0.5): Reply {
+  return json(200, { data: [{ b64_wav: wav(seconds).toString("base64") }], usage: { cost } });
 }
 
 const GOOD: Record<Route, Reply> = {
-  "POST /images": async (response, { body }) => {
-    const wide = body?.aspect_ratio === "16:9";
-    await madePicture(await figureOnKey(wide ? 912 : 512))(response, { route: "", url: "", headers: {}, body });
-  },
+  "POST /images": async (response, request) => madePicture(await paint(request.body ?? {}))(response, request),
   "POST /videos": json(200, { id: "clip-1", status: "pending" }),
   "POST /motions": (response, request) => json(200, { id: "clip-1", guide: guideOf(request.body) })(response, request),
   "GET /videos/:id": json(200, { id: "clip-1", status: "completed", usage: { cost: 0.09 } }),

@@ -26,7 +26,14 @@ const DOWNLOAD_TRIES = 3;
 /** The model that makes a figure follow moves; nobody picks it. */
 export const GUIDED_MODEL = "viggle/animate";
 
+/** What finds a clip again that was ordered, and its guide where it follows one. */
+export type ClipOrder = { id: string; plan?: GuidePlan };
+
 type Waiting = {
+  /** Hears what was ordered as soon as that is so, and null when the server says that nothing will come of it. */
+  ordered?(order: ClipOrder | null): Promise<void>;
+  /** The same clip, ordered before. Another one is ordered only when nothing came of it. */
+  earlier?: ClipOrder;
   abortSignal?: AbortSignal;
   /** Between two questions whether the clip is done. */
   pollMs?: number;
@@ -59,8 +66,7 @@ export function generateVideo(request: ClipRequest): Promise<MadeMedia> {
       resolution: "720p",
       generate_audio: false,
     };
-    const { id } = await startClip(request, "/videos", body);
-    return awaitClip(request, id, model);
+    return orderClip(request, model, async () => ({ id: (await startClip(request, "/videos", body)).id }));
   });
 }
 
@@ -78,11 +84,53 @@ export function generateGuidedClip(request: GuidedClipRequest): Promise<MadeMedi
   const { guide, characters, roomMs } = request;
   return orStopped(request.abortSignal, async () => {
     const body = { model: GUIDED_MODEL, guide, characters };
-    const { id, guide: plan } = await startClip(request, "/motions", body, roomMs);
-    // The job is running by now: whoever is told to try again would pay for another one.
-    if (!plan?.segments || !plan.heights) throw new ModelCallError(502, "update_required", "video");
-    return { ...(await awaitClip(request, id, GUIDED_MODEL)), plan };
+    const made = await orderClip(request, GUIDED_MODEL, async () => {
+      const { id, guide: plan } = await startClip(request, "/motions", body, roomMs);
+      // The job is running by now: whoever is told to try again would pay for another one.
+      if (!plan?.segments || !plan.heights) throw new ModelCallError(502, "update_required", "video");
+      return { id, plan };
+    });
+    return { ...made, plan: made.plan as GuidePlan };
   });
+}
+
+async function orderClip(
+  request: ModelAccount & Waiting,
+  model: string,
+  order: () => Promise<ClipOrder>,
+): Promise<MadeMedia & { plan?: GuidePlan }> {
+  const { earlier, ordered } = request;
+  const found = earlier && (await fetchClip(request, earlier, model).catch(nothingFromNothing));
+  if (found) return found;
+  const made = await order();
+  await ordered?.(made);
+  try {
+    return await fetchClip(request, made, model);
+  } catch (error) {
+    if (isNothing(error)) await ordered?.(null);
+    throw error;
+  }
+}
+
+/** Waits for a clip that is ordered. */
+export async function fetchClip(
+  request: ModelAccount & Waiting,
+  { id, plan }: ClipOrder,
+  model: string,
+): Promise<MadeMedia & { plan?: GuidePlan }> {
+  return { ...(await awaitClip(request, id, model)), ...(plan && { plan }) };
+}
+
+/** The server's own word that there will be no clip. */
+class NoClip extends Error {}
+
+function isNothing(error: unknown): boolean {
+  return error instanceof NoClip || (error instanceof ModelCallError && error.status === 404);
+}
+
+function nothingFromNothing(error: unknown): null {
+  if (isNothing(error)) return null;
+  throw error;
 }
 
 async function startClip(
@@ -120,7 +168,7 @@ async function awaitClip(request: ModelAccount & Waiting, id: string, model: str
     }));
     if (answer && [401, 402, 403, 404].includes(answer.status)) throw failureOf(answer, "video");
     const status = answer?.body.status;
-    if (answer && (status === "failed" || status === "cancelled")) throw new Error(whyNoClip(answer));
+    if (answer && (status === "failed" || status === "cancelled")) throw new NoClip(whyNoClip(answer));
     if (answer && status === "completed") {
       return { data: await download(request, `${address}/content?index=0`), costUsd: costOf(answer.body), model };
     }

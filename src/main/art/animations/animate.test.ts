@@ -1,0 +1,320 @@
+import { readFile, rm } from "node:fs/promises";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { json, problem } from "../../../../test/generation-server.ts";
+import type { Outcome } from "../../../shared/art.ts";
+import type { Animation } from "../../../shared/design/records/animation.ts";
+import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { estimate } from "../../../shared/planning/estimate.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { disk } from "../../games/testing/failing-disk.ts";
+import { generateObjectImages } from "../objects/object-pictures.ts";
+import { recut } from "../road/recuts.ts";
+import { ArtGame, soon } from "../testing/art-game.ts";
+import { filmFor } from "../testing/films.ts";
+import { generateAnimations } from "./animate.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
+afterEach(() => {
+  Object.assign(disk, { full: null, held: null });
+});
+
+const OBJECT = "n_0";
+const LOOPS = ["walk", "idle", "run"];
+
+/** A game with one object, drawn already, whose animations' ids are "a_" and their names. */
+async function gameWith(names: readonly string[], object: object = {}, game: object = {}) {
+  const animations = names.map((name) => ({ id: `a_${name}`, name, loop: LOOPS.includes(name) }));
+  const board = [{ id: OBJECT, key: "wolf", name: "Wolf", kind: "creature", animations, ...object }];
+  const made = await ArtGame.with({ ...smallGame, board, characters: [], ...game });
+  const films = filmFor(made.server);
+  await generateObjectImages(made.host, [OBJECT]);
+  made.session.changes.closeAll(); // what follows is undone by itself
+  return Object.assign(made, { films });
+}
+type Game = Awaited<ReturnType<typeof gameWith>>;
+
+const animate = (game: ArtGame, ...names: string[]) =>
+  generateAnimations(game.host, OBJECT, names.length > 0 ? names.map((name) => `a_${name}`) : undefined);
+const animation = (game: ArtGame, name: string) =>
+  game.design.board[0]?.animations.find((one) => one.name === name) as Animation;
+const errors = (outcomes: Outcome[]) => outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
+
+/** Does something once, before the picture work of that name. */
+function before(game: ArtGame, job: string, what: () => unknown): void {
+  game.beforePictures = async (name) => {
+    if (name !== job) return;
+    game.beforePictures = () => {};
+    await what();
+  };
+}
+
+type Case = { act(game: Game): Promise<Outcome[] | undefined>; paid: number; told?: string; isMade?: boolean };
+
+const still = { isStill: true };
+const STILL = "the video came back without movement (the model held the picture still), so it wasn't used: try again";
+
+const CASES: Record<string, Case> = {
+  "all goes well": { act: (game) => animate(game, "walk"), paid: 1 },
+  "it is asked for twice at once": {
+    act: async (game) => (await Promise.all([animate(game, "walk"), animate(game)])).flat(),
+    paid: 1,
+    told: "already generating",
+  },
+  "nobody is signed in": {
+    act(game) {
+      game.signedIn = false;
+      return animate(game, "walk");
+    },
+    paid: 0,
+    told: "not signed in to a Plumora account",
+    isMade: false,
+  },
+  "the clip shows somebody else": {
+    act(game) {
+      game.films.next.push({ isMixedUp: true });
+      return animate(game, "walk");
+    },
+    paid: 1,
+    told: "the video came back from another picture (the animator mixed up two clips), so it wasn't used: make it again",
+    isMade: false,
+  },
+  "the clip is still, and the next one isn't": {
+    async act(game) {
+      game.films.next.push(still);
+      return [...(await animate(game, "walk")), ...(await animate(game, "walk"))];
+    },
+    paid: 2,
+    told: STILL,
+  },
+  "the account makes no clip of it, and then one": {
+    async act(game) {
+      game.server.next("GET /videos/:id", json(200, { status: "failed" }));
+      return [...(await animate(game, "walk")), ...(await animate(game, "walk"))];
+    },
+    paid: 2,
+    told: "Something went wrong with the video model.",
+  },
+  "the disk fills up when it arrives, and has room again when it is asked for anew": {
+    async act(game) {
+      before(game, "cutClipParts", () => {
+        disk.full = /images|videos|paid/;
+      });
+      const first = await animate(game, "walk");
+      disk.full = null;
+      return [...first, ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "The disk is full.",
+  },
+  "the animation is deleted meanwhile, and brought back": {
+    async act(game) {
+      const edit = { type: "animation.remove", nodeId: OBJECT, id: "a_walk" };
+      before(game, "cutClipParts", () => game.session.edit(edit));
+      const first = await animate(game, "walk");
+      expect(animation(game, "walk")).toBeUndefined();
+      await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+      return [...first, ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "the animation was removed",
+  },
+  "the studio is killed while it is cut": {
+    async act(game) {
+      const killed = new Promise<void>((done) => {
+        before(game, "cutClipParts", () => {
+          void game.kill().then(done);
+          return new Promise(() => {});
+        });
+      });
+      void animate(game, "walk");
+      await killed;
+      return undefined;
+    },
+    paid: 1,
+  },
+  "the studio is killed while it is filmed": {
+    async act(game) {
+      const completed = json(200, { status: "completed", usage: { cost: 0.09 } });
+      game.server.always("GET /videos/:id", json(200, { status: "running" }));
+      void animate(game, "walk");
+      const receipts = async () => {
+        const files = (await game.files("paid")).filter((file) => file.endsWith(".json"));
+        return Promise.all(files.map((file) => readFile(dataPath(game.dir, "paid", file), "utf8")));
+      };
+      await soon(async () => expect(`${await receipts()}`).toContain("clip-1"));
+      await game.kill();
+      game.server.always("GET /videos/:id", completed);
+      return undefined;
+    },
+    paid: 1,
+  },
+};
+
+test.each(Object.entries(CASES))("a clip is paid once: %s", async (_, { act, paid, told, isMade = true }) => {
+  await using game = await gameWith(["walk"]);
+  const outcomes = (await act(game)) ?? [];
+  expect(errors(outcomes)[0]).toEqual(told && expect.stringContaining(told));
+  if (isMade) {
+    await soon(() => expect(animation(game, "walk").sheet).toMatchObject({ video: true, cut: "cycle", frames: 22 }));
+    const { id } = animation(game, "walk").sheet as { id: string };
+    await soon(async () => expect(await game.files("videos")).toEqual([`${id}.mp4`]));
+    expect(await game.files("images")).toEqual(expect.arrayContaining([`${id}.png`, `${id}.sheet.png`]));
+  } else expect(animation(game, "walk").sheet).toBeUndefined();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect([...game.session.generating]).toEqual([]);
+  expect(game.server.count("POST /videos")).toBe(paid);
+});
+
+test("a game that can't be changed pays for nothing", async () => {
+  await using game = await gameWith(["walk"], {}, { schemaRev: 99 });
+  expect(errors(await animate(game))[0]).toContain("it's open read-only");
+  expect(game.server.received).toEqual([]);
+});
+
+describe("a jump's clip", () => {
+  test("shows the fall and the landing, too, as the price says", async () => {
+    await using game = await gameWith(["jump", "fall", "land"]);
+    const ids = game.design.board[0]?.animations.map(({ id }) => id) ?? [];
+    expect(estimate(game.design, { kind: "frames", id: OBJECT, animations: ids }).images).toBe(1);
+    expect(errors(await animate(game))).toEqual([]);
+    expect(game.server.count("POST /videos")).toBe(1);
+    const { id } = animation(game, "jump").sheet ?? {};
+    expect(animation(game, "fall").sheet).toMatchObject({ clip: id, cut: "descent" });
+    expect(animation(game, "land").sheet).toMatchObject({ clip: id, cut: "landing" });
+    // Nobody agreed to pay for a clip of the fall's own.
+    await rm(dataPath(game.dir, "videos", `${id}.mp4`));
+    expect(errors(await animate(game, "fall"))[0]).toContain("animate the jump first");
+    expect(game.server.count("POST /videos")).toBe(1);
+  });
+
+  test("is filmed for a fall alone, and anew when that is asked for again", async () => {
+    await using game = await gameWith(["fall", "land"]);
+    await animate(game, "fall");
+    await animate(game, "land");
+    expect(game.server.count("POST /videos")).toBe(1);
+    await animate(game, "fall");
+    expect(game.server.count("POST /videos")).toBe(2);
+    expect(game.server.received.find(({ route }) => route === "POST /videos")?.body.prompt).toContain(
+      "jumps straight up",
+    );
+  });
+});
+
+type GuidedCase = [what: string, clips: number, act: (game: Game) => Promise<unknown>];
+
+const GUIDED: GuidedCase[] = [
+  [
+    "another animation with a move that is in a kept clip",
+    1,
+    async (game) => {
+      await animate(game, "hurt");
+      await game.session.edit({ type: "animation.upsert", nodeId: OBJECT, name: "flinch", move: "hurt", loop: false });
+      const { id } = animation(game, "flinch");
+      expect(errors(await generateAnimations(game.host, OBJECT, [id]))).toEqual([]);
+    },
+  ],
+  [
+    "the same one three times in a row",
+    3,
+    async (game) => {
+      for (let times = 0; times < 3; times++) expect(errors(await animate(game, "walk"))).toEqual([]);
+      expect(new Set(animation(game, "walk").versions.map(({ sheet }) => sheet?.clip)).size).toBe(2);
+    },
+  ],
+  [
+    "a drop, which no move shows, from the jump",
+    1,
+    async (game) => {
+      await animate(game, "jump");
+      expect(errors(await animate(game, "drop"))).toEqual([]);
+      const [jump, drop] = ["jump", "drop"].map((name) => animation(game, name).sheet);
+      expect(drop).toMatchObject({ cut: "descent", clip: jump?.clip, guide: jump?.guide });
+    },
+  ],
+  [
+    "again after a clip that was still",
+    2,
+    async (game) => {
+      game.films.next.push(still);
+      expect(errors(await animate(game, "walk"))).toEqual([STILL]);
+      expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+  [
+    "again after it was deleted meanwhile",
+    1,
+    async (game) => {
+      before(game, "cutClipParts", () => game.session.edit({ type: "animation.remove", nodeId: OBJECT, id: "a_walk" }));
+      expect(errors(await animate(game, "walk"))).toEqual(["the animation was removed"]);
+      await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+      expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+];
+
+test.each(GUIDED)("a guided clip serves whoever it can: %s", async (_, clips, act) => {
+  await using game = await gameWith(["walk", "hurt", "jump", "drop"], { kind: "character" });
+  await act(game);
+  expect(game.server.count("POST /motions")).toBe(clips);
+  expect(game.server.count("POST /videos")).toBe(0);
+  expect(await game.files("paid")).toEqual([]);
+});
+
+test("one guided clip shows a hero's moves from all sides; one that fails takes no other along", async () => {
+  await using game = await gameWith(
+    ["walk", "idle", "dance"],
+    { kind: "character" },
+    { style: { ...smallGame.style, camera: "top-down" } },
+  );
+  game.server.next("POST /motions", problem(500));
+  const outcomes = await animate(game);
+  const [lost, made] = [outcomes.filter(({ ok }) => !ok), outcomes.filter(({ ok }) => ok)];
+  expect([lost.length % 3, made.length % 3, lost.length > 0, made.length > 0]).toEqual([0, 0, true, true]);
+  const [{ body } = { body: {} }] = game.server.received.filter(({ route }) => route === "POST /motions").slice(-1);
+  expect(body.characters).toHaveLength(3);
+  expect(body.guide).toMatchObject({ fps: 24, views: [{ facing: "front" }, { facing: "right" }, { facing: "back" }] });
+  const one = game.design.board[0]?.animations.find(({ up }) => up);
+  expect(one?.up?.guide).toMatchObject({ part: 2, parts: 3 });
+});
+
+describe("what happens while an animation is filmed", () => {
+  test("counts: a new size, a sound, another name", async () => {
+    await using game = await gameWith(["attack"], { cells: 2 });
+    before(game, "cutClipParts", async () => {
+      await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+      const events = [
+        { frame: 3, type: "sound", name: "jump" },
+        { frame: 0, type: "hit" },
+      ];
+      await game.session.edit({ type: "animation.upsert", nodeId: OBJECT, id: "a_attack", name: "Bite", events });
+    });
+    await animate(game, "attack");
+    const { sheet, events } = animation(game, "Bite");
+    const steps = sheet?.order?.length ?? 0;
+    expect(sheet?.frameHeight).toBeLessThan(1.3 * (game.design.board[0]?.image?.sprite?.height ?? 0));
+    expect(events).toEqual([
+      { frame: steps - 1, type: "sound", name: "jump" },
+      { frame: expect.any(Number), type: "hit" },
+    ]);
+    expect(events[1]?.frame).toBeGreaterThan(0);
+  });
+});
+
+test("frames are cut anew in the object's new size, from one decoding a clip, and nothing else changes", async () => {
+  await using game = await gameWith(["jump", "fall"], { cells: 2 });
+  await animate(game);
+  const sheets = () => ["jump", "fall"].map((name) => animation(game, name).sheet);
+  const first = sheets();
+  const there = game.design;
+  expect(await recut(game.host)).toEqual({ cut: 1, failed: [] });
+  expect(game.design).toBe(there);
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+  await soon(() => {
+    for (const [i, sheet] of sheets().entries())
+      expect(sheet?.frameHeight).toBeLessThan(0.7 * (first[i]?.frameHeight ?? 0));
+  });
+  expect(sheets().map((sheet) => sheet?.id)).toEqual(first.map((sheet) => sheet?.id));
+  expect(game.server.count("POST /videos")).toBe(1);
+});

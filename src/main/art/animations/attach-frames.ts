@@ -1,0 +1,127 @@
+/** New frames on their way into the design. */
+import { createHash } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
+import type { Done } from "../../../shared/bridge.ts";
+import type { Design } from "../../../shared/design/design.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import { sheetFor } from "../../../shared/design/node-facts.ts";
+import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import { FACINGS } from "../../../shared/design/records/primitives.ts";
+import { type Edit, fail } from "../../../shared/edits/edit.ts";
+import { rescaleEvents } from "../../../shared/edits/nodes.ts";
+import { filmedSteps } from "../../../shared/moves/presets.ts";
+import { artKey } from "../objects/prepare-object.ts";
+import type { ArtHost } from "../road/art-host.ts";
+import type { Cut, View } from "./cut-clips.ts";
+
+export const REMOVED = fail("the animation was removed");
+/** The object is to be cut another way by now. */
+const STALE = fail("stale");
+const SAME = fail("same");
+
+/** The frames of one view, and the step in which its blow lands. */
+export type NewFrames = View & { sheet: SpriteSheetRef; impact?: number };
+
+/** A short hash of a picture: it changes when the frames do, and with it the address that a window has them from. */
+export function revOf(png: Uint8Array): string {
+  return createHash("sha1").update(png).digest("hex").slice(0, 8);
+}
+
+/** Writes what was cut out of a clip under a picture's id, and gives what the design says of it. */
+export async function writeCut(
+  host: ArtHost,
+  cut: Cut,
+  about: Pick<SpriteSheetRef, "id" | "createdAt"> & Partial<SpriteSheetRef>,
+): Promise<Pick<NewFrames, "sheet" | "impact">> {
+  const { png, impact, ...measures } = cut.sheet;
+  await host.writeImages(about.id, { "": cut.first, sheet: png });
+  const { hands, ...known } = about; // those of an earlier cut
+  return {
+    sheet: {
+      ...known,
+      ...measures,
+      rows: 1,
+      rev: revOf(png),
+      video: true,
+      cut: cut.how,
+      ...(cut.hands && { hands: cut.hands }),
+    },
+    impact,
+  };
+}
+
+/**
+ * Brings frames into the design in one step, and says of each what became of it. Null when the object, as it was when they
+ * were cut, is another one by now: then they are to be cut anew.
+ */
+export async function attachFrames(
+  host: ArtHost,
+  { design, object }: { design: Design; object: BoardNode },
+  frames: readonly NewFrames[],
+  { fps, isRecut = false }: { fps?: number; isRecut?: boolean } = {},
+): Promise<Done[] | null> {
+  let there: readonly NewFrames[] = [];
+  const result = await host.edit((live) => {
+    const now = byId(live.board).get(object.id);
+    if (now && artKey(live, now) !== artKey(design, object)) return STALE;
+    const animations = byId(now?.animations ?? []);
+    there = frames.filter(({ animation, facing, sheet }) => {
+      const found = animations.get(animation);
+      return found && (!isRecut || sheetFor(found, facing)?.id === sheet.id); // it was made anew meanwhile
+    });
+    if (there.length === 0) return REMOVED;
+    const edits = [...new Set(there.map(({ animation }) => animation))].flatMap((id) => {
+      const own = there.filter(({ animation }) => animation === id);
+      return framesEdits(object.id, animations.get(id) as Animation, own, fps);
+    });
+    return edits.length > 0 ? { type: "batch", edits } : SAME;
+  });
+  if (result === STALE) return null;
+  const done: Done = result.ok || result === SAME ? { ok: true } : result;
+  return frames.map((one) => (there.includes(one) ? done : REMOVED));
+}
+
+/** The frames' edits come first: they fail for an animation that is gone, and the last one would make it anew. */
+function framesEdits(nodeId: string, animation: Animation, frames: readonly NewFrames[], fps = animation.fps): Edit[] {
+  const { id, name } = animation;
+  const sheetEdit = ({ facing, sheet }: Pick<NewFrames, "facing" | "sheet">): Edit => ({
+    type: "animation.sheet",
+    nodeId,
+    id,
+    facing,
+    sheet,
+  });
+  const edits: Edit[] = [];
+  const shown: NewFrames[] = [];
+  for (const one of frames) {
+    const now = sheetFor(animation, one.facing);
+    if (now && now.id !== one.sheet.id && now.createdAt > one.sheet.createdAt) {
+      // These come so late that there are newer ones: they are kept as earlier frames.
+      edits.push(sheetEdit(one), { type: "animation.keep", nodeId, id }, sheetEdit({ ...one, sheet: now }));
+    } else shown.push(one);
+  }
+  const slots = shown.map(({ facing, sheet }) => [facing === "down" ? "sheet" : facing, sheet]);
+  const after: Animation = { ...animation, ...Object.fromEntries(slots), fps };
+  after.events = movedEvents(animation, after, shown);
+  if (isDeepStrictEqual(after, animation)) return edits;
+  return [...edits, ...shown.map(sheetEdit), { type: "animation.upsert", nodeId, id, name, fps, events: after.events }];
+}
+
+/**
+ * All views share one list of events. Its steps are those of the view that `filmedSteps` counts, and so is the hit. What the
+ * user has set moves along, and stays when no blow was seen.
+ */
+function movedEvents(before: Animation, after: Animation, frames: readonly NewFrames[]): AnimEvent[] {
+  const timed = (["side", "down", "up"] as const).find((facing) => sheetFor(after, facing)?.video);
+  const made = frames.find(({ facing }) => facing === timed);
+  const old = timed && sheetFor(before, timed);
+  // The same blow, cut anew: the user may have moved its hit.
+  const isAsBefore = old?.id === made?.sheet.id && isDeepStrictEqual(old?.order, made?.sheet.order);
+  const impact = isAsBefore ? undefined : made?.impact;
+  const own = before.events.filter(({ type }) => impact === undefined || type !== "hit");
+  const [from, to] = [filmedSteps(before) ?? before.frames, filmedSteps(after) ?? after.frames];
+  const longest = Math.max(to, ...FACINGS.map((facing) => sheetFor(after, facing)?.order?.length ?? 0));
+  const moved = rescaleEvents(own, from, to).filter(({ frame }) => frame < longest);
+  return impact === undefined ? moved : [...moved, { frame: impact, type: "hit" }];
+}

@@ -1,0 +1,81 @@
+/** An object's animations cut anew from what they were made of, in its present size and colours. Nothing is paid for. */
+import { byId } from "../../../shared/design/lookup.ts";
+import { emptyHandedIn, sheetFor } from "../../../shared/design/node-facts.ts";
+import type { Animation, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
+import type { HandFrame } from "../../../shared/design/records/traits.ts";
+import type { ArtHost } from "../road/art-host.ts";
+import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
+import { cutParts, VIDEO_FPS } from "./cut-clips.ts";
+import { cutStrips, stripCounts } from "./drawn.ts";
+import { type Place, placeIn } from "./filmed.ts";
+import { clipOf, readClip, recordOf } from "./kept-clips.ts";
+
+type Made = { animation: Animation; facing: Facing; sheet: SpriteSheetRef };
+
+export async function recutAnimations(host: ArtHost, objectId: string): Promise<void> {
+  while (!(await recutAll(host, objectId))) {} // it was resized meanwhile, say
+}
+
+/** False when the object is another one by the end. */
+async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
+  const { design } = host;
+  const object = byId(design.board).get(objectId);
+  if (!object?.image) return true;
+  const made = object.animations.flatMap((animation) =>
+    FACINGS.flatMap((facing): Made[] => {
+      const sheet = sheetFor(animation, facing);
+      return sheet ? [{ animation, facing, sheet }] : [];
+    }),
+  );
+  const attach = async (frames: NewFrames[]) =>
+    frames.length === 0 || (await attachFrames(host, { design, object }, frames, { isRecut: true })) !== null;
+
+  for (const { animation, facing, sheet } of made.filter((one) => !one.sheet.video)) {
+    const view = { animation: animation.id, facing };
+    const counts = stripCounts(sheet, animation);
+    const cut = await cutStrips(host, object, animation, { view, sheet, counts });
+    if ("error" in cut) continue; // uploaded frames have no strips, and older ones may have lost theirs
+    const { hands: _, ...known } = cut;
+    const hands = keepUserHands(sheet, cut, emptyHandedIn(design, object));
+    if (!(await attach([{ ...view, sheet: { ...known, ...(hands && { hands }) } }]))) return false;
+  }
+  const filmed = made.filter(({ sheet }) => sheet.video);
+  for (const id of new Set(filmed.map(({ sheet }) => clipOf(sheet)))) {
+    const mp4 = await readClip(host, id);
+    if (!mp4) continue;
+    // One clip can hold many: it is decoded once.
+    const own = filmed.filter(({ sheet }) => clipOf(sheet) === id);
+    const fps = (await recordOf(host, id))?.plan.fps ?? VIDEO_FPS;
+    const pngs = await host.session.workshop.clips.decode(mp4, fps);
+    const places = own.map(({ sheet, facing }) => placeIn(sheet, facing));
+    const wanted = own.map(({ animation }, i) => ({ animation, ...(places[i] as Place).place }));
+    const cuts = await cutParts(host, object, { pngs, parts: places[0]?.parts, fps }, wanted);
+    const frames: NewFrames[] = [];
+    for (const [i, { animation, facing, sheet }] of own.entries()) {
+      const cut = cuts[i];
+      if (cut?.moves) frames.push({ animation: animation.id, facing, ...(await writeCut(host, cut, sheet)) });
+    }
+    if (!(await attach(frames))) return false;
+  }
+  return true;
+}
+
+/** The hands that the user has placed stay, in the new frames' size: these stand on the same middle of their lower edge. */
+export function keepUserHands(
+  before: Pick<SpriteSheetRef, "hands" | "frameWidth" | "frameHeight">,
+  after: Pick<SpriteSheetRef, "hands" | "frameWidth" | "frameHeight" | "frames">,
+  isEmptyHanded: boolean,
+): HandFrame[] | undefined {
+  if (!isEmptyHanded) return undefined;
+  if (!before.hands?.some(({ source }) => source === "user")) return after.hands;
+  const scale = after.frameHeight / before.frameHeight;
+  const rounded = (value: number) => Math.round(value * 100) / 100;
+  const moved = before.hands.map((hand) => ({
+    ...hand,
+    x: rounded(after.frameWidth / 2 + (hand.x - before.frameWidth / 2) * scale),
+    y: rounded(after.frameHeight - (before.frameHeight - hand.y) * scale),
+  }));
+  if (!after.hands) return moved.length === after.frames ? moved : undefined;
+  return after.hands.map((hand, i) => (moved[i]?.source === "user" ? moved[i] : hand));
+}

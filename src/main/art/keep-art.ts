@@ -1,0 +1,90 @@
+import { clipsIn } from "../desktop/video.ts";
+import { jobModel } from "../engines/jobs.ts";
+import type { PicturePool } from "../imaging/pool.ts";
+import type { Companion, ProjectSession, Workshop } from "../session/project-session.ts";
+import type { Settings } from "../settings/settings.ts";
+import { DRAWN } from "./animations/drawn.ts";
+import { FILM } from "./animations/filmed.ts";
+import { GUIDED } from "./animations/guided.ts";
+import { COVER } from "./look/cover.ts";
+import { SNAPSHOT_SHOT } from "./look/snapshots.ts";
+import { STORY_CONCEPT } from "./look/story-art.ts";
+import { STYLE_FRAME } from "./look/style-frame.ts";
+import { CONCEPT_SHEET } from "./objects/concept-sheets.ts";
+import { OBJECT_PICTURE } from "./objects/object-pictures.ts";
+import { PIECES } from "./objects/piece-sheets.ts";
+import { RIG_PARTS } from "./rigs/rig-parts.ts";
+import { type ArtHost, artHost } from "./road/art-host.ts";
+import { collectImages } from "./road/collect-pictures.ts";
+import { finishLeft } from "./road/paid-jobs.ts";
+import { queueReprocess, recutsOver, staleArt } from "./road/recuts.ts";
+import { SOUND } from "./sounds/sounds.ts";
+import { TERRAIN } from "./terrain/terrain-art.ts";
+import { queueTerrainLooks, terrainLooksOver } from "./terrain/terrain-looks.ts";
+
+/** Whose jobs are gone on with after a studio was killed in the middle of them: all that anyone pays for. */
+const PIPELINES = [
+  FILM,
+  GUIDED,
+  DRAWN,
+  OBJECT_PICTURE,
+  PIECES,
+  CONCEPT_SHEET,
+  STYLE_FRAME,
+  COVER,
+  STORY_CONCEPT,
+  SNAPSHOT_SHOT,
+  RIG_PARTS,
+  TERRAIN,
+  SOUND,
+];
+
+/** Looks after the art of an open game; for the open games' `accompany`. */
+export function keepArt(session: ProjectSession): Companion {
+  const host = artHost(session);
+  void takeUp(host);
+  return {
+    changed(origin, change) {
+      const stale = staleArt(change);
+      if (stale.length > 0) void session.runAs(origin, () => queueReprocess(host, stale));
+      void queueTerrainLooks(host);
+    },
+    async leave() {
+      await Promise.all([recutsOver(host), terrainLooksOver(host)]);
+    },
+  };
+}
+
+/** Goes on where the last studio was ended, then clears up behind it. */
+async function takeUp(host: ArtHost): Promise<void> {
+  await finishLeft(host, PIPELINES);
+  await queueTerrainLooks(host);
+  await collectImages(host).catch(() => {}); // nothing was deleted: the next opening tries again
+}
+
+type Studio = {
+  settings: Settings;
+  pictures: PicturePool;
+  version: string;
+  /** For what the user's AI writes down. */
+  folder: string;
+};
+
+/** What every game's art is made with: the user's account and models, their own AI and the threads for pictures. */
+export function workshopOf({ settings, pictures, version, folder }: Studio): Workshop {
+  return {
+    pictures,
+    clips: clipsIn(),
+    async paying() {
+      const account = await settings.account();
+      if (!account) return null;
+      const { server, token } = account;
+      const baseUrl = `${server.replace(/\/+$/, "")}/api/v1`;
+      return {
+        account: { apiKey: token, baseUrl, headers: { "X-Plumora-Version": version } },
+        models: settings.models,
+      };
+    },
+    textModel: () => jobModel(settings.engine, folder),
+  };
+}

@@ -1,0 +1,93 @@
+/** The picture on the front of the game's box. It stands in the project file, so the design's history knows nothing of it. */
+import type { Done } from "../../../shared/bridge.ts";
+import { lookFrame, STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { inPlainWords } from "../../games/files.ts";
+import type { Cover } from "../../games/game-folder.ts";
+import { type CoverPictures, castOf, coverPrompt } from "../../prompts/game-pictures.ts";
+import { referenceImages } from "../objects/references.ts";
+import type { ArtHost } from "../road/art-host.ts";
+import { makeOne } from "../road/claims.ts";
+import { draw, drawOne, onePicture } from "../road/drawing.ts";
+
+const KEY = "cover";
+/** Home shows covers larger than lists show art. */
+const COVER_THUMB = 720;
+const COVER_CAST = 2;
+/** Whoever is left out of these has no art yet. */
+const CAST_ASKED = 4;
+
+export const COVER = onePicture<{ title: string }>(
+  "cover",
+  async (host, { title }, { id, createdAt }) => {
+    await useCover(host, { image: id, source: "generated", createdAt, title });
+    return { ok: true };
+  },
+  COVER_THUMB,
+);
+
+export async function generateCover(host: ArtHost, idea = ""): Promise<Done & { imageId?: string }> {
+  const refusal = await host.whyNot();
+  if (refusal !== null) return { ok: false, error: refusal };
+  const busy = { ok: false, error: "the cover is being drawn already" } as const;
+  const result = await makeOne<Done & { image?: { id: string } }>(host, KEY, busy, () =>
+    drawOne(host, COVER, [KEY], { title: host.design.title }, async (job) => {
+      const { references, pictures } = await coverReferences(host);
+      const prompt = coverPrompt(host.design, pictures, idea);
+      return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true });
+    }),
+  );
+  return result.ok ? { ok: true, imageId: result.image?.id } : result;
+}
+
+/** The game's look, then who plays in it, with what the prompt says of them. */
+export async function coverReferences(host: ArtHost): Promise<{ references: string[]; pictures: CoverPictures }> {
+  const { design } = host;
+  const frame = lookFrame(design.style);
+  const screenshot = frame && (await host.reference(frame));
+  const references = screenshot ? [screenshot] : await referenceImages(host, 2);
+  const style = references.length;
+  const cast: string[] = [];
+  for (const { name, sheet, image } of castOf(design, CAST_ASKED)) {
+    if (cast.length === COVER_CAST || references.length === STYLE_REFERENCE_COUNT) break;
+    const art = (sheet && (await host.reference(sheet))) ?? (image && (await host.reference(image)));
+    if (!art) continue;
+    references.push(art);
+    cast.push(name);
+  }
+  return {
+    references,
+    pictures: { ...(screenshot ? { screenshot: true } : style > 0 && { style }), ...(cast.length > 0 && { cast }) },
+  };
+}
+
+/** Makes it the cover; the one before it can be put back. */
+async function useCover({ session }: ArtHost, cover: Cover): Promise<void> {
+  const current = session.file.cover;
+  if (current?.image === cover.image) return;
+  const { previous, ...before } = current ?? {};
+  const next = current ? { ...cover, previous: before as Cover } : cover;
+  await session.saveFile({ touch: false, cover: next });
+  session.changed();
+}
+
+/** Makes an uploaded picture the cover. */
+export async function setCoverPicture(host: ArtHost, picture: Uint8Array): Promise<Done> {
+  try {
+    const image = await host.storeImage(picture, undefined, COVER_THUMB);
+    await useCover(host, { image, source: "uploaded", createdAt: new Date().toISOString() });
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: inPlainWords(error) };
+  }
+}
+
+export async function previousCover(host: ArtHost): Promise<Done> {
+  const previous = host.session.file.cover?.previous;
+  if (!previous) return { ok: false, error: "there's no earlier cover" };
+  try {
+    await useCover(host, previous);
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, error: inPlainWords(error) };
+  }
+}

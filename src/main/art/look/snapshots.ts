@@ -1,0 +1,174 @@
+/** A look tried out: a few pictures of what the game could look like in it. */
+import type { ShotKind, SnapshotAnswer, SnapshotRequest } from "../../../shared/art.ts";
+import { newId } from "../../../shared/design/keys.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { SNAPSHOT_SHOTS, type Snapshot, type SnapshotShot, type Style } from "../../../shared/design/records/style.ts";
+import { fail } from "../../../shared/edits/edit.ts";
+import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { SPRITE_STYLES } from "../../../shared/look/styles.ts";
+import { NO_ART } from "../../models/sending.ts";
+import { DEFAULT_SNAPSHOT_SHOTS, snapshotPrompt } from "../../prompts/game-pictures.ts";
+import { library } from "../library/library.ts";
+import { referencePicture } from "../library/library-pictures.ts";
+import { type ArtHost, uploaded } from "../road/art-host.ts";
+import { makeAll, makeOne } from "../road/claims.ts";
+import { draw, drawOne, onePicture } from "../road/drawing.ts";
+
+const SNAPSHOTS_KEPT = 12;
+/** When a snapshot is made, and later on. */
+const [MOST_SHOTS, MOST_PICTURES] = [5, 6];
+const SHOTS_AT_ONCE = 3;
+const MOST_REFERENCES = 8;
+const NAME_LENGTH = 56;
+
+type Shot = { kind: ShotKind; caption?: string };
+type ShotAnswer = SnapshotAnswer["shots"][number];
+
+function shotKey(snapshotId: string, kind: ShotKind): string {
+  return `snapshot:${snapshotId}:${kind}`;
+}
+
+export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>("snapshot shot", (host, to, image) =>
+  host.edit((live) => {
+    const snapshot = byId(live.style.snapshots).get(to.snapshot);
+    if (!snapshot) return fail("the snapshot was removed while it was drawn");
+    const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
+    const has = snapshot.shots.some(({ kind }) => kind === to.kind);
+    const shots = has ? snapshot.shots.map((old) => (old.kind === to.kind ? shot : old)) : [...snapshot.shots, shot];
+    return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
+  }),
+);
+
+async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Shot): Promise<ShotAnswer> {
+  const asked = snapshotOf(host, snapshotId);
+  if (!asked) return { kind, ...fail(`no snapshot ${snapshotId}`) };
+  const words = caption ?? asked.shots.find((shot) => shot.kind === kind)?.caption ?? "";
+  const to = { snapshot: snapshotId, kind, caption: words };
+  const result = await drawOne(host, SNAPSHOT_SHOT, [shotKey(snapshotId, kind)], to, async (job) => {
+    const snapshot = snapshotOf(host, snapshotId) ?? asked;
+    const references = await referencesFor(host, snapshot);
+    const shown = { references: references.length > 0 };
+    const prompt = snapshotPrompt(host.design, snapshot, { kind, caption: words }, shown);
+    return draw(host, job, { prompt, references, aspectRatio: "16:9" });
+  });
+  return result.ok ? { kind, ok: true } : { kind, ok: false, error: result.error };
+}
+
+function snapshotOf({ design }: ArtHost, id: string): Snapshot | undefined {
+  return byId(design.style.snapshots).get(id);
+}
+
+/** What the look was made after; without anything, the game's references, unless another look has set these. */
+async function referencesFor(host: ArtHost, { references }: Snapshot): Promise<string[]> {
+  const { style } = host.design;
+  const own = references.length > 0 ? references : style.snapshot ? [] : style.references.slice(-STYLE_REFERENCE_COUNT);
+  const urls = await Promise.all(own.slice(0, STYLE_REFERENCE_COUNT).map((picture) => host.reference(picture)));
+  return urls.filter((url) => url !== null);
+}
+
+const WHICH_SHOTS = `which shots? ${SNAPSHOT_SHOTS.join(", ")}`;
+
+/** Makes a snapshot and draws its pictures. */
+export async function newSnapshot(host: ArtHost, request: SnapshotRequest): Promise<SnapshotAnswer> {
+  const refused = (error: string): SnapshotAnswer => ({ ok: false, shots: [], error });
+  const refusal = await host.whyNot(NO_ART);
+  if (refusal !== null) return refused(refusal);
+  const asked = request.shots?.length ? request.shots : DEFAULT_SNAPSHOT_SHOTS.map((kind): Shot => ({ kind }));
+  const once = asked.filter(({ kind }, at) => asked.findIndex((shot) => shot.kind === kind) === at);
+  const shots = once.filter(({ kind }) => SNAPSHOT_SHOTS.includes(kind)).slice(0, MOST_SHOTS);
+  if (shots.length === 0) return refused(WHICH_SHOTS);
+  if (host.design.style.snapshots.length >= SNAPSHOTS_KEPT) {
+    return refused(`A game keeps ${SNAPSHOTS_KEPT} snapshots at most: remove one first.`);
+  }
+
+  const { refs, missing } = await libraryRefs(host, request.library ?? []);
+  const own: ImageRef[] = [];
+  for (const image of (request.images ?? []).slice(0, MOST_REFERENCES)) {
+    if (await host.takeUp(image)) own.push(uploaded(image));
+  }
+  const { style } = host.design;
+  const preset = request.preset ?? style.preset;
+  const snapshot: Snapshot = {
+    id: newId("snap_"),
+    name: nameFor(style, preset, request.name),
+    ...(preset && { preset }),
+    direction: request.direction?.trim() ?? "",
+    palette: request.palette ?? [],
+    references: [...refs, ...own].slice(0, MOST_REFERENCES),
+    shots: shots.map(({ kind, caption = "" }) => ({ kind, caption: caption.trim() })),
+    createdAt: new Date().toISOString(),
+  };
+  const { id } = snapshot;
+  const added = await host.edit({ type: "snapshot.upsert", snapshot });
+  if (!added.ok) return refused(added.error);
+
+  const answers = await drawShots(host, id, shots);
+  const gone = missing.length > 0 ? { error: `not in the library: ${missing.join(", ")}` } : {};
+  return { ok: answers.some(({ ok }) => ok), id, shots: answers, ...gone };
+}
+
+/** Three at a time. Those that wait are marked as such. */
+async function drawShots(host: ArtHost, id: string, shots: readonly Shot[]): Promise<ShotAnswer[]> {
+  const { generating } = host.session;
+  const waiting = (kind: ShotKind) => `${shotKey(id, kind)}:queued`;
+  const keys = shots.map(({ kind }) => [shotKey(id, kind), waiting(kind)]);
+  return makeAll(
+    host,
+    keys.flat(),
+    () =>
+      shots.map((shot, at) => ({
+        keys: keys[at] as string[],
+        run() {
+          generating.delete(waiting(shot.kind));
+          return drawShot(host, id, shot);
+        },
+      })),
+    SHOTS_AT_ONCE,
+  );
+}
+
+/** Draws one of a snapshot's pictures again, or adds one. */
+export async function redrawShot(host: ArtHost, id: string, kind: ShotKind, caption?: string): Promise<SnapshotAnswer> {
+  const refused = (error: string): SnapshotAnswer => ({ ok: false, shots: [], error });
+  const refusal = await host.whyNot(NO_ART);
+  if (refusal !== null) return refused(refusal);
+  if (!SNAPSHOT_SHOTS.includes(kind)) return refused(WHICH_SHOTS);
+  const snapshot = snapshotOf(host, id);
+  if (!snapshot) return refused(`no snapshot ${id}`);
+  if (snapshot.shots.length >= MOST_PICTURES && !snapshot.shots.some((shot) => shot.kind === kind)) {
+    return refused(`a snapshot has ${MOST_PICTURES} pictures at most`);
+  }
+  const busy: ShotAnswer = { kind, ...fail("already being drawn") };
+  const answer = await makeOne(host, shotKey(id, kind), busy, () =>
+    drawShot(host, id, { kind, ...(caption !== undefined && { caption }) }),
+  );
+  return { ok: answer.ok, id, shots: [answer], ...(!answer.ok && { error: answer.error }) };
+}
+
+/** A name that no other snapshot of the game has. */
+export function nameFor({ snapshots }: Pick<Style, "snapshots">, preset?: Style["preset"], name = ""): string {
+  const base = (name.trim() || (preset && SPRITE_STYLES[preset].label) || "New look").slice(0, NAME_LENGTH);
+  const taken = new Set(snapshots.map((snapshot) => snapshot.name));
+  for (let n = 1; ; n++) {
+    const next = n === 1 ? base : `${base} ${n}`;
+    if (!taken.has(next)) return next;
+  }
+}
+
+/** Pictures of the reference library, kept as the game's own. */
+async function libraryRefs(host: ArtHost, ids: readonly string[]): Promise<{ refs: ImageRef[]; missing: string[] }> {
+  const found = ids.length > 0 ? await library() : null;
+  if (!found) return { refs: [], missing: [...ids] };
+  const refs: ImageRef[] = [];
+  const missing: string[] = [];
+  for (const id of ids.slice(0, MOST_REFERENCES)) {
+    const picture = await referencePicture(host.pictures, found, id).catch(() => null);
+    if (!picture) missing.push(id);
+    else {
+      const name = `Library: ${picture.entry.game} · ${picture.entry.name}`;
+      refs.push(uploaded(await host.storeImage(picture.png), name));
+    }
+  }
+  return { refs, missing };
+}

@@ -1,0 +1,186 @@
+/** Concept art of the story's people, creatures, places and things, and how they become objects of the game. */
+import type { Done } from "../../../shared/bridge.ts";
+import { kept, objectOfCharacter } from "../../../shared/design/cast.ts";
+import type { Design } from "../../../shared/design/design.ts";
+import { byId, byKey } from "../../../shared/design/lookup.ts";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { Character, ElementRef, LoreEntry } from "../../../shared/design/records/story.ts";
+import { formOf, storyModule } from "../../../shared/design/story-modules.ts";
+import { elementOf, refKey } from "../../../shared/design/story-refs.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
+import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { NO_ART } from "../../models/sending.ts";
+import { characterConceptPrompt } from "../../prompts/concept-sheets.ts";
+import { loreConceptPrompt } from "../../prompts/world-concepts.ts";
+import { type Added, addObjectsOfPlace } from "../objects/planned-objects.ts";
+import { referenceImages } from "../objects/references.ts";
+import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { makeOne } from "../road/claims.ts";
+import { draw, drawOne, onePicture } from "../road/drawing.ts";
+
+const BUSY = { ok: false, error: "it's busy already" } as const;
+
+/** How far up the places around an entry one looks for a painted one. */
+const MOST_STEPS = 8;
+
+const STORY_LENGTH = 600;
+
+function storyKey(ref: ElementRef): string {
+  return `story:${refKey(ref)}`;
+}
+
+function missing({ kind, key }: ElementRef): Failure {
+  return fail(`no ${kind === "character" ? "character" : "world entry"} "${key}"`);
+}
+
+function storyText(entry: Character | LoreEntry): string {
+  return ("bio" in entry ? entry.bio : entry.description).trim();
+}
+
+function looksOf(entry: Character | LoreEntry): string {
+  return entry.looks.trim() || storyText(entry);
+}
+
+function isLore(entry: Character | LoreEntry): entry is LoreEntry {
+  return "description" in entry;
+}
+
+export const STORY_CONCEPT = onePicture<ElementRef>("story concept", (host, ref, concept) =>
+  host.edit((live) => conceptEdit(live, ref, concept)),
+);
+
+/** Gives the entry new concept art; the one before it is kept among its earlier ones. */
+function conceptEdit(design: Design, ref: ElementRef, concept: ImageRef): Edit | Failure {
+  const entry = elementOf(design, ref);
+  if (!entry) return fail("it was removed while its concept art was drawn");
+  const drawn = { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
+  return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };
+}
+
+export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Promise<Done> {
+  const refusal = await host.whyNot(NO_ART);
+  if (refusal !== null) return fail(refusal);
+  const asked = elementOf(host.design, ref);
+  if (!asked) return missing(ref);
+  const isMap = isLore(asked) && formOf(asked.kind) === "map";
+  if (!looksOf(asked) && !(isMap && asked.parent)) {
+    return fail(isMap ? "Say what it's a map of first" : "Say what it looks like first");
+  }
+  const edit = conceptEdit(host.design, ref, ANY_PICTURE);
+  const refused = "type" in edit ? host.refusalOf(edit as Edit) : null;
+  if (refused !== null) return fail(refused);
+
+  const key = storyKey(ref);
+  return makeOne<Done>(host, key, BUSY, async () => {
+    const result = await drawOne(host, STORY_CONCEPT, [key], ref, async (job) => {
+      const { design } = host;
+      const entry = elementOf(design, ref) ?? asked;
+      const references = await referencesFor(host, entry);
+      const options = { references: references.length > 0 };
+      if (!isLore(entry)) {
+        const prompt = characterConceptPrompt(design, entry, options);
+        return draw(host, job, { prompt, references, aspectRatio: "16:9" });
+      }
+      const form = formOf(entry.kind);
+      const painting = form !== "creature" && form !== "thing";
+      return draw(host, job, {
+        prompt: loreConceptPrompt(design, entry, options),
+        references,
+        aspectRatio: "16:9",
+        painting,
+      });
+    });
+    return result.ok ? { ok: true } : fail(result.error);
+  });
+}
+
+/** A place or a thing looks as if it belonged to the painted place around it; then the game's look. */
+async function referencesFor(host: ArtHost, entry: Character | LoreEntry): Promise<string[]> {
+  const form = isLore(entry) ? formOf(entry.kind) : "character";
+  const around = form === "place" || form === "thing" ? placeAround(host.design, entry) : undefined;
+  const place = around && (await host.reference(around));
+  if (!place) return referenceImages(host);
+  return [place, ...(await referenceImages(host, STYLE_REFERENCE_COUNT - 1))];
+}
+
+function placeAround({ lore }: Design, { parent }: Character | LoreEntry): ImageRef | undefined {
+  let place = byKey(lore).get(parent);
+  for (let step = 0; place && step <= MOST_STEPS; step++) {
+    if (formOf(place.kind) === "place" && place.concept) return place.concept;
+    place = byKey(lore).get(place.parent);
+  }
+  return undefined;
+}
+
+const VEHICLE = /vehicle|ship|boat|cart|wagon|carriage|car\b|airship|train|mount|sled|raft/;
+const PROP =
+  /furniture|statue|sign|chest|crate|barrel|lamp|table|chair|bed|door|altar|fountain|well|tree|rock|prop|decor/;
+
+/** What kind of object a thing of the story is, by the words for its type. */
+export function thingKind(type: string): "vehicle" | "prop" | "item" {
+  const words = type.toLowerCase();
+  return VEHICLE.test(words) ? "vehicle" : PROP.test(words) ? "prop" : "item";
+}
+
+export type Sent = Added & { objectId?: string };
+
+/** Makes objects of an entry that has concept art: a place becomes all that it is built from, anything else is one object. */
+export async function sendToLibrary(host: ArtHost, ref: ElementRef): Promise<Sent> {
+  const { design, session } = host;
+  if (session.refusal !== null) return fail(session.refusal);
+  const entry = elementOf(design, ref);
+  if (!entry) return missing(ref);
+  const form = isLore(entry) ? formOf(entry.kind) : "character";
+  if (form === "map") return fail("A map stays on its Story page: pin the world's places on it");
+  if (form === "idea") return fail("It stays as world knowledge: there's nothing of it to draw in the Library");
+  const { concept } = entry;
+  if (!concept) return fail("Generate its concept art first");
+
+  if (!isLore(entry)) {
+    const sent = await sendAsObject(host, entry, ref, "character", concept, objectOfCharacter(design, entry));
+    if (!sent.ok || !sent.isNew) return sent;
+    const linked = await host.edit((live) => {
+      const character = byKey(live.characters).get(ref.key);
+      return character
+        ? { type: "character.upsert", character: { ...character, object: sent.objectId } }
+        : missing(ref);
+    });
+    return linked.ok ? sent : linked;
+  }
+  if (form === "place") {
+    const from = { kind: ref.kind, key: ref.key, image: concept };
+    return makeOne<Sent>(host, storyKey(ref), BUSY, () => addObjectsOfPlace(host, entry, from));
+  }
+  const made = design.board.find(({ from }) => from && refKey(from) === refKey(ref));
+  const kind = form === "creature" ? "creature" : thingKind(entry.type || storyModule(entry.kind).typeName);
+  return sendAsObject(host, entry, ref, kind, concept, made);
+}
+
+/** Puts an entry on the board, or brings the object that was made of it up to date. */
+async function sendAsObject(
+  host: ArtHost,
+  entry: Character | LoreEntry,
+  { kind: from, key }: ElementRef,
+  kind: BoardNode["kind"],
+  concept: ImageRef,
+  existing?: BoardNode,
+): Promise<Failure | { ok: true; added: string[]; objectId: string; isNew: boolean }> {
+  const origin = { from: { kind: from, key, image: concept }, imagePrompt: looksOf(entry) };
+  const hasSheet = kind === "character" || kind === "creature";
+  if (existing) {
+    const result = await host.edit((live) => {
+      const { sheet, sheetVersions } = byId(live.board).get(existing.id) ?? existing;
+      const drawn = hasSheet && { sheet: concept, sheetVersions: kept(sheet, sheetVersions, concept) };
+      return { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
+    });
+    return result.ok ? { ok: true, added: [existing.name], objectId: existing.id, isNew: false } : result;
+  }
+  const description = storyText(entry).slice(0, STORY_LENGTH);
+  const node = { name: entry.name, kind, description, ...origin, ...(hasSheet && { sheet: concept }) };
+  const result = await host.edit({ type: "node.add", node });
+  if (!result.ok) return result;
+  return result.id
+    ? { ok: true, added: [entry.name], objectId: result.id, isNew: true }
+    : fail("the object wasn't made");
+}

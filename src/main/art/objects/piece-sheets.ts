@@ -1,0 +1,141 @@
+/** Several objects drawn on one sheet, which is cut apart: one drawing is paid for instead of up to eight. */
+import type { Outcome } from "../../../shared/art.ts";
+import type { Done } from "../../../shared/bridge.ts";
+import { newId } from "../../../shared/design/keys.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import { emptyHandedIn, footprintOf, isMarking, isTile, markerInPrompt } from "../../../shared/design/node-facts.ts";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { conceptInputs } from "../../../shared/planning/concepts.ts";
+import { inPlainWords } from "../../games/files.ts";
+import { pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
+import { piecesHands } from "../../prompts/hands.ts";
+import { piecesPrompt } from "../../prompts/pieces.ts";
+import { promptOf } from "../../prompts/words.ts";
+import type { ArtHost } from "../road/art-host.ts";
+import { generate } from "../road/drawing.ts";
+import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { knownColours, setObjectImage } from "./prepare-object.ts";
+import { besideThePlayer, framed, referenceImages } from "./references.ts";
+
+/** A piece may be so many times wider or taller than its footprint. What differs more is another piece. */
+const SHAPE_SLACK = 1.8;
+
+/** A piece of a drawn sheet. For a tile, its footprint. */
+type Piece = { id: string; image: ImageRef; footprint?: { w: number; h: number } };
+type Sheet = { at: number; pieces: Piece[]; marker?: string };
+
+export const PIECES: Pipeline<Sheet, Outcome[]> = { name: "pieces", finish: attachPieces };
+
+type SheetRequest = {
+  /** All that is being redrawn with it. */
+  redrawn: ReadonlySet<string>;
+  /** The painted level that the objects come from. */
+  concept?: Uint8Array;
+};
+
+/** Draws these objects on one sheet. Those that are gone by now are left out. */
+export async function generateSheet(host: ArtHost, ids: readonly string[], request: SheetRequest): Promise<Outcome[]> {
+  const board = byId(host.design.board);
+  const objects = ids.flatMap((id) => board.get(id) ?? []);
+  const gone = ids.filter((id) => !board.has(id));
+  const failed = (error: string) => (id: string) => ({ id, ok: false, error }) as const;
+  const missing = gone.map((id) => failed(`no object with id ${id}`)(id));
+  if (objects.length === 0) return missing;
+  const drawn = objects.map(({ id }) => id);
+  try {
+    const made = await payFor(host, PIECES, drawn, (job) => drawSheet(host, job, objects, request));
+    return [...missing, ...made];
+  } catch (error) {
+    return [...missing, ...drawn.map(failed((error as Error).message))];
+  }
+}
+
+async function drawSheet(
+  host: ArtHost,
+  job: PaidJob,
+  objects: readonly BoardNode[],
+  { redrawn, concept }: SheetRequest,
+): Promise<Sheet> {
+  const [first] = objects as [BoardNode];
+  const { design } = host;
+  const level = concept && (await host.referenceUrl(concept));
+  const player = await besideThePlayer(host, objects, redrawn);
+  const style = await referenceImages(host, STYLE_REFERENCE_COUNT - (player ? 1 : 0), first, redrawn);
+  const references = [...(level ? [level] : []), ...(player ? [player.url] : []), ...style];
+
+  const isEmpty = (object: BoardNode) => emptyHandedIn(design, object);
+  const marker = pickMarkerColour(knownColours(host, objects.filter(isEmpty)));
+  const prompt = promptOf([
+    piecesPrompt(design, objects, {
+      styleReferences: style.length > 0,
+      fromConcept: level !== undefined,
+      frame: framed(design, first),
+    }),
+    piecesHands(objects, marker, isEmpty),
+    player?.note ?? "",
+  ]);
+  const aspectRatio = objects.length > 2 ? "16:9" : "1:1";
+  const { at, model } = await generate(host, job, { prompt, references, aspectRatio });
+  const createdAt = new Date().toISOString();
+  const pieces = objects.map((object, place): Piece => {
+    const image: ImageRef = {
+      id: newId("img_"),
+      prompt: `${prompt}\n(piece ${place + 1})`,
+      source: "generated",
+      createdAt,
+      model,
+      inputs: conceptInputs(design, object), // of the design that it was drawn from
+    };
+    // Of a marking only the paint is drawn, and a lone line never has its footprint's shape.
+    const hasShape = isTile(object) && !isMarking(object);
+    return { id: object.id, image, ...(hasShape && { footprint: footprintOf(object) }) };
+  });
+  return { at, pieces, marker: markerInPrompt(prompt) };
+}
+
+/** Cuts the sheet apart and gives each object its piece. */
+async function attachPieces(host: ArtHost, { at, pieces, marker }: Sheet, job: PaidJob): Promise<Outcome[]> {
+  const { png } = await host.pictures.run("storedPicture", await job.bytes(at));
+  const aspects = pieces.map(({ footprint }) => footprint && footprint.w / footprint.h);
+  const cut = await host.pictures.run("preparePieces", png, { rows: [pieces.length], aspects: [aspects], marker });
+  if (!cut) {
+    const whole = await host.storeImage(png).catch(() => null); // no use in the game, but the user may like to see it
+    const place = whole ? ` (the sheet is kept as ${whole}.png in the project's images)` : "";
+    const error = `the pieces on the sheet couldn't be told apart${place}; try again, or make them one at a time`;
+    return pieces.map(({ id }) => ({ id, ok: false, error }));
+  }
+  let isWhole = true;
+  const outcomes: Outcome[] = [];
+  for (const [place, { id, image, footprint }] of pieces.entries()) {
+    const { png: piece, width, height } = cut[place] as (typeof cut)[number];
+    const offShape = footprint && Math.abs(Math.log((width * footprint.h) / (height * footprint.w)));
+    if (offShape !== undefined && offShape > Math.log(SHAPE_SLACK)) {
+      const error = `its piece on the sheet came back ${width}x${height} px, not ${footprint?.w}:${footprint?.h}: the sheet missed it (another piece took its place); draw it again on its own`;
+      outcomes.push({ id, ok: false, error });
+      continue;
+    }
+    const result = await attachPiece(host, id, image, piece, job.isLate);
+    isWhole &&= result.ok;
+    outcomes.push({ id, ...result });
+  }
+  if (!isWhole) throw new Unfinished(outcomes);
+  return outcomes;
+}
+
+/** One piece that can't be kept takes no other along. */
+async function attachPiece(
+  host: ArtHost,
+  id: string,
+  image: ImageRef,
+  png: Uint8Array,
+  isLate: boolean,
+): Promise<Done> {
+  try {
+    await host.storeImage(png, image.id);
+    return await setObjectImage(host, id, image, isLate);
+  } catch (error) {
+    return { ok: false, error: inPlainWords(error) };
+  }
+}

@@ -1,0 +1,228 @@
+/** The parts of a rig: drawn together on one sheet, cut apart, and put where they belong. */
+import type { Outcome } from "../../../shared/art.ts";
+import type { Design } from "../../../shared/design/design.ts";
+import { newId } from "../../../shared/design/keys.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import { formatOf } from "../../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { Facing } from "../../../shared/design/records/primitives.ts";
+import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
+import { designFor, STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { cuttable } from "../../../shared/planning/stages.ts";
+import { drawnViewParts, planDef } from "../../../shared/rig/bodies/definitions.ts";
+import { fitRig } from "../../../shared/rig/bodies/fit.ts";
+import { guessPlan } from "../../../shared/rig/bodies/guess-plan.ts";
+import type { PlanPart } from "../../../shared/rig/bodies/plans.ts";
+import { displayHeight } from "../../../shared/scale/sizes.ts";
+import {
+  customPartsToDraw,
+  type PartToDraw,
+  planPartsToDraw,
+  rigPartsPrompt,
+  rigTurnaroundPrompt,
+} from "../../prompts/sheets.ts";
+import { sheetReference } from "../objects/concept-sheets.ts";
+import { generateObjectImages } from "../objects/object-pictures.ts";
+import { referenceImages } from "../objects/references.ts";
+import { type ArtHost, pngSize } from "../road/art-host.ts";
+import { makeOne } from "../road/claims.ts";
+import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
+import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { fittedRig, rigEdit, STALE, SUBJECT, viewImages } from "./fit-rig.ts";
+
+const NOT_APART = "the parts on the sheet couldn't be told apart; try again";
+
+/** The parts of one side that a sheet was asked for. */
+type Row = { facing: Facing; parts: { name: string; aspect: number; holding: boolean; id: string }[] };
+
+type Sheet = Drawn & {
+  to: string;
+  plan: RigPlan;
+  /** The object's picture, which the parts were drawn from. */
+  from: string;
+  rows: Row[];
+};
+
+export const RIG_PARTS: Pipeline<Sheet, Outcome[]> = {
+  name: "rig parts",
+  async finish(host, { to: id, plan, from, rows, ...drawn }, job) {
+    const { image } = drawn;
+    await storeDrawn(host, job, drawn);
+    const failed = (error: string): Outcome[] => [{ id, ok: false, error }];
+    const pieces = await cutSheet(host, image.id, rows);
+    if (!pieces) return failed(NOT_APART); // it would be the same at every try
+    const gone = () => new Unfinished(failed("no such object"));
+    const asked = byId(host.design.board).get(id);
+    if (!asked) throw gone();
+    const views = await viewImages(host, host.design, asked);
+    const cut = (await host.readImage(from, "cut")) ?? (await host.readOrThrow(from));
+    const fresh: Record<Facing, Map<string, RigPartImage>> = { side: new Map(), down: new Map(), up: new Map() };
+    for (const { facing, part, png } of pieces) {
+      const matched = await host.pictures.run("matchColours", png, views?.[facing] ?? cut);
+      fresh[facing].set(part.name, await storedPart(host, part.id, matched.png, image));
+    }
+    for (;;) {
+      const { design } = host;
+      const object = byId(design.board).get(id);
+      if (!object) throw gone();
+      const fitted = await fittedRig(host, design, object, { plan, fresh });
+      const { createdAt, model } = image;
+      const rig = { ...fitted, sheet: { id: image.id, from, createdAt, ...(model !== undefined && { model }) } };
+      const result = await host.edit((live) => rigEdit({ design, object }, live, rig));
+      if (result === STALE) continue;
+      if (!result.ok) throw new Unfinished(failed(result.error));
+      return [{ id, ok: true }];
+    }
+  },
+};
+
+type Piece = { facing: Facing; part: Row["parts"][number]; png: Uint8Array };
+
+/** The parts on a sheet. What the figure holds is often left out: then the others are taken without it. */
+async function cutSheet(host: ArtHost, id: string, rows: readonly Row[]): Promise<Piece[] | null> {
+  const png = await host.readOrThrow(id);
+  const withoutItems = rows.map(({ facing, parts }) => ({ facing, parts: parts.filter(({ holding }) => !holding) }));
+  const hasItems = rows.some(({ parts }) => parts.some(({ holding }) => holding));
+  for (const wanted of hasItems ? [rows, withoutItems] : [rows]) {
+    const parts = wanted.flatMap((row) => row.parts.map((part) => ({ facing: row.facing, part })));
+    const counts = wanted.map((row) => row.parts.length);
+    const aspects = wanted.map((row) => row.parts.map(({ aspect }) => aspect));
+    const inRows = counts.length > 1 && (await host.pictures.run("preparePieces", png, { rows: counts, aspects }));
+    const pieces = inRows || (await host.pictures.run("preparePieces", png, { rows: [parts.length] }));
+    if (pieces) return parts.map((one, at) => ({ ...one, png: (pieces[at] as { png: Uint8Array }).png }));
+  }
+  return null;
+}
+
+async function storedPart(
+  host: ArtHost,
+  id: string,
+  png: Uint8Array,
+  { id: sheet, createdAt, model }: Drawn["image"],
+): Promise<RigPartImage> {
+  await host.storeImage(png, id);
+  const { box } = await host.pictures.run("measurePart", png);
+  const { w, h } = pngSize(png) ?? { w: 1, h: 1 };
+  return { id, width: w, height: h, box, createdAt, ...(model !== undefined && { model }), sheet };
+}
+
+type RigOptions = {
+  plan?: RigPlan;
+  /** Doesn't draw the object's picture first when it has none that can be cut. */
+  noConcept?: boolean;
+};
+
+/** Draws the parts that a rig lacks, or all of them when it has them all, and fits the rig to the object's picture. */
+export async function generateRig(
+  host: ArtHost,
+  objectId: string,
+  { plan: asked, noConcept = false }: RigOptions = {},
+): Promise<Outcome[]> {
+  const failed = (error: string): Outcome[] => [{ id: objectId, ok: false, error }];
+  const object = byId(host.design.board).get(objectId);
+  if (!object) return failed("no such object");
+  const refusal = await host.whyNot();
+  if (refusal !== null) return failed(refusal);
+  if (formatOf(object) !== "sprite") return failed("only sprites can be rigged");
+  const notYet = cuttable(host.design, object);
+  if (noConcept && notYet) return failed(notYet);
+  const refused = whyNoRig(host, object, planFor(object, asked));
+  if (refused !== null) return failed(refused);
+
+  const key = `${objectId}:rig`;
+  return makeOne(host, key, failed("already drawing its parts"), async () => {
+    try {
+      if (notYet) await drawPictureFirst(host, objectId);
+      return await payFor(host, RIG_PARTS, [key], (job) => drawParts(host, job, objectId, asked));
+    } catch (error) {
+      return failed((error as Error).message);
+    }
+  });
+}
+
+function planFor(object: BoardNode, asked: RigPlan | undefined): RigPlan {
+  return asked ?? object.rig?.plan ?? guessPlan(object);
+}
+
+/** Asked before anything is paid for. */
+function whyNoRig(host: ArtHost, object: BoardNode, plan: RigPlan): string | null {
+  const { rig, id } = object;
+  if (plan === "custom") return rig?.parts.length ? null : "a custom rig needs its parts listed first (set_rig)";
+  const stock = fitRig(plan, displayHeight(host.design.style, object), undefined, rig);
+  return host.refusalOf({ type: "rig.set", nodeId: id, rig: stock });
+}
+
+async function drawPictureFirst(host: ArtHost, id: string): Promise<void> {
+  const [outcome] = await generateObjectImages(host, [id]);
+  const object = byId(host.design.board).get(id);
+  const reason = object && cuttable(host.design, object);
+  if (outcome?.ok && object?.image?.sprite && !reason) return;
+  const why = outcome && !outcome.ok ? outcome.error : (reason ?? "no sprite");
+  throw new Error(`its image couldn't be made first: ${why}`);
+}
+
+async function drawParts(host: ArtHost, job: PaidJob, id: string, asked: RigPlan | undefined): Promise<Sheet> {
+  const { design } = host;
+  const object = byId(design.board).get(id);
+  if (!object) throw new Error("no such object");
+  if (!object.image) throw new Error("Draw the concept first");
+  const plan = planFor(object, asked);
+  const hasViews = (await viewImages(host, design, object)) !== null;
+  const rows = rowsToDraw(design, object, plan, hasViews);
+  const parts = rows.flatMap((row) => row.parts);
+  if (parts.length === 0) throw new Error("the rig has no parts to draw");
+
+  const own = await host.reference(object.image);
+  const sheet = await sheetReference(host, object);
+  const style = await referenceImages(host, STYLE_REFERENCE_COUNT, object);
+  const attached = { sheet: sheet !== null, styleReferences: style.length > 0 };
+  const seen = designFor(design, object);
+  const drawn = await draw(host, job, {
+    prompt: hasViews
+      ? rigTurnaroundPrompt(seen, object, rows, attached)
+      : rigPartsPrompt(seen, object, parts, attached),
+    references: [own, sheet, ...style].filter((url) => url !== null),
+    aspectRatio: parts.length > 2 ? "16:9" : "1:1",
+  });
+  const told = rows.map(({ facing, parts: wanted }): Row => {
+    const planned = new Map(plannedParts(plan, facing).map((part) => [part.name, part]));
+    return {
+      facing,
+      parts: wanted.map(({ name }) => {
+        const { aspect = 1, holding = false } = planned.get(name) ?? {};
+        return { name, aspect, holding, id: newId("img_") };
+      }),
+    };
+  });
+  return { ...drawn, to: id, plan, from: object.image.id, rows: told };
+}
+
+function plannedParts(plan: RigPlan, facing: Facing): readonly PlanPart[] {
+  return facing === "side" ? (planDef(plan)?.parts ?? []) : drawnViewParts(plan, facing);
+}
+
+/** What is still undrawn, side by side; everything when nothing is, or all of it. */
+function rowsToDraw(design: Design, object: BoardNode, plan: RigPlan, hasViews: boolean) {
+  const before = object.rig?.plan === plan ? object.rig : undefined;
+  const rowOf = (facing: Facing): { facing: Facing; parts: PartToDraw[] } => {
+    const parts =
+      plan === "custom" && facing === "side"
+        ? customPartsToDraw(design, object, object.rig?.parts ?? [])
+        : planPartsToDraw(object, design, plannedParts(plan, facing), hasViews ? SUBJECT : undefined);
+    return { facing, parts };
+  };
+  const isDrawn = (facing: Facing, name: string) => {
+    const side = facing === "side" ? before : before?.views?.[facing];
+    const isSpare = facing === "side" && before?.spare?.some((spare) => spare.name === name);
+    return isSpare || side?.parts.some((part) => part.name === name && part.image) === true;
+  };
+  const facings: readonly Facing[] = hasViews ? ["side", "down", "up"] : ["side"];
+  const rows = facings.map(rowOf);
+  const missing = rows.map(({ facing, parts }) => ({
+    facing,
+    parts: parts.filter(({ name }) => !isDrawn(facing, name)),
+  }));
+  const count = (of: typeof rows) => of.reduce((sum, { parts }) => sum + parts.length, 0);
+  const isPartly = count(missing) > 0 && count(missing) < count(rows);
+  return (isPartly ? missing : rows).filter(({ parts }) => parts.length > 0);
+}

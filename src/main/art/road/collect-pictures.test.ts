@@ -1,0 +1,110 @@
+import { mkdir, rm, utimes, writeFile } from "node:fs/promises";
+import { setImmediate as turn } from "node:timers/promises";
+import { expect, test } from "vitest";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { numbers } from "../../../shared/testing/random.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { encodePng } from "../../imaging/files.ts";
+import { fromRects } from "../../imaging/testing/small-pictures.ts";
+import { setCoverPicture } from "../look/cover.ts";
+import { setObjectImage } from "../objects/prepare-object.ts";
+import { attachImage } from "../objects/uploads.ts";
+import { ArtGame } from "../testing/art-game.ts";
+import { uploaded } from "./art-host.ts";
+import { collectImages } from "./collect-pictures.ts";
+
+/** As if nothing had been made just now. */
+const ALL = { grace: -10_000 };
+
+const drawing = await encodePng(fromRects(16, 16, [0, 0, 16, 16, "K"], [5, 3, 6, 12, "G"]));
+
+/** All pictures that anything in the game names, asked of the game itself. */
+async function namedIn({ session }: ArtGame): Promise<Set<string>> {
+  const steps = session.changes.list(10_000);
+  const values = await Promise.all(
+    steps.flatMap(({ id, items }) => items.map(({ key }) => session.changes.detail(id, key))),
+  );
+  const chats = await Promise.all((await session.threads.list()).map(({ id }) => session.threads.history(id)));
+  const text = JSON.stringify([session.design, session.file, values, chats]);
+  return new Set(text.match(/img_[a-z0-9]+/g));
+}
+
+async function storedIn(game: ArtGame): Promise<Set<string>> {
+  return new Set((await game.files("images")).map((file) => file.replace(/\..*/, "")));
+}
+
+test("after a thousand steps every picture that is named is there, and no other", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const pick = numbers(19);
+  const one = <T>(list: readonly T[]): T | undefined => list[pick(list.length)];
+  const object = () => one(game.design.board)?.id ?? "";
+  const step = () => one(game.session.changes.list(40))?.id ?? "";
+  const store = async (): Promise<ImageRef> => uploaded(await game.host.storeImage(drawing));
+  const mentions: object[] = [];
+
+  const changes: (() => unknown)[] = [
+    () => game.session.edit({ type: "node.add", node: { name: `Thing ${pick(1000)}` } }),
+    () => game.session.edit({ type: "node.remove", id: object() }),
+    () => game.session.changes.undo(step()),
+    () => game.session.changes.undo(step(), [], { force: true }),
+    () => game.session.changes.redo(step()),
+    () => game.session.changes.closeAll(),
+  ];
+  const drawings: (() => unknown)[] = [
+    async () => setObjectImage(game.host, object(), await store()),
+    async () => setObjectImage(game.host, object(), await store()),
+    () => setCoverPicture(game.host, drawing),
+    () => store(), // and then something failed
+    async () => {
+      if (pick(3) === 0) mentions.splice(0, 4); // the chat's oldest messages are dropped
+      mentions.push({ role: "user", parts: [{ type: "text", text: `See ${(await store()).id}.png` }] });
+      await game.session.threads.save("main", mentions as never);
+    },
+  ];
+  const some = (steps: readonly (() => unknown)[], count: number) =>
+    Promise.all(Array.from({ length: count }, () => one(steps)?.()));
+
+  let removed = 0;
+  for (let n = 0; n < 1000; n += 50) {
+    for (let k = 0; k < 3; k++) await some([...changes, ...drawings], 15);
+    if (n % 250 === 200) await game.kill();
+    const before = await storedIn(game);
+    const [collected] = await Promise.all([collectImages(game.host, ALL), some(changes, 5)]);
+    removed += collected.removed.length;
+    const [named, after] = [await namedIn(game), await storedIn(game)];
+    expect([...named].filter((id) => before.has(id) && !after.has(id))).toEqual([]);
+  }
+  removed += (await collectImages(game.host, ALL)).removed.length;
+  const named = await namedIn(game);
+  expect([...(await storedIn(game))].filter((id) => !named.has(id))).toEqual([]);
+  expect(removed).toBeGreaterThan(50);
+}, 120_000);
+
+test("a picture that is taken up again while it is being cleared away stays, or can't be taken up", async () => {
+  await using game = await ArtGame.with(smallGame);
+  for (let ms = 0; ms < 12; ms += 0.5) {
+    const id = await game.host.storeImage(drawing);
+    for (const file of [`${id}.png`, `${id}.thumb.png`]) await utimes(dataPath(game.dir, "images", file), 0, 0);
+    const since = performance.now();
+    const collecting = collectImages(game.host);
+    while (performance.now() - since < ms) await turn();
+    const { ok } = await attachImage(game.host, { style: true }, id);
+    await collecting;
+    expect((await storedIn(game)).has(id)).toBe(ok);
+  }
+});
+
+test("nothing is deleted while a file that could name a picture can't be read, or is being made", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const id = await game.host.storeImage(drawing);
+  const thread = dataPath(game.dir, "threads", "t_1.json");
+  await mkdir(dataPath(game.dir, "threads"), { recursive: true });
+  await writeFile(thread, `[{"text":"half a mess`);
+  await expect(collectImages(game.host, ALL)).rejects.toThrow(SyntaxError);
+  await rm(thread);
+  await mkdir(thread); // a folder in its place can't be read as a file, and holds nothing
+  expect(await collectImages(game.host)).toEqual({ removed: [], bytes: 0 }); // it is too new
+  expect((await collectImages(game.host, ALL)).removed).toEqual([id]);
+  expect(await game.files("images")).toEqual([]);
+});

@@ -1,0 +1,88 @@
+import { readdir, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { isMissing, readText } from "../../games/files.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import type { ArtHost } from "./art-host.ts";
+
+/** A picture that was made so recently may be about to be named. */
+const GRACE_MS = 600_000;
+/** While the game is being changed, what was read of it may be out of date. */
+const MOST_PASSES = 3;
+
+const IMAGE_FILE = /^(img_[a-z0-9]+)(\.[a-z0-9]+)*\.png$/;
+const IMAGE_REF = /img_[a-z0-9]+/g;
+/** A copy that was kept of a file that couldn't be parsed. */
+const DAMAGED = /\.damaged(-\d+)?\.json$/;
+
+export type Collected = { removed: string[]; bytes: number };
+
+/**
+ * Deletes the pictures that nothing names: no file of the game, and so neither its design nor its history, which can bring
+ * back what was deleted, nor a chat. When one of those can't be read, nothing is deleted.
+ */
+export async function collectImages(
+  host: ArtHost,
+  { grace = GRACE_MS, now = Date.now }: { grace?: number; now?: () => number } = {},
+): Promise<Collected> {
+  const { session } = host;
+  for (let pass = 0; pass < MOST_PASSES; pass++) {
+    const { design } = session;
+    const unnamed = await storedPictures(host);
+    const inDesign = JSON.stringify([design, session.file]);
+    for (const name of inDesign.match(IMAGE_REF) ?? []) unnamed.delete(name);
+    if (unnamed.size === 0) break; // the history can be long
+    await Promise.all([session.changes.flush(), session.threads.flush()]);
+    await forEachName(dataPath(session.dir), (name) => unnamed.delete(name));
+    // No edit comes in between.
+    const collected = await session.exclusive(() =>
+      session.design === design ? removeOld(unnamed, now() - grace) : null,
+    );
+    if (collected) return collected;
+  }
+  return { removed: [], bytes: 0 };
+}
+
+/** The files of each picture. */
+async function storedPictures({ session }: ArtHost): Promise<Map<string, string[]>> {
+  const pictures = new Map<string, string[]>();
+  const folder = dataPath(session.dir, "images");
+  for (const file of await filesIn(folder)) {
+    const id = IMAGE_FILE.exec(file.name)?.[1];
+    if (id) pictures.set(id, [...(pictures.get(id) ?? []), join(folder, file.name)]);
+  }
+  return pictures;
+}
+
+async function filesIn(folder: string) {
+  return readdir(folder, { withFileTypes: true }).catch((error) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+}
+
+/** Tells every picture's id that stands in a JSON file of the folder. Fails when one can't be read, or only half of it. */
+async function forEachName(folder: string, tell: (name: string) => void): Promise<void> {
+  for (const entry of await filesIn(folder)) {
+    const path = join(folder, entry.name);
+    if (entry.isDirectory() && entry.name !== "images") await forEachName(path, tell);
+    if (!entry.isFile() || !/\.jsonl?$/.test(entry.name)) continue;
+    const text = await readText(path);
+    if (text === null) continue;
+    if (entry.name.endsWith(".json") && !DAMAGED.test(entry.name)) JSON.parse(text); // a log's last line can be cut
+    for (const name of text.match(IMAGE_REF) ?? []) tell(name);
+  }
+}
+
+/** Removes pictures, each with all its files, unless one of these was written since. */
+async function removeOld(pictures: Map<string, string[]>, since: number): Promise<Collected> {
+  const removed: string[] = [];
+  let bytes = 0;
+  for (const [id, paths] of pictures) {
+    const files = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
+    if (files.some((file) => !file || file.mtimeMs > since)) continue;
+    await Promise.all(paths.map((path) => rm(path, { force: true }).catch(() => {}))); // one that is in use: the next time
+    removed.push(id);
+    bytes += files.reduce((sum, file) => sum + (file?.size ?? 0), 0);
+  }
+  return { removed, bytes };
+}

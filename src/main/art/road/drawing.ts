@@ -1,0 +1,98 @@
+/** A picture drawn by an image model, and the way from there to its place in the game. */
+import type { Done } from "../../../shared/bridge.ts";
+import { newId } from "../../../shared/design/keys.ts";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { artCall, artQuality } from "../../../shared/planning/prices.ts";
+import { generateImage, type ImageRequest, MAX_REFERENCES } from "../../models/pictures.ts";
+import { NO_ART } from "../../models/sending.ts";
+import type { ArtHost } from "./art-host.ts";
+import { type PaidJob, type Pipeline, payFor, Unfinished } from "./paid-jobs.ts";
+
+export type DrawingOptions = {
+  prompt: string;
+  /** Such as "16:9"; a square when absent. */
+  aspectRatio?: string;
+  references?: readonly string[];
+  /** A "pass" is a quick drawing that guides another. */
+  use?: "key" | "pass";
+  /** A background or a cover, which the painter draws. */
+  painting?: boolean;
+  /** Wins over what the game's style and the model say. */
+  quality?: ImageRequest["quality"];
+};
+
+/** Has one picture drawn and paid for. */
+export async function generate(host: ArtHost, job: PaidJob, options: DrawingOptions) {
+  const { prompt, aspectRatio = "1:1", references = [], use = "key", painting = false } = options;
+  const paying = await host.paying();
+  if (!paying) throw new Error(NO_ART);
+  const { account, models } = paying;
+  const chosen = (painting && models.painter) || models.image;
+  const request = {
+    model: artCall(chosen).model,
+    prompt,
+    aspectRatio,
+    quality: options.quality ?? artQuality(host.design.style, use, chosen, painting),
+    references: references.slice(0, MAX_REFERENCES),
+  };
+  const { at } = await job.pay(request, () => generateImage({ ...account, ...request }));
+  return { at, model: chosen };
+}
+
+/** A drawing that is paid for, and the record under which it will be one of the game's pictures. */
+export type Drawn = { at: number; image: ImageRef };
+
+/** The same, with the record that the game will have of it. `noted` is its prompt there, when more was sent. */
+export async function draw(host: ArtHost, job: PaidJob, options: DrawingOptions & { noted?: string }): Promise<Drawn> {
+  const { at, model } = await generate(host, job, options);
+  const prompt = options.noted ?? options.prompt;
+  const createdAt = new Date().toISOString();
+  return { at, image: { id: newId("img_"), prompt, source: "generated", createdAt, model } };
+}
+
+/** Puts a drawing among the game's pictures, unless it is there. */
+export async function storeDrawn(host: ArtHost, job: PaidJob, { at, image }: Drawn, thumbSide?: number): Promise<void> {
+  if (await host.readImage(image.id, "thumb")) return;
+  await host.storeImage(await job.bytes(at), image.id, thumbSide);
+}
+
+/** Where a drawing goes: what its pipeline says, and how it gets there. */
+type Attach<To> = (host: ArtHost, to: To, image: ImageRef, isLate: boolean) => Promise<Done>;
+
+/** A pipeline whose jobs draw one picture each. What `attach` refuses stays paid for. */
+export function onePicture<To>(
+  name: string,
+  attach: Attach<To>,
+  thumbSide?: number,
+): Pipeline<Drawn & { to: To }, Done> {
+  return {
+    name,
+    async finish(host, { to, ...drawn }, job) {
+      await storeDrawn(host, job, drawn, thumbSide);
+      const result = await attach(host, to, drawn.image, job.isLate);
+      if (!result.ok) throw new Unfinished(result);
+      return result;
+    },
+  };
+}
+
+/** Draws one picture and puts it where the pipeline does. It never fails: the answer says why it couldn't. */
+export async function drawOne<To>(
+  host: ArtHost,
+  pipeline: Pipeline<Drawn & { to: To }, Done>,
+  keys: readonly string[],
+  to: To,
+  make: (job: PaidJob) => Promise<Drawn>,
+): Promise<Done & { image?: ImageRef }> {
+  let image: ImageRef | undefined;
+  try {
+    const result = await payFor(host, pipeline, keys, async (job) => {
+      const drawn = await make(job);
+      image = drawn.image;
+      return { ...drawn, to };
+    });
+    return { ...result, image };
+  } catch (error) {
+    return { ok: false, error: (error as Error).message };
+  }
+}

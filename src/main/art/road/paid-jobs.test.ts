@@ -1,0 +1,249 @@
+import { cp, readFile, rename, rm } from "node:fs/promises";
+import { afterEach, expect, test, vi } from "vitest";
+import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
+import { paint } from "../../../../test/painter.ts";
+import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { disk } from "../../games/testing/failing-disk.ts";
+import { generateObjectImages } from "../objects/object-pictures.ts";
+import { ArtGame, soon } from "../testing/art-game.ts";
+import { collectImages } from "./collect-pictures.ts";
+import { payFor } from "./paid-jobs.ts";
+
+vi.mock("node:fs/promises", async (real) =>
+  (await import("../../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
+);
+afterEach(() => {
+  Object.assign(disk, { full: null, held: null });
+});
+
+const VIAL = "n_vial";
+const draw = (game: ArtGame, ...ids: string[]) => generateObjectImages(game.host, ids.length > 0 ? ids : [VIAL]);
+const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields });
+
+/** Does something once, before the picture work of that name. */
+function before(game: ArtGame, job: string, what: () => unknown): void {
+  game.beforePictures = async (name) => {
+    if (name !== job) return;
+    game.beforePictures = () => {};
+    await what();
+  };
+}
+
+/** The studio ends there and then; what it was doing never gets any further. */
+function killedBefore(game: ArtGame, job: string): Promise<void> {
+  return new Promise((killed) => {
+    before(game, job, () => {
+      void game.kill().then(killed);
+      return new Promise(() => {});
+    });
+  });
+}
+
+type Case = {
+  /** Draws, and gives what came of it. */
+  act(game: ArtGame): Promise<unknown>;
+  design?: object;
+  /** What the account was asked for. */
+  paid: number;
+  told: string | undefined;
+  /** Whether the object has a picture in the end. */
+  drawn: boolean;
+};
+
+const REFUSED = "The image model turned this picture down (its content filter). Try again, or say it another way.";
+
+const CASES: Record<string, Case> = {
+  "all goes well": { act: draw, paid: 1, told: undefined, drawn: true },
+  "nobody is signed in": {
+    async act(game) {
+      game.signedIn = false;
+      return draw(game);
+    },
+    paid: 0,
+    told: "not signed in to a Plumora account",
+    drawn: false,
+  },
+  "the game is open read-only": {
+    design: { ...smallGame, schemaRev: 99 },
+    act: draw,
+    paid: 0,
+    told: "This game was made by a newer version of Plumora Engine, so it's open read-only: update the app to change it.",
+    drawn: false,
+  },
+  "the model declines": {
+    act(game) {
+      game.server.next("POST /images", problem(400, { message: "moderation" }));
+      return draw(game);
+    },
+    paid: 1,
+    told: REFUSED,
+    drawn: false,
+  },
+  "the answer is lost": {
+    act(game) {
+      game.server.next("POST /images", breaksOff);
+      return draw(game);
+    },
+    paid: 1,
+    told: "Couldn't reach Plumora. Check the internet connection and try again.",
+    drawn: false,
+  },
+  "it is asked for twice at once, by id and again by name": {
+    async act(game) {
+      const [first, second] = await Promise.all([draw(game, VIAL, VIAL), draw(game)]);
+      expect(first).toHaveLength(1);
+      return [...first, ...second];
+    },
+    paid: 1,
+    told: "already generating",
+    drawn: true,
+  },
+  "the disk is full": {
+    act(game) {
+      disk.full = /\.plumora/;
+      return draw(game);
+    },
+    paid: 0,
+    told: "The disk is full.",
+    drawn: false,
+  },
+  "the disk fills up while it is drawn, and has room again when it is asked for anew": {
+    async act(game) {
+      before(game, "storedPicture", () => {
+        disk.full = /images|paid/;
+      });
+      const first = await draw(game);
+      disk.full = null;
+      expect(await draw(game)).toEqual([{ id: VIAL, ok: true }]);
+      return first;
+    },
+    paid: 1,
+    told: "The disk is full.",
+    drawn: true,
+  },
+  "the object is deleted meanwhile, and brought back": {
+    async act(game) {
+      before(game, "storedPicture", () => edit(game, "node.remove", {}));
+      const first = await draw(game);
+      await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+      expect(await draw(game)).toEqual([{ id: VIAL, ok: true }]);
+      return first;
+    },
+    paid: 1,
+    told: "no object with id n_vial",
+    drawn: true,
+  },
+  "the game is closed while it is drawn, and opened again": {
+    async act(game) {
+      let answer = () => {};
+      game.server.next("POST /images", async (response, request) => {
+        await new Promise<void>((go) => {
+          answer = go;
+        });
+        await madePicture(await paint(request.body))(response, request);
+      });
+      const drawing = draw(game);
+      await soon(() => expect(game.server.count("POST /images")).toBe(1));
+      await game.close();
+      answer();
+      const outcomes = await drawing;
+      await game.open();
+      return outcomes;
+    },
+    paid: 1,
+    told: "This game was closed: open it again to change it.",
+    drawn: true,
+  },
+  "the studio is killed before the drawing is stored": {
+    async act(game) {
+      const killed = killedBefore(game, "storedPicture");
+      void draw(game);
+      await killed;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
+  "the studio is killed, and it is asked for again as soon as the game is open": {
+    async act(game) {
+      const killed = killedBefore(game, "storedPicture");
+      void draw(game);
+      await killed;
+      await draw(game); // it is busy with it, or has it by then
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
+  "the studio is killed when it is in the game, and doesn't know": {
+    async act(game) {
+      const receipts = dataPath(game.dir, "paid");
+      before(game, "prepareFigure", () => cp(receipts, `${receipts}.then`, { recursive: true }));
+      const drawn = await draw(game);
+      const there = game.design;
+      await rename(`${receipts}.then`, receipts).catch(() => cp(`${receipts}.then`, receipts, { recursive: true }));
+      await rm(`${receipts}.then`, { recursive: true, force: true });
+      await game.kill();
+      await soon(async () => expect(await game.files("paid")).toEqual([]));
+      expect(game.design).toEqual(there);
+      return drawn;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
+  "the studio is killed while the figure is cut out": {
+    async act(game) {
+      const killed = killedBefore(game, "prepareFigure");
+      void draw(game);
+      await killed;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
+};
+
+test.each(Object.entries(CASES))(
+  "a picture is paid once: %s",
+  async (_, { act, design = smallGame, paid, told, drawn }) => {
+    await using game = await ArtGame.with(design);
+    const outcomes = (await act(game)) as { error?: string }[] | undefined;
+    expect(outcomes?.find(({ error }) => error)?.error).toBe(told);
+    const picture = () => game.design.board.find(({ id }) => id === VIAL)?.image;
+    if (drawn) await soon(() => expect(picture()).toMatchObject({ sprite: { height: 86 } }));
+    else expect(picture()).toBeUndefined();
+    // What is on the disk is what the design names, and nobody is kept from asking again.
+    const { id } = picture() ?? {};
+    const files = drawn ? [`${id}.cut.png`, `${id}.png`, `${id}.thumb.png`] : [];
+    await soon(async () => expect(await game.files("paid")).toEqual([]));
+    await collectImages(game.host, { grace: -1000 });
+    expect(await game.files("images")).toEqual(files);
+    expect([...game.session.generating]).toEqual([]);
+    expect(game.server.count("POST /images")).toBe(paid);
+    expect(game.session.interrupted).toEqual([]);
+  },
+);
+
+test("what was ordered before the studio was killed is fetched, and not ordered again", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const asked: (string | undefined)[] = [];
+  const film = (isThere: boolean) =>
+    payFor(game.host, { name: "film", finish: async (_, { at }, job) => String(await job.bytes(at)) }, [], (job) =>
+      job.pay({ moves: "run" }, async (ordered: (clip: string) => Promise<void>, earlier) => {
+        asked.push(earlier);
+        if (!earlier) await ordered("clip 7");
+        return isThere ? { data: Buffer.from("frames"), costUsd: 0.1 } : new Promise(() => {});
+      }),
+    );
+  void film(false);
+  await soon(async () => {
+    const [receipt = ""] = await game.files("paid");
+    expect(await readFile(dataPath(game.dir, "paid", receipt), "utf8")).toContain("clip 7");
+  });
+  await game.kill();
+  expect(await film(true)).toBe("frames");
+  expect(asked).toEqual([undefined, "clip 7"]);
+  expect(await game.files("paid")).toEqual([]);
+});

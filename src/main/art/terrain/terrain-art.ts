@@ -1,0 +1,215 @@
+/** Terrain: one drawing of the ground's inside and its surface, from which the tile for every neighbourhood is made. */
+import { createHash } from "node:crypto";
+import type { TerrainOutcome } from "../../../shared/art.ts";
+import type { Done } from "../../../shared/bridge.ts";
+import type { Design } from "../../../shared/design/design.ts";
+import { newId } from "../../../shared/design/keys.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import { isTile } from "../../../shared/design/node-facts.ts";
+import type { ImageRef } from "../../../shared/design/records/image.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { TerrainSheetRef, TerrainSpec } from "../../../shared/design/records/traits.ts";
+import { fail } from "../../../shared/edits/edit.ts";
+import { designFor } from "../../../shared/look/look-in-use.ts";
+import { isPixelArt } from "../../../shared/look/styles.ts";
+import { terrainPrompt } from "../../prompts/sheets.ts";
+import { framed, referenceImages } from "../objects/references.ts";
+import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { type Job, makeAll } from "../road/claims.ts";
+import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
+import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { queueTerrainLooks, terrainCut, terrainKey, terrainTileSize } from "./terrain-looks.ts";
+
+/** Ends the prompt of a tile's picture that was taken from its terrain: the next drawing brings a new one. */
+const INTERIOR_MARK = "\n(terrain interior)";
+
+const CAP_LENGTH = 200;
+const STYLE_PICTURES = 2;
+
+export type TerrainTarget = { id: string; node: BoardNode } | { id: string; error: string };
+
+/** The tile objects that are meant, each once, by their ids, names or keys. */
+export function terrainTargets({ board }: Design, references: readonly string[]): TerrainTarget[] {
+  const targets = references.flatMap((given): TerrainTarget[] => {
+    const reference = given.trim();
+    if (!reference) return [];
+    const wanted = reference.toLowerCase();
+    const isNamed = ({ name, key }: BoardNode) => [name, key].some((text) => text?.trim().toLowerCase() === wanted);
+    const node =
+      byId(board).get(reference) ?? board.find((object) => isTile(object) && isNamed(object)) ?? board.find(isNamed);
+    if (!node) return [{ id: reference, error: `No tile "${reference}".` }];
+    if (!isTile(node)) return [{ id: node.id, error: `"${node.name}" isn't a tile, so it can't be terrain.` }];
+    return [{ id: node.id, node }];
+  });
+  return [...new Map(targets.map((target) => [target.id, target])).values()];
+}
+
+type Terrain = Drawn & {
+  to: string;
+  /** The id that the tile's own picture gets, if it needs one. */
+  interior: string;
+};
+
+type Finished = Done & { warnings?: string[] };
+
+export const TERRAIN: Pipeline<Terrain, Finished> = {
+  name: "terrain",
+  async finish(host, { to: id, interior, ...drawn }, job) {
+    const { image } = drawn;
+    await storeDrawn(host, job, drawn);
+    const source = await host.readOrThrow(image.id);
+    for (;;) {
+      const { design } = host;
+      const object = byId(design.board).get(id);
+      if (!object) throw new Unfinished<Finished>(GONE);
+      const cut = terrainCut(design, object);
+      const tile = terrainTileSize(design.style);
+      const made = await host.pictures.run("makeTerrain", source, tile, cut);
+      await host.writeImages(image.id, { terrain: made.atlas });
+      const own = await interiorPicture(host, interior, made, image);
+      const sheet: TerrainSheetRef = {
+        id: image.id,
+        tile: made.tile,
+        layout: "blob47",
+        source: "synth",
+        createdAt: image.createdAt,
+        ...(cut.view === "side" && !isPixelArt(design.style) && { painted: true }),
+        ...(cut.blend && { look: "blend" }),
+      };
+      const result = await host.edit((live) => {
+        const now = byId(live.board).get(id);
+        if (!now) return GONE;
+        if (JSON.stringify([terrainCut(live, now), terrainTileSize(live.style)]) !== JSON.stringify([cut, tile])) {
+          return STALE;
+        }
+        return terrainEdit(now, sheet, own, job.isLate);
+      });
+      if (result === STALE) continue;
+      if (!result.ok && result !== NEWER) throw new Unfinished<Finished>(result);
+      return { ok: true, ...(made.warnings.length > 0 && { warnings: made.warnings }) };
+    }
+  },
+};
+
+const GONE = fail("its tile object was removed while it was drawn");
+/** The game is to be cut for another way by now, … */
+const STALE = fail("stale");
+/** … or has got a later drawing of the same. */
+const NEWER = fail("newer");
+
+function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean) {
+  const { id, image, terrain } = object;
+  const before = terrain?.sheet;
+  if (isLate && before && before.id !== sheet.id && before.createdAt > sheet.createdAt) return NEWER;
+  const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
+  const needsPicture = !image || isInterior(image);
+  return { type: "node.update", id, patch: { terrain: spec, ...(needsPicture && { image: own }) } };
+}
+
+function isInterior({ prompt }: ImageRef): boolean {
+  return prompt.endsWith(INTERIOR_MARK);
+}
+
+/** The ground's inside as a picture, for a tile that has none of its own. */
+async function interiorPicture(
+  host: ArtHost,
+  id: string,
+  { interior, drawnInterior, tile }: { interior: Uint8Array; drawnInterior: Uint8Array; tile: number },
+  { prompt, createdAt, model }: ImageRef,
+): Promise<ImageRef> {
+  await host.storeImage(drawnInterior, id);
+  await host.writeImages(id, { cut: interior });
+  const rev = createHash("sha1").update(interior).digest("hex").slice(0, 8);
+  const sprite = { width: tile, height: tile, rev };
+  return { id, prompt: prompt + INTERIOR_MARK, source: "generated", createdAt, model, sprite };
+}
+
+/** Draws terrain for tile objects. Outcomes are told apart by the objects' ids, or by what names none. */
+export async function generateTerrainArt(
+  host: ArtHost,
+  references: readonly string[],
+  { cap: given = "" }: { cap?: string } = {},
+): Promise<TerrainOutcome[]> {
+  const targets = terrainTargets(host.design, references);
+  const refusal = await host.whyNot();
+  if (refusal !== null) return targets.map(({ id }) => ({ id, ...fail(refusal) }));
+  const cap = given.trim().slice(0, CAP_LENGTH);
+  const outcomes = new Map<string, TerrainOutcome>();
+  const tiles: BoardNode[] = [];
+  for (const target of targets) {
+    const error = "error" in target ? target.error : refusalOf(host, target.node);
+    if (error !== null) outcomes.set(target.id, { id: target.id, ...fail(error) });
+    else if ("node" in target) tiles.push(target.node);
+  }
+  const keys = tiles.map(({ id }) => terrainKey(id));
+  const made = await makeAll(host, keys, (free) =>
+    tiles
+      .filter(({ id }) => free.has(terrainKey(id)))
+      .map(({ id }): Job<TerrainOutcome> => ({ keys: [terrainKey(id)], run: () => generateOne(host, id, cap) })),
+  );
+  for (const outcome of made) outcomes.set(outcome.id, outcome);
+  void queueTerrainLooks(host); // what changed after the last edit of a tile, while it was still busy
+  return targets.map(({ id }) => outcomes.get(id) ?? { id, ...fail("already generating") });
+}
+
+/** Why the design wouldn't take the tile's terrain. */
+function refusalOf(host: ArtHost, { id, terrain }: BoardNode): string | null {
+  const sheet: TerrainSheetRef = { id: ANY_PICTURE.id, tile: 16, layout: "blob47", source: "synth", createdAt: "" };
+  const spec = { ...terrain, layout: "blob47", sheet };
+  return host.refusalOf({ type: "node.update", id, patch: { terrain: spec } });
+}
+
+async function generateOne(host: ArtHost, id: string, cap: string): Promise<TerrainOutcome> {
+  try {
+    const wasCorners = byId(host.design.board).get(id)?.terrain?.layout === "corners16";
+    const prepared = await host.edit((live) => terrainSettings(live, id, cap));
+    if (!prepared.ok && prepared !== SAME) return { id, ...prepared };
+    const result = await payFor(host, TERRAIN, [terrainKey(id)], (job) => drawTerrain(host, job, id));
+    const warnings = [
+      ...(result.warnings ?? []),
+      ...(wasCorners ? ["corners16 arrives in M2: made a blob47 sheet"] : []),
+    ];
+    return { id, ...result, ...(warnings.length > 0 && { warnings }) };
+  } catch (error) {
+    return { id, ...fail((error as Error).message) };
+  }
+}
+
+/** The tile is as it should be. */
+const SAME = fail("same");
+
+/** Makes the tile one that has terrain, with the surface that was asked for. */
+function terrainSettings({ board }: Design, id: string, cap: string) {
+  const object = byId(board).get(id);
+  if (!object) return fail("its tile object is gone");
+  const { terrain } = object;
+  if (terrain && (!cap || terrain.cap === cap)) return SAME;
+  const spec = { layout: "blob47", ...terrain, ...(cap && { cap }) };
+  return { type: "node.update", id, patch: { terrain: spec } };
+}
+
+async function drawTerrain(host: ArtHost, job: PaidJob, id: string): Promise<Terrain> {
+  const { design } = host;
+  const object = byId(design.board).get(id);
+  if (!object) throw new Error("its tile object is gone");
+  const isPainted = terrainCut(design, object).view === "side" && !isPixelArt(design.style);
+  const fitsFrame = framed(design, object);
+  // In a painted game, the screenshot shows the ground better than its tile, which has no depth.
+  const tile = fitsFrame && isPainted ? null : await tileReference(host, object);
+  const style = await referenceImages(host, STYLE_PICTURES, object);
+  const hasStyle = style.length > 0;
+  const attached = { styleReferences: hasStyle, tile: tile !== null, frame: hasStyle && fitsFrame };
+  const drawn = await draw(host, job, {
+    prompt: terrainPrompt(designFor(design, object), object, { attached }),
+    references: tile ? [tile, ...style] : style,
+    aspectRatio: "16:9",
+  });
+  return { ...drawn, to: id, interior: newId("img_") };
+}
+
+/** The tile as it looks now, unless that was itself taken from its terrain. */
+async function tileReference(host: ArtHost, { image }: BoardNode): Promise<string | null> {
+  if (!image || isInterior(image)) return null;
+  const picture = (await host.readImage(image.id, "cut")) ?? (await host.readImage(image.id));
+  return picture && host.referenceUrl(picture);
+}
