@@ -6,20 +6,27 @@
  * What no project can bring about is asked for through the environment: with GODOT_HANGS or GODOT_CRASHES set to
  * "--import", for instance, an import does that.
  */
+
+import { once } from "node:events";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { createInterface } from "node:readline";
 import { exportProject } from "./export.ts";
+import { engineForWeb } from "./host.ts";
 import { importFiles, type ProjectFiles, readProject } from "./project.ts";
-import { DATA_FOLDER, engineForWeb, startGame, userFolder } from "./run.ts";
+import { DATA_FOLDER, startGame, userFolder } from "./run.ts";
 
 export const VERSION = "4.7.2.stable.official";
 
 /** Those that only a program with a window, or with other devices than a browser's, can follow. */
 const NOT_FOR_THE_WEB = new Set(["--path", "--rendering-driver", "--position", "--resolution", "--display-driver"]);
 const WITH_VALUE = new Set([...NOT_FOR_THE_WEB, "--audio-driver", "--fixed-fps", "--quit-after", "--rendering-method"]);
+
+/** Builds of the studio's own can load a game first and hear later what to do with it. */
+const WAITS = "--wait-for-args";
+const OWN_FLAGS = new Set([WAITS, "--lockstep-audio"]);
 
 async function main(args: string[]): Promise<number> {
   const gameFlags = args.indexOf("--");
@@ -49,6 +56,10 @@ async function main(args: string[]): Promise<number> {
       templates,
       engine: engineForWeb(),
     });
+  }
+  if (own.includes(WAITS)) {
+    const [line] = await once(createInterface({ input: process.stdin }), "line");
+    return play(folder, files, own, ["--", ...JSON.parse(`${line}`)]);
   }
   return play(folder, files, own, gameFlags < 0 ? [] : args.slice(gameFlags));
 }
@@ -166,6 +177,7 @@ async function play(folder: string, files: ProjectFiles, args: string[], gameFla
 
 function forTheWeb(args: string[]): string[] {
   return args.filter((arg, n) => {
+    if (OWN_FLAGS.has(arg)) return false;
     const before = args[n - 1] ?? "";
     return !NOT_FOR_THE_WEB.has(arg) && !NOT_FOR_THE_WEB.has(before) && (arg.startsWith("-") || WITH_VALUE.has(before));
   });

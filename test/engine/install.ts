@@ -1,7 +1,7 @@
 import { chmod, cp, mkdir, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { engineForWeb } from "./run.ts";
+import { engineForWeb } from "./host.ts";
 
 const VERSION = "4.7.2";
 
@@ -32,14 +32,13 @@ export async function installGodot(base: string, templates = TEMPLATES, built = 
 
   await cp(await built, parts, { recursive: true });
   await writeFile(join(parts, "package.json"), '{ "type": "module" }');
-  await writeFile(
-    program,
-    `#!${process.execPath}
-process.env.GODOT_FOR_WEB = ${JSON.stringify(engineForWeb())};
-process.env.GODOT_TEMPLATES = ${JSON.stringify(templateFolder)};
-import(${JSON.stringify(pathToFileURL(join(parts, "godot.js")).href)});
-`,
-  );
+  const words = [
+    `GODOT_FOR_WEB=${engineForWeb()}`,
+    `GODOT_TEMPLATES=${templateFolder}`,
+    process.execPath,
+    join(parts, "godot.js"),
+  ];
+  await writeFile(program, `#!/bin/sh\nexec env ${words.map(quoted).join(" ")} "$@"\n`);
   await chmod(program, 0o755);
 
   await writeFile(join(folder, "engine-build.txt"), "official\n");
@@ -47,6 +46,10 @@ import(${JSON.stringify(pathToFileURL(join(parts, "godot.js")).href)});
   await writeFile(join(templateFolder, "version.txt"), `${VERSION}.stable`);
   for (const template of templates) await writeFile(join(templateFolder, template), "template");
   return program;
+}
+
+function quoted(word: string): string {
+  return `'${word.replaceAll("'", "'\\''")}'`;
 }
 
 let program: Promise<string> | undefined;

@@ -5,6 +5,7 @@ const OTHER_NAMES := {"esc": "Escape", "return": "Enter", "control": "Ctrl", "pg
 
 ## What is held, and the frame at which it is let go.
 var held: Array[Dictionary] = []
+var mouse := Vector2.ZERO
 
 
 ## One of "action", "key" and "click", held for "hold" seconds.
@@ -15,6 +16,18 @@ func play(run: Node, input: Dictionary) -> void:
 	var frames := maxi(1, roundi(input.get("hold", 0.1) * run.FPS))
 	send(event, true)
 	held.append({"event": event, "since": run.frame, "until": run.frame + frames})
+
+
+## Moves the mouse there, with its button held or not.
+func point(run: Node, at: Array, is_dragging := false) -> void:
+	var motion := InputEventMouseMotion.new()
+	motion.position = run.get_viewport().get_final_transform() * Vector2(at[0], at[1])
+	motion.global_position = motion.position
+	motion.relative = motion.position - mouse
+	motion.button_mask = MOUSE_BUTTON_MASK_LEFT if is_dragging else 0
+	mouse = motion.position
+	Input.parse_input_event(motion)
+	Input.flush_buffered_events()
 
 
 func release(frame: int) -> void:

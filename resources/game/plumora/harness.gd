@@ -27,7 +27,7 @@ func _init() -> void:
 
 func _ready() -> void:
 	if not flags.is_empty():
-		run = load("res://plumora/run.gd").new(self)
+		run = load("res://plumora/%s.gd" % ("live" if "live" in flags else "run")).new(self)
 		add_child(run)
 
 

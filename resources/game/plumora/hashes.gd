@@ -3,12 +3,16 @@ extends RefCounted
 
 
 static func mark_all(run: Node) -> void:
+	run.harness.mark("HASH", {"t": run.time()}.merged(whole(run)))
+
+
+static func whole(run: Node) -> Dictionary:
 	var nodes := nodes_of(run)
 	var state := []
 	for key: String in run.harness.probes:
 		state.append([key, str(run.harness.value(key))])
 	var parts := {"nodes": hash(nodes.values()), "state": hash([state, run.harness.events]), "count": nodes.size()}
-	run.harness.mark("HASH", {"t": run.time(), "all": hash(parts.values())}.merged(parts))
+	return {"all": hash(parts.values())}.merged(parts)
 
 
 static func mark_nodes(run: Node) -> void:

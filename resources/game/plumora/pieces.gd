@@ -181,8 +181,10 @@ func picture_of_ids(run: Node) -> Image:
 		before[numbered[number]] = numbered[number].material
 		numbered[number].material = flat(shader, number)
 	for item in others:
-		if item is CanvasModulate or (item is Control and item.material):
-			item.hide() # it colours what is below it
+		if item is CanvasModulate:
+			RenderingServer.canvas_set_modulate(item.get_canvas(), Color.WHITE)
+		elif item is Control and item.material: # it colours what is below it
+			RenderingServer.canvas_item_set_visible(item.get_canvas_item(), false) # unseen by the game
 			hidden.append(item)
 		else:
 			before[item] = item.material
@@ -195,7 +197,10 @@ func picture_of_ids(run: Node) -> Image:
 	for item: CanvasItem in before:
 		item.material = before[item]
 	for item in hidden:
-		item.show()
+		RenderingServer.canvas_item_set_visible(item.get_canvas_item(), true)
+	for item in others:
+		if item is CanvasModulate:
+			RenderingServer.canvas_set_modulate(item.get_canvas(), item.color)
 	image.convert(Image.FORMAT_RGB8)
 	return image
 

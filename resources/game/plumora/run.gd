@@ -15,6 +15,8 @@ var inputs: Array = []
 var shots: Array = []
 var hash_every := 0.0
 var nodes_at := -1.0
+## The game has its state and its start.
+var has_begun := false
 var is_over := false
 
 ## Frames of the game that took too long, without those in which this script worked.
@@ -67,8 +69,12 @@ func begin(state: Dictionary, start: Dictionary) -> void:
 	await get_tree().process_frame
 	if not state.is_empty() and harness.state_hook.is_valid():
 		harness.state_hook.call(state)
-	if start.get("level", "") == "":
-		return
+	if start.get("level", "") != "":
+		enter(start)
+	has_begun = true
+
+
+func enter(start: Dictionary) -> void:
 	var problem := ""
 	if not harness.start_hook.is_valid():
 		problem = "the game doesn't say how to start in a level (PlumoraHarness.on_start)"
@@ -94,7 +100,7 @@ func _process(_delta: float) -> void:
 	hands.release(frame)
 	for at: float in shots.filter(func(at: float) -> bool: return roundi(at * FPS) == frame):
 		shoot("t%s" % String.num(at))
-	if scenario:
+	if scenario and has_begun:
 		scenario.advance()
 	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
 		preload("hashes.gd").mark_all(self)

@@ -17,7 +17,7 @@ func picture(_run: Node) -> Image:
 
 func facts(run: Node, shot: String) -> Dictionary:
 	var window: Window = run.get_window()
-	var view := Rect2(Vector2.ZERO, run.get_viewport().get_texture().get_size())
+	var view := whole_picture(run.get_viewport())
 	var items := visible_items(window, run.harness)
 	var told := controls(items, view)
 	return {
@@ -43,8 +43,13 @@ static func visible_items(window: Window, harness: Node) -> Array[CanvasItem]:
 	return items
 
 
+## The picture of a pixel game is smaller than its window.
+static func whole_picture(viewport: Viewport) -> Rect2:
+	return viewport.get_stretch_transform() * viewport.get_visible_rect()
+
+
 static func on_picture(item: CanvasItem) -> Transform2D:
-	return item.get_viewport().get_final_transform() * item.get_global_transform_with_canvas()
+	return item.get_viewport().get_stretch_transform() * item.get_global_transform_with_canvas()
 
 
 ## The black bars that a window of another shape has when the game keeps its own.

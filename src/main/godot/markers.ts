@@ -38,8 +38,16 @@ export type ParsedRun = {
   end?: Payload;
 };
 
+export function withoutColours(text: string): string {
+  return text.replace(COLOURS, "");
+}
+
 export function outputLines(output: string): string[] {
-  return output.replace(COLOURS, "").split(/\r?\n/);
+  return withoutColours(output).split(/\r?\n/);
+}
+
+export function isMarker(line: string): boolean {
+  return MARKER.test(line);
 }
 
 export function parseMarkers(output: string, name: string): Payload[] {

@@ -1,6 +1,10 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { Design } from "../../shared/design/design.ts";
-import { playtestDesign } from "./measure.ts";
+import { parseRunOutput } from "../godot/markers.ts";
+import { measurePlaytest, playtestDesign } from "./measure.ts";
 
 test("the design summary tells who stands on the ground, whose picture is whose, and how high one jumps", () => {
   const design = Design.parse({
@@ -41,4 +45,16 @@ test("the design summary tells who stands on the ground, whose picture is whose,
     jump: 0,
     platformer: false,
   });
+});
+
+test("a damaged art ledger costs the report nothing but what needs it", async () => {
+  const game = await mkdtemp(join(tmpdir(), "measure-"));
+  const design = Design.parse({ version: 3, title: "Tower" });
+  const pool = { run: async () => ({}) } as unknown as Parameters<typeof measurePlaytest>[3];
+  const measure = () => measurePlaytest(game, design, parseRunOutput('PLUMORA_FACTS {"jump":{"rise":3}}'), pool);
+  expect((await measure()).design?.assets.size).toBe(0);
+  await mkdir(join(game, ".plumora"));
+  await writeFile(join(game, ".plumora", "assets.json"), "[{");
+  expect(await measure()).toEqual({ facts: { jump: { rise: 3 } }, screens: [] });
+  await rm(game, { recursive: true });
 });

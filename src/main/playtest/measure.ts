@@ -5,7 +5,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import { fitOf, fitShare, lookFrame, sceneLit } from "../../shared/look/look-in-use.ts";
 import { recordOf } from "../../shared/record.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
-import { readJson } from "../games/files.ts";
+import { readText } from "../games/files.ts";
 import { dataPath, imagePath } from "../games/game-folder.ts";
 import type { ParsedRun } from "../godot/markers.ts";
 import type { PicturePool } from "../imaging/pool.ts";
@@ -25,22 +25,33 @@ export async function measurePlaytest(
   const screens = run.screens.flatMap((screen) => ScreenFacts.safeParse(screen).data ?? []);
   const frame = design && lookFrame(design.style);
   const { shots, probes } = run;
-  const seen = await pool.run("examineRun", {
+  const evidence = {
     game,
     screens,
     shots,
     probes,
     ...(recording !== undefined && { recording }),
     ...(frame && { frame: imagePath(game, frame.id) }),
-  });
-  // The ledger may be damaged, and the report is worth having without it.
-  const ledger = design ? await readJson(dataPath(game, "assets.json")).catch(() => null) : null;
+  };
+  // What the game itself said is worth a report, whatever became of its pictures and its sound.
+  const seen = await pool.run("examineRun", evidence).catch(() => ({}));
+  const ledger = design ? await ledgerOf(game) : null;
   return {
     ...(facts && { facts }),
     screens,
     ...seen,
-    ...(design && { design: playtestDesign(design, Array.isArray(ledger) ? ledger : []) }),
+    ...(design && ledger && { design: playtestDesign(design, ledger) }),
   };
+}
+
+/** What the art export wrote. Null when its ledger is damaged: every picture would seem to have come past the export. */
+async function ledgerOf(game: string): Promise<unknown[] | null> {
+  try {
+    const ledger: unknown = JSON.parse((await readText(dataPath(game, "assets.json"))) ?? "[]");
+    return Array.isArray(ledger) ? ledger : [];
+  } catch {
+    return null;
+  }
 }
 
 /** The design as the findings need it, with the art ledger's entries. */

@@ -9,9 +9,9 @@ const HASH_EVERY = 0.25;
 const TRIES = 3;
 
 /** How the engine came back from a run, as far as its end goes. */
-export type EndedRun = { raw: string; finished: boolean; timedOut: boolean; exitCode: number | null };
+export type EndedRun = { raw: string; finished: boolean; timedOut: boolean; exitCode: number | null; flooded?: true };
 
-type RunOptions = { extraArgs?: string[] };
+type RunOptions = { extraArgs?: readonly string[] };
 
 /** What plays the game: an engine that runs it with the same seed and input each time. */
 type Player<Options extends RunOptions> = { run(options: Options): Promise<EndedRun> };
@@ -23,7 +23,7 @@ export async function playToEnd<Options, Run extends EndedRun>(
 ): Promise<Run> {
   for (let left = TRIES - 1; ; left--) {
     const run = await player.run(options);
-    if (run.finished || left === 0 || parseRunOutput(run.raw).crash?.backtrace.length) return run;
+    if (run.finished || run.flooded || left === 0 || parseRunOutput(run.raw).crash?.backtrace.length) return run;
   }
 }
 

@@ -1,7 +1,6 @@
 import { existsSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
-import { isMissing } from "../../games/files.ts";
 
 export const GODOT_VERSION = "4.7.2";
 
@@ -61,10 +60,7 @@ export function godotPaths(baseDir: string, version = GODOT_VERSION): GodotPaths
 }
 
 export async function installedBuild({ dir }: Pick<GodotInstall, "dir">): Promise<string> {
-  const build = await readFile(join(dir, BUILD_STAMP), "utf8").catch((error) => {
-    if (isMissing(error)) return "";
-    throw error;
-  });
+  const build = await readFile(join(dir, BUILD_STAMP), "utf8").catch(() => "");
   return build.trim() || OFFICIAL_BUILD;
 }
 

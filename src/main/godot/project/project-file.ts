@@ -57,9 +57,9 @@ export function projectGodot(config: GameConfig, { kitAutoloads = [], settings =
   ];
   for (const line of settings) {
     const { section: name, key, value } = parseSettingLine(line);
-    let found = sections.find((section) => section.name === name);
-    if (!found) sections.push((found = { name, values: new Map() }));
-    found.values.set(key, gd.raw(value));
+    const there = sections.find((section) => section.name === name);
+    if (there) there.values.set(key, gd.raw(value));
+    else sections.push({ name, values: new Map([[key, gd.raw(value)]]) });
   }
   return configFile(sections, HEADER);
 }

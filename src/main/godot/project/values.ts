@@ -3,13 +3,7 @@
  * engine knows is one of `gd`'s.
  */
 export type GodotValue =
-  | Raw
-  | null
-  | string
-  | number
-  | boolean
-  | readonly GodotValue[]
-  | { readonly [name: string]: GodotValue };
+  Raw | null | string | number | boolean | readonly GodotValue[] | { readonly [name: string]: GodotValue };
 
 /** A text that is written as it stands. */
 class Raw {
@@ -68,9 +62,7 @@ export function configFile(sections: readonly Section[], header?: string): strin
   const pieces = sections.flatMap(({ name, values }) => {
     if (values.size === 0) return [];
     // Godot reads a key up to the "=" and drops what it doesn't expect there: blanks, and most of the world's letters.
-    const lines = [...values].map(
-      ([key, value]) => `${/^[\w/.]+$/.test(key) ? key : quoted(key)}=${serialize(value)}`,
-    );
+    const lines = [...values].map(([key, value]) => `${/^[\w/.]+$/.test(key) ? key : quoted(key)}=${serialize(value)}`);
     return [...(name === undefined ? [] : [`[${name}]`]), lines.join("\n")];
   });
   return `${[...(header === undefined ? [] : [header.trimEnd()]), ...pieces].join("\n\n")}\n`;

@@ -1,0 +1,57 @@
+import { copyFile, mkdir, rm } from "node:fs/promises";
+import type { BuildLogEntry } from "../../../shared/games.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { commitAll } from "../project/commits.ts";
+import type { Shot } from "../runs/play.ts";
+import type { GameContent } from "./content.ts";
+import type { OpenProject } from "./open-project.ts";
+
+export type Log = (entry: Omit<BuildLogEntry, "t">) => void;
+
+export type Outcome = { summary: string; controls: string; request?: string };
+
+/** The end of a build: the game is checked, exported for the window and committed. */
+export async function completeBuild(
+  project: OpenProject,
+  content: GameContent,
+  log: Log,
+  { summary, controls, request = "" }: Outcome,
+): Promise<{ ok: true } | { ok: false; errors: string[] }> {
+  const { workspace, design } = await project.prepare();
+  log({ kind: "info", text: "Final check" });
+  const { ok, errors } = await workspace.check();
+  if (!ok) {
+    const count = `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+    log({ kind: "error", text: `The game doesn't compile yet (${count}).`, detail: errors.slice(0, 8) });
+    return { ok: false, errors };
+  }
+  log({ kind: "info", text: "Exporting the playable build" });
+  const made = await project.exclusive(() => workspace.exportWeb());
+  if (!made.ok) {
+    log({ kind: "error", text: "Export failed.", detail: made.issues.slice(0, 8) });
+    return { ok: false, errors: made.issues };
+  }
+  const asked = request.trim().slice(0, 60);
+  await commitAll(workspace.dir, asked ? `Change: ${asked}` : `Build "${design.title}"`).catch(() => {}); // not everyone has git
+  const build = { summary, controls, finishedAt: new Date().toISOString() };
+  await project.session.saveFile({ build });
+  project.tell({ summary: summary || undefined, controls: controls || undefined });
+  await content.markExported(design);
+  return { ok: true };
+}
+
+/** Keeps a run's pictures for the window, which finds them under the numbers that `next` gives. */
+export async function keepShots(gameFolder: string, shots: readonly Shot[], next: () => number): Promise<Shot[]> {
+  await mkdir(dataPath(gameFolder, "buildshots"), { recursive: true });
+  return Promise.all(
+    shots.map(async ({ t, path }) => {
+      const kept = dataPath(gameFolder, "buildshots", `${next()}.png`);
+      await copyFile(path, kept);
+      return { t, path: kept };
+    }),
+  );
+}
+
+export async function clearShots(gameFolder: string): Promise<void> {
+  await rm(dataPath(gameFolder, "buildshots"), { recursive: true, force: true });
+}

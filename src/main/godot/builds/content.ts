@@ -1,0 +1,102 @@
+import { join } from "node:path";
+import type { Design } from "../../../shared/design/design.ts";
+import type { ContentSlice } from "../../../shared/games.ts";
+import { recordOf } from "../../../shared/record.ts";
+import { inPlainWords, readJson } from "../../games/files.ts";
+import { contentHash } from "../project/content-hash.ts";
+import { writeIfChanged } from "../project/files.ts";
+import { runtimeStamp } from "../project/runtime.ts";
+import type { OpenProject } from "./open-project.ts";
+
+/** Whether the web build that the user plays is behind the design, and the free update that exports it anew. */
+export class GameContent {
+  readonly #project: OpenProject;
+  /** What the web build was made from: null when that isn't known. */
+  #exported: string | null = null;
+  #runtime: string | null = null;
+  #update: ContentSlice["contentUpdate"] = { state: "idle" };
+  readonly #loaded: Promise<void>;
+
+  constructor(project: OpenProject) {
+    this.#project = project;
+    this.#loaded = this.#load().catch((error) =>
+      console.warn(`the web build's age isn't known: ${inPlainWords(error)}`),
+    );
+  }
+
+  get #recordFile(): string {
+    return join(this.#project.session.dir, "build", "content-export.json");
+  }
+
+  async #load(): Promise<void> {
+    const { runtimeDir, version } = this.#project.deps;
+    const { content_hash: exported } = recordOf(await readJson(this.#recordFile).catch(() => null));
+    this.#exported = typeof exported === "string" ? exported : null;
+    this.#runtime = await runtimeStamp(runtimeDir, version);
+    this.#project.session.changedSoon();
+  }
+
+  get slice(): ContentSlice {
+    return { contentChanged: this.changed, contentUpdate: this.#update };
+  }
+
+  get updating(): boolean {
+    return this.#update.state === "updating";
+  }
+
+  get changed(): boolean {
+    const { build, design } = this.#project.session;
+    if (!build.hasWebBuild || this.#runtime === null) return false;
+    const stamp = this.#stamp(design);
+    this.#exported ??= stamp; // an older build says nothing about itself: it counts as it is found
+    return this.#exported !== stamp;
+  }
+
+  #stamp(design: Design): string {
+    return `${contentHash(design)}:${this.#runtime}`;
+  }
+
+  /** A web build was made from this design. */
+  async markExported(design: Design): Promise<void> {
+    await this.#loaded;
+    this.#exported = this.#stamp(design);
+    const record = JSON.stringify({ content_hash: this.#exported });
+    await writeIfChanged(this.#recordFile, `${record}\n`).catch(() => {}); // once reopened, the game counts as it is then
+    this.#project.tell({ version: this.#project.session.build.version + 1, hasWebBuild: true });
+  }
+
+  /** Exports the web build with the design's new content. Fails with a sentence for the user. */
+  async update(): Promise<void> {
+    const { session } = this.#project;
+    if (session.build.state === "building") {
+      throw new Error("The game is being built; update the content when the build is done.");
+    }
+    if (this.updating) throw new Error("The game is already being updated.");
+    this.#tell({ state: "updating" });
+    try {
+      await this.#export();
+      this.#tell({ state: "idle" });
+    } catch (error) {
+      const reason = inPlainWords(error);
+      this.#tell({ state: "failed", error: reason });
+      throw new Error(reason);
+    }
+  }
+
+  async #export(): Promise<void> {
+    const { workspace, design } = await this.#project.prepare();
+    const { ok, errors } = await workspace.check();
+    if (!ok) {
+      const count = `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+      throw new Error(`The game doesn't compile with this content (${count}): ${errors.slice(0, 3).join("; ")}`);
+    }
+    const made = await this.#project.exclusive(() => workspace.exportWeb());
+    if (!made.ok) throw new Error(`The web export failed: ${made.issues.slice(0, 3).join("; ") || "unknown error"}`);
+    await this.markExported(design);
+  }
+
+  #tell(update: ContentSlice["contentUpdate"]): void {
+    this.#update = update;
+    this.#project.session.changed();
+  }
+}

@@ -1,0 +1,124 @@
+import type { z } from "zod";
+import type { Design } from "../../../shared/design/design.ts";
+import type { RUN_GAME_INPUT } from "../../../shared/tools/build.ts";
+import type { StateInput } from "../../../shared/tools/play.ts";
+import { isInside } from "../../games/files.ts";
+import type { PicturePool } from "../../imaging/pool.ts";
+import type { Finding } from "../../playtest/finding.ts";
+import { measurePlaytest } from "../../playtest/measure.ts";
+import type { Playtest } from "../../playtest/record.ts";
+import { checkReplay, hashArgs, playToEnd, runEnding } from "../../playtest/replay.ts";
+import { formatPlaytest, playtestFindings } from "../../playtest/report.ts";
+import { gameOutput, parseRunOutput } from "../markers.ts";
+import type { Shot, WorkspaceRun } from "../runs/play.ts";
+import {
+  buildRunArgs,
+  runSeed,
+  type Scenario,
+  type ScenarioResult,
+  scenarioFromTool,
+  scenarioResult,
+  writeScenario,
+} from "../runs/scenario.ts";
+import type { GameWorkspace } from "../workspace.ts";
+
+export type PlayRequest = z.infer<typeof RUN_GAME_INPUT>;
+
+export type PlayResult = WorkspaceRun & {
+  /** What the partner reads, and the findings in it. */
+  report: string;
+  findings: Finding[];
+  seed: number;
+  events: Record<string, unknown>[];
+  /** The run's log. */
+  runs: Record<string, unknown>[];
+  scenario?: ScenarioResult;
+};
+
+/** The shapes of the window in which the screen is looked at, too. */
+const ASPECTS = ["16:9", "16:10", "21:9"];
+const MOST_SHOTS = 5;
+const LIMIT = { drawn: 60, unseen: 120 };
+
+/** Plays the game by script and measures what came of it. It throws only for a scenario that isn't valid. */
+export async function playGame(
+  workspace: GameWorkspace,
+  request: PlayRequest,
+  design: Design,
+  pictures: Pick<PicturePool, "run">,
+): Promise<PlayResult> {
+  const scenario = request.scenario && validScenario(request.scenario, request);
+  const { inputs, replay, start, screenshots: asked = [] } = request;
+  const seconds = scenario?.seconds ?? Math.min(request.seconds, asked.length > 0 ? LIMIT.drawn : LIMIT.unseen);
+  const screenshots = asked.length === 0 && scenario?.render ? [seconds] : asked;
+  const seed = runSeed({ ...(request.seed !== undefined && { seed: request.seed }), ...(scenario && { scenario }) });
+  const extraArgs = buildRunArgs({
+    seed,
+    ...(request.state && { state: stateOf(request.state) }),
+    ...(start !== undefined && { start }),
+    ...(screenshots.length > 0 && { aspects: ASPECTS }),
+    ...(scenario && { scenarioPath: await writeScenario(workspace.dir, scenario) }),
+  });
+  const options = { seconds, screenshots, extraArgs, ...(inputs && { inputs }) };
+
+  const run = await playToEnd(workspace, { ...options, extraArgs: [...extraArgs, ...(replay ? hashArgs() : [])] });
+  const markers = parseRunOutput(run.raw);
+  // The game says where they are, and its code isn't ours: other files of the user's are none of the AI's business.
+  const isOwn = ({ path }: { path: string }) => isInside(workspace.dir, path);
+  const shots = markers.shots.filter(isOwn);
+  const probes = markers.probes.filter(isOwn);
+  const playtest: Playtest = {
+    ...(await measurePlaytest(workspace.dir, design, { ...markers, shots, probes }, pictures, run.heard)),
+    finished: run.finished,
+    seconds: run.finished ? Number(markers.end?.t ?? seconds) : seconds, // a scenario is over with its last step
+    errors: run.errors,
+    ...(!run.finished && { ended: runEnding(run, markers) }),
+    ...(replay && run.finished && (await checkReplay(workspace, options, run))),
+  };
+  const title = request.scenario?.title ?? start;
+  return {
+    ...run,
+    report: formatPlaytest(playtest, title ? { title } : {}),
+    findings: playtestFindings(playtest),
+    output: gameOutput(run.raw),
+    screenshots: shots
+      .filter(isMoment)
+      .slice(0, MOST_SHOTS)
+      .map(({ t, path }): Shot => ({ t, path })),
+    seed: markers.seed ?? seed,
+    events: markers.events,
+    runs: markers.runs,
+    ...(scenario && { scenario: scenarioResult(scenario, run, seed) }),
+  };
+}
+
+function validScenario(told: NonNullable<PlayRequest["scenario"]>, { seconds, screenshots }: PlayRequest): Scenario {
+  const render = told.render || (screenshots?.length ?? 0) > 0 || told.steps.some((step) => step.do === "shot");
+  const state = Object.entries(stateOf(told.start?.state ?? [])).map(([key, value]) => ({ key, value }));
+  const read = scenarioFromTool({
+    ...told,
+    render,
+    seconds: Math.min(seconds, render ? LIMIT.drawn : LIMIT.unseen),
+    ...(told.start && { start: { ...told.start, state } }),
+  });
+  if (!read.ok) throw new Error(read.error);
+  return read.scenario;
+}
+
+/** The other pictures are for measuring: the same moment in windows of other shapes. */
+function isMoment({ name = "" }: Shot): boolean {
+  return !name.startsWith("aspect_");
+}
+
+/** Values are told as JSON; what isn't JSON is a text. */
+export function stateOf(pairs: z.infer<typeof StateInput>): Record<string, unknown> {
+  return Object.fromEntries(
+    pairs.map(({ key, value }) => {
+      try {
+        return [key, JSON.parse(value)];
+      } catch {
+        return [key, value];
+      }
+    }),
+  );
+}

@@ -1,0 +1,174 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { chmod, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { basename, join } from "node:path";
+import { promisify } from "node:util";
+import {
+  BUILD_STAMP,
+  editorArchive,
+  GODOT_VERSION,
+  type GodotInstall,
+  type GodotPaths,
+  godotPaths,
+  installedBuild,
+  OFFICIAL_BUILD,
+  WEB_TEMPLATES,
+} from "./godot-install.ts";
+import { type HttpSource, openHttpSource } from "./http-source.ts";
+import { extractEntry, listEntries, type ZipEntry } from "./zip.ts";
+
+const run = promisify(execFile);
+
+const RELEASES = "https://github.com/godotengine/godot/releases/download";
+
+/**
+ * The engine as the studio builds it for itself, from the page where its archives lie. On systems that aren't listed the
+ * official release is used.
+ */
+export const ENGINE_BUILD = {
+  id: `${GODOT_VERSION}-plumora.6`,
+  releases: "https://plumora.com/engine",
+  platforms: [] as string[],
+};
+
+/** The SHA-256 of the version's programs, by file name. One that isn't listed is taken as the release page gives it. */
+const PROGRAMS: Readonly<Record<string, string>> = {};
+
+export type InstallProgress = { file: string; written: number; total: number };
+
+export type InstallOptions = {
+  baseDir: string;
+  version?: string;
+  templates?: readonly string[];
+  onProgress?(progress: InstallProgress): void;
+  /** Where the engine's releases lie. */
+  releases?: string;
+  programs?: Readonly<Record<string, string>>;
+};
+
+/** The archive of the editor for a system, and the build that it holds. */
+export function editorDownload(
+  version: string,
+  {
+    build = ENGINE_BUILD,
+    releases = RELEASES,
+    platform = process.platform as string,
+    arch = process.arch as string,
+  } = {},
+): { url: string; build: string } {
+  const { file } = editorArchive(version, platform, arch);
+  const flavour = {
+    darwin: "macos.universal",
+    win32: "win64",
+    linux: `linux.${arch === "arm64" ? "arm64" : "x86_64"}`,
+  }[platform];
+  return build.platforms.includes(platform) && flavour
+    ? { url: `${build.releases}/engine-${build.id}-${flavour}.zip`, build: build.id }
+    : { url: `${releases}/${version}-stable/${file}`, build: OFFICIAL_BUILD };
+}
+
+/** Downloads what is missing of the engine and its export templates. An earlier build of the engine is replaced. */
+export async function installGodot({
+  baseDir,
+  version = GODOT_VERSION,
+  templates = WEB_TEMPLATES,
+  onProgress,
+  releases = RELEASES,
+  programs = PROGRAMS,
+}: InstallOptions): Promise<GodotInstall> {
+  const paths = godotPaths(baseDir, version);
+  const download = editorDownload(version, { releases });
+  await mkdir(paths.dir, { recursive: true });
+
+  const extract = (source: HttpSource, entry: ZipEntry, target: string) => {
+    const file = basename(target);
+    const sha256 = programs[file];
+    return extractEntry(source, entry, target, {
+      onProgress: (written, total) => onProgress?.({ file, written, total }),
+      ...(sha256 && { sha256 }),
+    });
+  };
+
+  if (!existsSync(paths.exe) || (await installedBuild(paths)) !== download.build) {
+    await removeEditor(paths);
+    const { source, entries } = await openArchive(download.url);
+    for (const [entry, target] of editorFiles(entries, paths, basename(download.url))) {
+      await extract(source, entry, target);
+    }
+    if (process.platform !== "win32") await chmod(paths.exe, 0o755);
+    await writeFile(join(paths.dir, BUILD_STAMP), `${download.build}\n`);
+  }
+  await writeFile(join(paths.dir, "_sc_"), ""); // the editor then keeps its templates and settings here, too
+
+  const missing = templates.filter((template) => !existsSync(join(paths.templatesDir, template)));
+  if (missing.length > 0) {
+    const bundle = `${releases}/${version}-stable/Godot_v${version}-stable_export_templates.tpz`;
+    const { source, entries } = await openArchive(bundle);
+    const find = (name: string) => {
+      const entry = entries.find((entry) => entry.name === `templates/${name}`);
+      if (!entry) throw new Error(`export template bundle has no ${name === "version.txt" ? "templates/" : ""}${name}`);
+      return entry;
+    };
+    const declaration = join(paths.templatesDir, "version.txt");
+    await extractEntry(source, find("version.txt"), declaration);
+    const declared = (await readFile(declaration, "utf8")).trim();
+    if (declared !== `${version}.stable`) {
+      throw new Error(`export templates are for ${declared}, expected ${version}.stable`);
+    }
+    for (const template of missing) await extract(source, find(template), join(paths.templatesDir, template));
+  }
+  return { ...paths, build: download.build };
+}
+
+async function openArchive(url: string): Promise<{ source: HttpSource; entries: ZipEntry[] }> {
+  const source = await openHttpSource(url);
+  return { source, entries: await listEntries(source) };
+}
+
+/** Each file of the editor with its place. The program comes last: while it isn't there, nothing is installed. */
+function editorFiles(entries: ZipEntry[], { dir, exe }: GodotPaths, archive: string): [ZipEntry, string][] {
+  const files = entries.filter(({ name }) => !name.endsWith("/"));
+  if (files.some(({ name }) => name.split("/").includes(".."))) {
+    throw new Error(`${archive} has a path outside its folder`);
+  }
+  const isBundle = process.platform === "darwin";
+  const placed = files.map((entry): [ZipEntry, string] => [
+    entry,
+    join(dir, isBundle ? entry.name : basename(entry.name)),
+  ]);
+  return [...placed.filter(([, target]) => target !== exe), ...placed.filter(([, target]) => target === exe)];
+}
+
+/** Templates and settings stay. */
+async function removeEditor({ dir }: GodotPaths): Promise<void> {
+  await rm(join(dir, BUILD_STAMP), { force: true });
+  const names = await readdir(dir).catch(() => []);
+  const isEditor = (name: string) =>
+    process.platform === "darwin" ? name === "Godot.app" : /^Godot_v.*-stable_/.test(name);
+  for (const name of names.filter(isEditor)) await rm(join(dir, name), { recursive: true, force: true });
+}
+
+/** On a Mac, keeps the engine's icon out of the Dock while it works for the studio. */
+export async function hideFromDock({ dir }: Pick<GodotInstall, "dir">): Promise<void> {
+  if (process.platform !== "darwin") return;
+  const app = join(dir, "Godot.app");
+  const settings = join(app, "Contents", "Info.plist");
+  const before = await readFile(settings, "utf8").catch(() => null);
+  if (before === null || before.includes("<key>LSUIElement</key>")) return;
+  const isRunning = await run("pgrep", ["-f", asPattern(join(app, "Contents", "MacOS", "Godot"))]).then(
+    () => true,
+    () => false,
+  );
+  if (isRunning) return; // the next run finds it at rest
+  try {
+    await run("/usr/libexec/PlistBuddy", ["-c", "Add :LSUIElement bool true", settings]);
+    await run("codesign", ["--force", "--deep", "--sign", "-", app]);
+  } catch {
+    await writeFile(settings, before); // with another signature than its own, it wouldn't start
+  }
+}
+
+/** `pgrep` takes a pattern. */
+export function asPattern(text: string): string {
+  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
+}

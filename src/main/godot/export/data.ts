@@ -1,0 +1,155 @@
+import { join } from "node:path";
+import type { Design } from "../../../shared/design/design.ts";
+import { tuningKey } from "../../../shared/design/keys.ts";
+import { type LintIssue, lintDesign } from "../../../shared/design/lint.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import { uiThemeData, uiThemeOf } from "../../../shared/design/records/ui-theme.ts";
+import { frozenHash } from "../../../shared/entities/canonical.ts";
+import { uiColors } from "../../../shared/look/ui-colors.ts";
+import { gripAngle } from "../../../shared/pictures/grip.ts";
+import { recordOf } from "../../../shared/record.ts";
+import { displayHeight } from "../../../shared/scale/sizes.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { contentHash } from "../project/content-hash.ts";
+import { writeIfChanged } from "../project/files.ts";
+import type { AssetRecord } from "./art.ts";
+import { readLedger, removeLeft, writeLedger } from "./remembered.ts";
+import { type SoundRecord, soundRecord } from "./sounds.ts";
+
+const FILES = ["manifest", "objects", "characters", "tuning", "theme", "sounds"].map((name) => `data/${name}.json`);
+
+export type DataExport = {
+  files: string[];
+  counts: { characters: number; tuning: number; objects: number; sounds: number };
+  /** What the design itself has wrong, the first hundred. */
+  problems: LintIssue[];
+  /** Changes with whatever reaches the game. */
+  hash: string;
+};
+
+/** Writes all that a game's code reads of its design, beside the art and the sounds themselves. */
+export async function syncData(
+  game: string,
+  design: Design,
+  { assets, sounds }: { assets: readonly AssetRecord[]; sounds: readonly SoundRecord[] },
+): Promise<DataExport> {
+  const before = recordOf(await readLedger(dataPath(game, "data.json"))).files;
+  const data = {
+    objects: objectsData(design, assets),
+    characters: charactersData(design),
+    tuning: tuningData(design),
+    theme: themeData(design),
+    sounds: soundsData(design, sounds),
+  };
+  const hash = contentHash(design);
+  const manifest = { format: 1, design_hash: frozenHash(design), content_hash: hash, files: FILES };
+  for (const [name, value] of Object.entries({ ...data, manifest })) {
+    await writeIfChanged(join(game, "data", `${name}.json`), `${JSON.stringify(value, null, 2)}\n`);
+  }
+  const left = (Array.isArray(before) ? before : []).filter(
+    (file) => typeof file === "string" && !FILES.includes(file),
+  );
+  await removeLeft(game, "data", left);
+  await writeLedger(dataPath(game, "data.json"), { files: FILES });
+  const count = (name: keyof typeof data) => Object.keys(data[name]).length;
+  return {
+    files: FILES,
+    counts: {
+      characters: design.characters.length,
+      tuning: count("tuning"),
+      objects: count("objects"),
+      sounds: count("sounds"),
+    },
+    problems: lintDesign(design).slice(0, 100),
+    hash,
+  };
+}
+
+/** By object key, what it is and where its art lies. What isn't made yet is null. */
+export function objectsData(design: Design, assets: readonly AssetRecord[]) {
+  const assetOf = new Map(assets.map((asset) => [asset.nodeId, asset]));
+  const playedBy = new Map(design.characters.toReversed().map(({ object, key }) => [object, key])); // the first one counts
+  return Object.fromEntries(
+    design.board.map((node) => {
+      const asset = assetOf.get(node.id);
+      const used = node.animations.filter(({ use }) => use === true).map(({ name }) => name);
+      const data = {
+        id: node.id,
+        name: node.name,
+        kind: node.kind,
+        png: asset?.path ?? null,
+        lit: asset?.lit ?? null,
+        frames: asset?.frames?.path ?? null,
+        rig: asset?.rig?.path ?? null,
+        cells: node.cells ?? asset?.cells ?? null,
+        display_height: asset?.displayHeight ?? displayHeight(design.style, node),
+        grip: gripData(node, asset),
+        held: node.held ?? null,
+        use_animations: asset?.frames?.useAnimations ?? used,
+        terrain: asset?.terrain
+          ? {
+              atlas: asset.terrain.atlas,
+              layout: asset.terrain.atlas.replace(/\.png$/, ".json"),
+              tile: asset.terrain.tile,
+            }
+          : null,
+        character: playedBy.get(node.id) ?? null,
+        light: node.light ?? null,
+      };
+      return [node.key, data];
+    }),
+  );
+}
+
+/** Where an item is held, and the direction to its far end, in pixels of its picture. */
+export function gripData({ grip, held }: Pick<BoardNode, "grip" | "held">, asset?: Pick<AssetRecord, "grip">) {
+  const known = asset?.grip ?? (grip && { ...grip, angle: gripAngle(grip), use: held ?? null });
+  if (!known) return null;
+  const { x, y, tipX, tipY, angle, use } = known;
+  return { x, y, tip_x: tipX, tip_y: tipY, angle, use };
+}
+
+export function charactersData({ characters, board }: Design) {
+  return Object.fromEntries(
+    characters.map(({ id, key, name, object, role, color }) => {
+      const player = object ? (byId(board).get(object)?.key ?? object) : null;
+      return [key, { id, name, object: player, role, color: color ?? null }];
+    }),
+  );
+}
+
+/** By mechanic, its numbers. One without numbers still takes its name, so that the next one's doesn't depend on it. */
+export function tuningData({ mechanics }: Design) {
+  const taken = new Set<string>();
+  const named = mechanics.map(({ name, numbers }) => {
+    const key = tuningKey(name, taken);
+    taken.add(key);
+    return [key, Object.fromEntries(numbers.map(({ key, value }) => [key, value]))] as const;
+  });
+  return Object.fromEntries(named.filter(([, numbers]) => Object.keys(numbers).length > 0));
+}
+
+export function themeData({ style }: Design) {
+  const palette = style.palette.filter((colour) => /^#[0-9a-f]{6}$/i.test(colour));
+  const theme = uiThemeOf(style);
+  return { palette, ...uiColors(palette), ...(theme && { ui: uiThemeData(theme) }) };
+}
+
+export function soundsData({ sounds }: Design, records: readonly SoundRecord[]) {
+  const recordFor = new Map(records.map((record) => [record.soundId, record]));
+  return Object.fromEntries(
+    sounds.map((sound) => {
+      const { path, kind, volume, pitchVar, loop } = recordFor.get(sound.id) ?? soundRecord(sound);
+      const data = {
+        path,
+        kind: kind === "sfx" && sound.key.startsWith("ui_") ? "ui" : kind,
+        volume: Math.round(10 ** (volume / 20) * 10_000) / 10_000,
+        volume_db: volume,
+        pitch_var: pitchVar,
+        loop,
+      };
+      return [sound.key, data];
+    }),
+  );
+}

@@ -1,0 +1,56 @@
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { GodotInstall } from "../engine/godot-install.ts";
+import type { GameConfig } from "../project/config.ts";
+import { RUN_SETTINGS } from "../project/project-file.ts";
+import { type EngineOptions, type EngineProcess, type EngineResult, startGodot } from "./process.ts";
+
+/** A game's project and the engine that plays it. */
+export type EngineProject = {
+  readonly dir: string;
+  readonly godot: GodotInstall;
+  /** Ends whatever the engine does with it. */
+  readonly signal?: AbortSignal | undefined;
+  config(): Promise<GameConfig>;
+};
+
+/**
+ * Starts the engine for the studio and not for the user: what the game saves goes to an empty folder of this run alone, and
+ * its window never takes the keyboard from whoever is typing.
+ */
+export async function startHidden(
+  project: EngineProject,
+  args: readonly string[],
+  options: EngineOptions = {},
+): Promise<EngineProcess> {
+  const folder = await mkdtemp(join(tmpdir(), "plumora-run-"));
+  const { env, saves } = dataFolder(folder, (await project.config()).name);
+  await mkdir(saves, { recursive: true });
+  await writeFile(join(saves, RUN_SETTINGS), "[display]\n\nwindow/size/no_focus=true\n");
+  const { godot, signal } = project;
+  const engine = startGodot(godot.exe, args, { ...options, signal, env: { ...options.env, ...env } });
+  void engine.closed.then(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})); // temporary
+  return engine;
+}
+
+export async function runHidden(
+  project: EngineProject,
+  args: readonly string[],
+  { timeoutMs, ...options }: EngineOptions & { timeoutMs: number },
+): Promise<EngineResult> {
+  return (await startHidden(project, args, options)).finish(timeoutMs);
+}
+
+/** What tells the engine where to keep what games save, and the game's own folder there. */
+function dataFolder(folder: string, game: string): { env: Record<string, string>; saves: string } {
+  const name =
+    game
+      .trim()
+      .replace(/[\\/:*?"<>|]/g, "-")
+      .replace(/\.+$/, "") || "[unnamed project]";
+  const games = join("app_userdata", name);
+  if (process.platform === "win32") return { env: { APPDATA: folder }, saves: join(folder, "Godot", games) };
+  if (process.platform !== "darwin") return { env: { XDG_DATA_HOME: folder }, saves: join(folder, "godot", games) };
+  return { env: { HOME: folder }, saves: join(folder, "Library", "Application Support", "Godot", games) };
+}

@@ -1,0 +1,114 @@
+import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterAll, beforeEach, expect, test } from "vitest";
+import type { Design } from "../../shared/design/design.ts";
+import { emptyDesign } from "../../shared/design/load.ts";
+import { picturesHere as pictures } from "../imaging/testing/pictures-here.ts";
+import { filesUnder, isGameCode } from "./project/files.ts";
+import { prepareProject } from "./project/prepare.ts";
+import { GameWorkspace } from "./workspace.ts";
+
+const folders: string[] = [];
+let dir: string;
+let design: Design;
+let workspace: GameWorkspace;
+
+beforeEach(async () => {
+  dir = await mkdtemp(join(tmpdir(), "workspace-"));
+  folders.push(dir);
+  await mkdir(join(dir, ".plumora"));
+  design = emptyDesign();
+  const godot = { version: "", dir: "", exe: "", templatesDir: "", build: "official" };
+  workspace = new GameWorkspace(dir, godot, "resources/game", { design: () => design });
+});
+
+afterAll(async () => {
+  for (const folder of folders) await rm(folder, { recursive: true, force: true });
+});
+
+test.each<[path: string, refusal: RegExp | null, written?: string]>([
+  ["res://game/a.gd", null, "game/a.gd"],
+  ["\\game\\.\\b\\..\\a.gd", null, "game/a.gd"],
+  ["//server/share/a.gd", null, "server/share/a.gd"],
+  ["levels/build/a.txt", null, "levels/build/a.txt"],
+  ["../a.gd", /outside the project/],
+  ["res://game/../../a.gd", /outside the project/],
+  ["C:/Users/ann/notes.txt", /outside the project/],
+  ["user://save.json", /outside the project/],
+  ["res://project.godot", /managed by Plumora Engine/],
+  ["Assets/a.gd", /managed by Plumora Engine/],
+  ["data/objects.json", /managed by Plumora Engine/],
+  ["game/a.png", /only text files/],
+  ["game/A.GD", /only text files/],
+  ["res://", /only text files/],
+])("writing %s", async (path, refusal, written = "") => {
+  const writing = workspace.writeFile(path, "one line");
+  if (refusal) await expect(writing).rejects.toThrow(refusal);
+  else await writing;
+  expect(await filesUnder(dir)).toEqual(refusal ? [] : [written]);
+  if (!refusal) expect(await workspace.readFile(path)).toBe("one line\n");
+});
+
+test("a text is replaced as it stands, and only where it is the only one", async () => {
+  await workspace.writeFile("a.gd", "one two two");
+  await workspace.editFile("a.gd", "one", "$& $1");
+  expect(await workspace.readFile("a.gd")).toBe("$& $1 two two\n");
+  await expect(workspace.editFile("a.gd", "two", "2")).rejects.toThrow("appears 2 times");
+  for (const text of ["three", ""]) await expect(workspace.editFile("a.gd", text, "")).rejects.toThrow("was not found");
+});
+
+test("a deleted script takes its id along, and the engine's own files are no files of the game", async () => {
+  for (const path of ["a.gd", "b.gd"]) await workspace.writeFile(path, "");
+  for (const path of ["a.gd.uid", "b.gd.uid", ".godot/x.txt", "build/web/y.txt"]) {
+    await mkdir(dirname(join(dir, path)), { recursive: true });
+    await writeFile(join(dir, path), "");
+  }
+  await workspace.deleteFile("a.gd");
+  await workspace.deleteFile("a.gd");
+  expect(await workspace.listFiles()).toEqual(["b.gd"]);
+  expect(await filesUnder(dir)).not.toContain("a.gd.uid");
+});
+
+test("what can't be used changes nothing, and what is given as undefined goes", async () => {
+  await workspace.configure({ name: "Fox", window: { width: 10, height: 10 } });
+  await expect(workspace.configure({ clearColor: "red" })).rejects.toThrow("invalid colour");
+  const { window, name, clearColor } = await workspace.configure({ window: undefined });
+  expect([window, name, clearColor]).toEqual([undefined, "Fox", "#101218"]);
+  expect(await workspace.config()).not.toHaveProperty("window");
+  await writeFile(workspace.configPath, "{ half");
+  await expect(workspace.config()).rejects.toThrow("is damaged"); // the game's controls are in there
+});
+
+test("a project follows its design, and one that does so already isn't touched", async () => {
+  await workspace.writeFile("game/main.gd", "extends Node");
+  const { code } = await prepareProject(workspace, design, { pictures });
+  expect(code).toEqual(["game/main.gd"]);
+  const state = async () => {
+    const files = await filesUnder(dir);
+    return Promise.all(files.map(async (path) => [path, (await stat(join(dir, path))).ctimeMs] as const));
+  };
+  const before = await state();
+  await prepareProject(workspace, design, { pictures });
+  expect(await state()).toEqual(before);
+
+  design = { ...design, style: { ...design.style, preset: "pixel-16" } };
+  await prepareProject(workspace, design, { pictures });
+  const settings = await readFile(join(dir, "project.godot"), "utf8");
+  expect(settings).toMatch(/mode="viewport"\n.*\nwindow\/stretch\/scale_mode="integer"/);
+  expect(settings).toContain("2d/snap/snap_2d_transforms_to_pixel=true");
+});
+
+test("an older game keeps its kit, save for what it names itself", async () => {
+  await mkdir(join(dir, "kit", "autoload"), { recursive: true });
+  for (const file of ["kit.gd", "autoload/db.gd", "autoload/audio.gd"]) await writeFile(join(dir, "kit", file), "");
+  await workspace.writeFile("game/audio.gd", "class_name Audio extends Node");
+  const { kitAutoloads, settings } = await workspace.extras(await workspace.config());
+  expect(kitAutoloads).toEqual([{ name: "Db", path: "res://kit/autoload/db.gd" }]);
+  expect(settings?.at(-1)).toBe('layer_names/2d_physics/layer_10="projectile"');
+});
+
+test("the studio's own files are no game", () => {
+  const paths = ["plumora/harness.gd", ".gitignore", "Data/a.json", "kit/kit.gd", "databank/a.gd"];
+  expect(paths.filter(isGameCode)).toEqual(["kit/kit.gd", "databank/a.gd"]);
+});

@@ -1,0 +1,218 @@
+import { access, mkdir, rm } from "node:fs/promises";
+import { dirname, join } from "node:path";
+import type { Design } from "../../shared/design/design.ts";
+import { isPixelArt } from "../../shared/look/styles.ts";
+import { exists, readText, writeText } from "../games/files.ts";
+import { dataPath } from "../games/game-folder.ts";
+import { type GodotInstall, harnessFlags, renderingRun } from "./engine/godot-install.ts";
+import { defaultConfig, type GameConfig } from "./project/config.ts";
+import { exportPresets } from "./project/export-presets.ts";
+import {
+  declaredClasses,
+  filesUnder,
+  isGameCode,
+  isLeftOut,
+  isOwned,
+  projectPath,
+  writeIfChanged,
+} from "./project/files.ts";
+import { type ProjectExtras, projectGodot } from "./project/project-file.ts";
+import { copyRuntime } from "./project/runtime.ts";
+import { checkProject } from "./runs/check.ts";
+import { exportWeb } from "./runs/export.ts";
+import { importIfStale } from "./runs/import.ts";
+import { LiveGame } from "./runs/live-game.ts";
+import { playRun, type RunOptions, type WorkspaceRun } from "./runs/play.ts";
+
+const TEXT_EXTENSIONS = /\.(gd|tscn|tres|gdshader|json|txt|md|cfg|csv)$/;
+
+/** What keeps builds, and pictures that are new at every run, out of git; and the studio's own folders out of the engine. */
+const PLAIN_FILES = {
+  ".gitignore": [
+    ".godot/",
+    "build/",
+    ...["shots", "heard", "play", "runs", "buildshots", "renders", "cache"].map((name) => `.plumora/${name}/`),
+  ],
+  ".gitattributes": ["* text=auto eol=lf", "*.png binary"],
+  "build/.gdignore": [],
+  ".plumora/.gdignore": [],
+};
+
+/** What older games got from the studio: a kit of code, which is their own now. */
+const KIT_AUTOLOADS = words(
+  "State Db Events Rng Clock Settings Run Save Audio Juice UI Inventory Wallet Shop Stats Talk Scenes Flow",
+);
+const KIT_LAYERS = words("terrain platform player enemy player_hitbox enemy_hitbox pickup trigger hazard projectile");
+
+function words(text: string): string[] {
+  return text.split(" ");
+}
+
+/** A game's folder as the Godot project that it is. It keeps nothing in memory: make one whenever it is needed. */
+export class GameWorkspace {
+  readonly dir: string;
+  readonly godot: GodotInstall;
+  readonly runtimeDir: string;
+  readonly signal: AbortSignal | undefined;
+  readonly #design: () => Design | null;
+
+  constructor(
+    dir: string,
+    godot: GodotInstall,
+    runtimeDir: string,
+    { design = () => null, signal }: { design?: () => Design | null; signal?: AbortSignal } = {},
+  ) {
+    this.dir = dir;
+    this.godot = godot;
+    this.runtimeDir = runtimeDir;
+    this.signal = signal;
+    this.#design = design;
+  }
+
+  get configPath(): string {
+    return dataPath(this.dir, "game.json");
+  }
+
+  async config(name = "Untitled game"): Promise<GameConfig> {
+    const text = await readText(this.configPath);
+    try {
+      return { ...defaultConfig(name), ...JSON.parse(text ?? "{}") };
+    } catch (error) {
+      // It is no empty one: the game would lose its controls without a word.
+      throw new Error(`${this.configPath} is damaged, and the game's settings with it: ${(error as Error).message}`);
+    }
+  }
+
+  /** Lays settings over the game's; one that is given as undefined goes. Nothing is written when they can't be used. */
+  async configure(patch: Partial<GameConfig>): Promise<GameConfig> {
+    const config = { ...(await this.config()), ...patch };
+    projectGodot(config, await this.extras(config));
+    const text = `${JSON.stringify(config, null, 2)}\n`;
+    if ((await readText(this.configPath)) !== text) await writeText(this.configPath, text);
+    await this.writeOwnedFiles(config);
+    return config;
+  }
+
+  async writeOwnedFiles(config?: GameConfig): Promise<void> {
+    const settings = config ?? (await this.config());
+    const files = {
+      "project.godot": projectGodot(settings, await this.extras(settings)),
+      "export_presets.cfg": exportPresets(settings.name),
+      ...Object.fromEntries(
+        Object.entries(PLAIN_FILES).map(([path, lines]) => [path, lines.map((line) => `${line}\n`).join("")]),
+      ),
+    };
+    for (const [path, text] of Object.entries(files)) await writeIfChanged(join(this.dir, path), text);
+    await copyRuntime(this.runtimeDir, this.dir);
+    const icon = join(this.dir, "icon.png");
+    if (await exists(icon)) return;
+    const { drawSprite } = await import("../imaging/lineup/placeholder.ts");
+    await writeIfChanged(icon, await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
+  }
+
+  /** What the project's settings take from the design, and from the kit that older games have. */
+  async extras({ autoloads }: GameConfig): Promise<ProjectExtras> {
+    const design = this.#design();
+    if (!design) return {};
+    const settings = isPixelArt(design.style)
+      ? [
+          'display/window/stretch/scale_mode="integer"',
+          "rendering/2d/snap/snap_2d_transforms_to_pixel=true",
+          "rendering/2d/snap/snap_2d_vertices_to_pixel=true",
+        ]
+      : [];
+    if (!(await exists(join(this.dir, "kit", "kit.gd")))) return { settings };
+    const taken = new Set([...autoloads.map(({ name }) => name), ...(await this.classNames())]);
+    const scripts = await filesUnder(join(this.dir, "kit", "autoload"));
+    const kitAutoloads = KIT_AUTOLOADS.filter(
+      (name) => !taken.has(name) && scripts.includes(`${name.toLowerCase()}.gd`),
+    ).map((name) => ({ name, path: `res://kit/autoload/${name.toLowerCase()}.gd` }));
+    const layers = KIT_LAYERS.map((name, n) => `layer_names/2d_physics/layer_${n + 1}="${name}"`);
+    return { kitAutoloads, settings: [...settings, ...layers] };
+  }
+
+  /** The names that the game's own scripts give to classes. */
+  classNames(): Promise<string[]> {
+    return declaredClasses(this.dir, isGameCode);
+  }
+
+  async listFiles(): Promise<string[]> {
+    await access(this.dir); // a folder that is gone isn't an empty one
+    return (await filesUnder(this.dir, isLeftOut)).filter((path) => !/\.(import|uid)$/.test(path));
+  }
+
+  async readFile(given: string): Promise<string> {
+    const path = projectPath(given);
+    if (!TEXT_EXTENSIONS.test(path) && path !== "project.godot") throw new Error(`${given}: not a text file`);
+    const text = await readText(join(this.dir, path));
+    if (text === null) throw new Error(`${given}: there is no such file`);
+    return text;
+  }
+
+  async writeFile(given: string, content: string): Promise<void> {
+    const path = projectPath(given);
+    if (isOwned(path)) {
+      throw new Error(`${given}: managed by Plumora Engine (use configure_project for project settings)`);
+    }
+    if (!TEXT_EXTENSIONS.test(path)) {
+      throw new Error(`${given}: only text files (.gd, .tscn, .tres, .gdshader, .json…) can be written`);
+    }
+    const file = join(this.dir, path);
+    await mkdir(dirname(file), { recursive: true });
+    await writeText(file, content.endsWith("\n") ? content : `${content}\n`);
+  }
+
+  async editFile(given: string, find: string, replacement: string): Promise<void> {
+    const parts = (await this.readFile(given)).split(find);
+    if (parts.length === 1 || find === "") throw new Error(`${given}: the text to replace was not found`);
+    if (parts.length > 2) {
+      const times = parts.length - 1;
+      throw new Error(`${given}: the text to replace appears ${times} times; include more surrounding lines`);
+    }
+    await this.writeFile(given, parts.join(replacement));
+  }
+
+  async deleteFile(given: string): Promise<void> {
+    const path = projectPath(given);
+    if (isOwned(path)) throw new Error(`${given}: managed by Plumora Engine`);
+    for (const file of [path, `${path}.uid`]) await rm(join(this.dir, file), { force: true });
+  }
+
+  exists(given: string): Promise<boolean> {
+    return exists(join(this.dir, projectPath(given)));
+  }
+
+  importIfStale(): Promise<void> {
+    return importIfStale(this);
+  }
+
+  check(): Promise<{ ok: boolean; errors: string[] }> {
+    return checkProject(this);
+  }
+
+  run(options: RunOptions): Promise<WorkspaceRun> {
+    return playRun(this, options);
+  }
+
+  exportWeb(): Promise<{ ok: boolean; issues: string[] }> {
+    return exportWeb(this);
+  }
+
+  /** Starts the game to be played move by move. Its pictures go into a folder of their own. */
+  async live({ shotDir, extraArgs = [], signal }: LiveOptions): Promise<LiveGame> {
+    await importIfStale(this);
+    await copyRuntime(this.runtimeDir, this.dir, "plumora/");
+    const { args, env } = renderingRun(this.godot);
+    return LiveGame.start(
+      this,
+      [
+        ...["--rendering-driver", "opengl3", ...args, "--audio-driver", "Dummy", ...harnessFlags(this.godot)],
+        ...["--path", this.dir, "--fixed-fps", "60", "--disable-vsync"],
+        ...["--", "--plumora-live", `--plumora-shot-dir=${shotDir}`, ...extraArgs],
+      ],
+      { env, ...(signal && { signal }) },
+    );
+  }
+}
+
+export type LiveOptions = { shotDir: string; extraArgs?: readonly string[]; signal?: AbortSignal };

@@ -1,0 +1,215 @@
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { promisify } from "node:util";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
+import { smallStudio } from "../../src/main/handlers/testing/small-studio.ts";
+import { emptyDesign } from "../../src/shared/design/load.ts";
+import type { ToolName } from "../../src/shared/tools/catalog.ts";
+import { Games, scene } from "./games.ts";
+
+let games: Games;
+beforeAll(async () => {
+  games = await Games.open();
+});
+
+afterAll(() => games.close());
+
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const opened = () => games.openGame({ ...emptyDesign(), title: "Fox" });
+
+const MAIN = `extends Node2D
+var hp := 3
+func _ready() -> void:
+	get_node("/root/PlumoraHarness").probe("hp", func() -> int: return hp)
+func _unhandled_input(event: InputEvent) -> void:
+	if event.is_action_pressed("ui_accept"):
+		hp -= 1
+`;
+
+async function write({ build }: Awaited<ReturnType<typeof opened>>, files: Record<string, string>): Promise<void> {
+  const workspace = await build.ensureExternalWorkspace("Claude");
+  await workspace.configure({ clearColor: "#8fd3f5" });
+  for (const [path, text] of Object.entries(files)) await workspace.writeFile(path, text);
+  await build.markCodeWritten();
+}
+
+/** A game without a Story, whose tools an AI app calls. */
+async function toolsOfFox() {
+  const [pitch, world] = ["Signature", "World and story"].map((title, n) => ({ id: `c_${n}`, title, body: "None." }));
+  const fox = { ...emptyDesign(), title: "Fox", concept: [pitch, world] } as ReturnType<typeof emptyDesign>;
+  const studio = await smallStudio({ fox }, { godot: games.godot });
+  const session = await studio.deps.sessions.session("fox");
+  /** What the AI reads. */
+  const ask = async (tool: ToolName, input: object = {}) => {
+    const output = await studio.call(tool, input, { name: "Claude" });
+    return output.ok ? `${output.text}` : `Failed: ${output.error}`;
+  };
+  const log = () => session.build.log.map(({ text }) => text);
+  return { studio, session, ask, log, [Symbol.asyncDispose]: () => studio[Symbol.asyncDispose]() };
+}
+
+const FINISHED =
+  "Finished: the game is checked, exported and playable in the Play tab. Tell the user in a few short lines what you made and how you checked it.";
+
+test("an AI app writes a game, plays it and finishes it, and the window follows", { timeout: 120_000 }, async () => {
+  await using fox = await toolsOfFox();
+  const { studio, session, ask, log } = fox;
+  expect(await ask("list_files")).toContain("\nproject.godot");
+  expect(session.build).toMatchObject({ state: "building", hasCode: false, hasWebBuild: false });
+  expect(log()).toEqual([
+    "Claude is building the game (connected through MCP). Preparing the project",
+    "Claude is building from the design with 0 art assets",
+  ]);
+  expect(await ask("finish_request", { summary: "Nothing yet" })).toMatch(/^Finished\. /);
+  expect(session.build).toMatchObject({ state: "idle", hasWebBuild: false });
+
+  await ask("write_file", { path: "res://scenes/main.tscn", content: scene("game/main.gd") });
+  await ask("write_file", { path: "game/main.gd", content: `${MAIN}oops` });
+  await ask("configure_project", { clearColor: "#8fd3f5", input: [{ action: "hurt", keys: ["H"] }] });
+  expect(session.build).toMatchObject({ state: "building", hasCode: true });
+  expect(await ask("finish_request", { summary: "A fox" })).toMatch(/^Failed: Not finished yet:\n.*haven't played it/);
+  expect(await ask("check_game")).toMatch(/^1 error:\n.*main\.gd:8: Parse Error/);
+  expect(await ask("edit_file", { path: "game/main.gd", find: "hp", replace: "life" })).toMatch(/appears 4 times/);
+
+  const steps = [
+    { do: "press", action: "hurt" },
+    { do: "press", action: "ui_accept" },
+    { do: "wait_until", expr: "hp == 2", timeout: 1 },
+    { do: "shot", label: "hurt" },
+  ];
+  await ask("run_game", { seconds: 2, scenario: { steps } });
+  expect(await ask("finish_request", { summary: "A fox" })).toMatch(/^Failed: Not finished yet:\n.*Parse Error/);
+  expect(session.build.state).toBe("building");
+
+  expect(await ask("edit_file", { path: "game/main.gd", find: "oops\n", replace: "" })).toBe("Edited game/main.gd.");
+  expect(await ask("check_game")).toBe("No errors.");
+  const run = await studio.call("run_game", { seconds: 90, scenario: { steps } }, { name: "Claude" });
+  expect(run).toMatchObject({
+    text: expect.stringMatching(/^Playtest · 1 problem\n- The picture is flat.*\nPassed: .*the screen at 16:9, 16:10/),
+    data: { seed: 1, findings: [{ kind: "problem" }], scenario: { ok: true, finished: true, timeouts: [] } },
+    images: [{ label: expect.stringMatching(/^screenshot at [\d.]+s$/) }, {}],
+  });
+  expect(session.build.log.at(-1)).toMatchObject({
+    ok: true,
+    shots: ["/game/fox/shots/3.png", "/game/fox/shots/4.png"],
+  });
+  expect(log().slice(2)).toEqual([
+    "Wrote res://scenes/main.tscn (7 lines)",
+    "Wrote game/main.gd (8 lines)",
+    "Project settings, 1 input actions",
+    "Checked: 1 error",
+    "Edited game/main.gd (failed: game/main.gd: the text to replace appears 4 times; include more surrounding lines)",
+    "Played 2s (seed 1): 1 error, 0/0 checks passed, 1 timed out",
+    "Final check",
+    "The game doesn't compile yet (1 error).",
+    "Edited game/main.gd",
+    "Checked: no errors",
+    "Played 90s (seed 1): no errors, 0/0 checks passed",
+  ]);
+
+  const done = { summary: "A fox", controls: "Enter", checked: "It gets hurt." };
+  expect(await ask("finish_request", done)).toBe(FINISHED);
+  const built = { state: "ok", version: 1, hasWebBuild: true, summary: "A fox", controls: "Enter" };
+  expect(session.build).toMatchObject(built);
+  const { stdout } = await promisify(execFile)("git", ["log", "--format=%s %an"], { cwd: session.dir });
+  expect(stdout).toBe('Build "Fox" Plumora Engine\n');
+
+  const { content } = studio.deps.builds.of(session);
+  expect(content.slice.contentChanged).toBe(false);
+  await session.edit({ type: "node.add", node: { name: "Box", kind: "prop" } });
+  expect(content.slice.contentChanged).toBe(true);
+  await content.update();
+  expect([content.slice, session.build.version]).toEqual([
+    { contentChanged: false, contentUpdate: { state: "idle" } },
+    2,
+  ]);
+  const box = session.design.board[0]?.id;
+  await session.edit({ type: "node.update", id: box, patch: { description: "It creaks." } });
+  expect(content.slice.contentChanged).toBe(false);
+});
+
+test("what a build wrote is still to be exported after it has stopped", { timeout: 120_000 }, async () => {
+  const game = await opened();
+  await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": MAIN });
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+  game.build.logExternal({ kind: "info", text: "Thinking" });
+  vi.advanceTimersByTime(20 * 60_000);
+  vi.useRealTimers();
+  expect(game.session.build).toMatchObject({ state: "stopped" });
+  expect(game.session.build.log.at(-1)?.text).toBe("No word from Claude for 20 minutes, so the build stopped.");
+  expect(await game.build.finishExternalBuild({ summary: "A fox" })).toMatchObject({ ok: false });
+  await game.build.runExternal({ seconds: 1 });
+  expect(await game.build.finishExternalBuild({ summary: "A fox" })).toEqual({ ok: true });
+  expect(existsSync(join(game.dir, "build", "web", "index.html"))).toBe(true);
+  await game.session.close();
+});
+
+test("a game is played move by move, and a later play comes back to where it got to", {
+  timeout: 120_000,
+}, async () => {
+  await using fox = await toolsOfFox();
+  const { studio, session, ask } = fox;
+  const { live } = studio.deps.builds.of(session);
+  expect(await ask("play_start")).toMatch(/^Failed: The game hasn't been built yet/);
+  expect(await ask("play_stop")).toBe("Nothing was being played.");
+  await ask("write_file", { path: "scenes/main.tscn", content: scene("game/main.gd") });
+  await ask("write_file", { path: "game/main.gd", content: MAIN });
+  await ask("configure_project", { input: [{ action: "hurt", keys: ["H", "J"] }] });
+  expect(await ask("play_look")).toMatch(/^Failed: Nothing is being played/);
+  expect(await ask("play_start", { from: "last" })).toBe("Failed: There's no earlier session to come back to.");
+
+  const first = live.startLive({ seed: 5 });
+  const second = ask("play_start", { seed: 6, from: "", state: [{ key: "gold", value: "5" }] }); // whoever asks again wants this one
+  await expect(first).rejects.toThrow("Another play was started");
+  const started = await second;
+  const [, id = ""] =
+    /^Playing session ([\w-]+)\.\n\nThe game's input actions: hurt \(H, J\)\.\n\n/.exec(started) ?? [];
+  expect(started).toContain("hp=3");
+
+  expect(await ask("play_do", { do: "click", on: " " })).toMatch(/^Failed: play_do click: say what/);
+  expect(await ask("play_do", { do: "wait" })).toMatch(/^Failed: play_do wait: say how long/);
+  const hurt = await studio.call("play_do", { do: "press", action: "ui_accept" });
+  expect(hurt).toMatchObject({
+    text: expect.stringMatching(/^Did: pressed ui_accept, then .*hp=2/s),
+    images: [{ label: "the game's screen", max: 1280 }],
+  });
+  expect(await studio.call("play_do", { do: "wait", seconds: 2, picture: false })).toMatchObject({
+    text: expect.stringMatching(/^Waited 2\.00 s\./),
+    images: [],
+  });
+  expect(await ask("play_do", { do: "key", key: "Enter", until: "hp == 1" })).toContain("hp=1");
+  expect(await ask("play_do", { do: "click", at: [10, 10], on: "" })).toMatch(/^Did: clicked \[10, 10\]/);
+  expect(await ask("play_stop")).toMatch(
+    new RegExp(`^Stopped session ${id}: 5 moves over \\d\\.\\d s of game time\\..*\\nNo script errors\\.\\n`),
+  );
+
+  expect(await ask("play_start", { from: "last" })).toMatch(
+    /^Playing session .* Played 5 moves of the earlier session .*, and it played out exactly as before\.\n.*hp=1/s,
+  );
+  await ask("edit_file", { path: "game/main.gd", find: "hp -= 1", replace: "hp -= 2" });
+  expect(await ask("play_start", { from: id, moves: 2 })).toMatch(
+    /Played 2 moves .*, but the game played out differently from move 2 on .*hp=1/s,
+  );
+
+  await studio.deps.sessions.close("fox");
+  expect(await readdir(join(session.dir, ".plumora", "play"))).toHaveLength(4);
+  await expect(live.lookLive()).rejects.toThrow("Nothing is being played");
+});
+
+test("a game that hangs doesn't keep its folder from being closed", { timeout: 60_000 }, async () => {
+  const game = await opened();
+  const hangs = "extends Node2D\nfunc _process(_delta: float) -> void:\n\twhile true: pass\n";
+  await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": hangs });
+  const played = expect(game.build.runExternal({ seconds: 1 })).rejects.toThrow("The game was closed.");
+  await wait(3000);
+  const since = Date.now();
+  await game.session.close();
+  expect(Date.now() - since).toBeLessThan(3000);
+  await played;
+});

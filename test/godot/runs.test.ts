@@ -1,0 +1,159 @@
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import sharp from "sharp";
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { parseRunOutput } from "../../src/main/godot/markers.ts";
+import { exportWindows } from "../../src/main/godot/runs/export.ts";
+import { runHidden } from "../../src/main/godot/runs/hidden-run.ts";
+import { importStale } from "../../src/main/godot/runs/import.ts";
+import { shotFolder } from "../../src/main/godot/runs/play.ts";
+import { stopSpares } from "../../src/main/godot/runs/spares.ts";
+import { GameWorkspace } from "../../src/main/godot/workspace.ts";
+import { runEnding } from "../../src/main/playtest/replay.ts";
+import { Games, scene } from "./games.ts";
+
+let games: Games;
+
+beforeAll(async () => {
+  games = await Games.open();
+});
+
+afterAll(() => games.close());
+
+afterEach(() => {
+  delete process.env.GODOT_CRASHES;
+  delete process.env.GODOT_HANGS;
+});
+
+const SAVES = `extends Node2D
+func _ready() -> void:
+	print("found a save: ", FileAccess.file_exists("user://save.json"))
+	FileAccess.open("user://save.json", FileAccess.WRITE).store_string("{}")
+`;
+
+test("a run tells what the game does, and a later one doesn't find what it saved", async () => {
+  const game = await games.make(SAVES);
+  for (const _ of [1, 2]) {
+    const { finished, errors, output } = await game.run({ seconds: 0.5 });
+    expect({ finished, errors }).toEqual({ finished: true, errors: [] });
+    expect(output).toContain("found a save: false");
+    expect(output.at(-1)).toBe('PLUMORA_END {"t":1.0}');
+  }
+});
+
+test.each<[name: string, script: string, told: object]>([
+  ["quits", "get_tree().quit()", { ended: { how: "quit" }, errors: [] }],
+  [
+    "crashes",
+    'OS.crash("on purpose")',
+    { ended: { how: "crashed", backtrace: [{ fn: "_process", file: "res://game/main.gd", line: 3 }] } },
+  ],
+  [
+    "prints without end",
+    'while true: print("x".repeat(100000))',
+    { ended: { how: "hung" }, errors: [expect.stringContaining("something prints in a loop")] },
+  ],
+  [
+    "reports an error",
+    'push_error("no wave left")\n\tset_process(false)',
+    { finished: true, errors: ["no wave left"] },
+  ],
+])("a game that %s is told as such", async (_, script, told) => {
+  const game = await games.make(`extends Node2D\nfunc _process(_delta: float) -> void:\n\t${script}\n`);
+  const run = await game.run({ seconds: 1 });
+  expect({ ...run, ended: runEnding(run, parseRunOutput(run.raw)) }).toMatchObject(told);
+});
+
+test("an endless loop ends with the time that it has", async () => {
+  const game = await games.make("extends Node2D\nfunc _process(_delta: float) -> void:\n\twhile true: pass\n");
+  const args = ["--headless", "--path", game.dir, "--fixed-fps", "60"];
+  const { timedOut, exitCode, durationMs } = await runHidden(game, args, { timeoutMs: 5000 });
+  expect({ timedOut, exitCode }).toEqual({ timedOut: true, exitCode: null });
+  expect(durationMs).toBeLessThan(7000);
+});
+
+test("every script, scene and shader that can't be used is named with its line", async () => {
+  const shader = "shader_type canvas_item;\nvoid fragment() {\n\tCOLOR = foo;\n}\n";
+  const game = await games.make(
+    'extends Sprite2D\nfunc _ready() -> void:\n\tmaterial = ShaderMaterial.new()\n\tmaterial.shader = load("res://game/a.gdshader")\n\ttexture = load("res://icon.png")\n',
+    {
+      "scenes/main.tscn": scene("game/main.gd", "Sprite2D"),
+      "game/broken.gd": 'extends Node\nvar x: int = "text"\n',
+      "game/a.gdshader": shader,
+    },
+  );
+  const { ok, errors } = await game.check();
+  expect(ok).toBe(false);
+  for (const error of errors) expect(error).toMatch(/^res:\/\/game\/broken\.gd:2: Parse Error: .*String.*int/);
+  const drawn = await game.run({ seconds: 1, screenshots: [0.5] });
+  expect(drawn.errors).toEqual([expect.stringMatching(/a\.gdshader:3: Unknown identifier in expression: 'foo'/)]);
+
+  await game.deleteFile("game/broken.gd");
+  expect(await game.check()).toEqual({ ok: true, errors: [] });
+});
+
+test("pictures are taken at the times that a run reaches, and those of old runs go", async () => {
+  const game = await games.make("extends Node2D\n");
+  const { screenshots } = await game.run({ seconds: 2, screenshots: [-1, 1, 90] });
+  expect(screenshots.map(({ t }) => t)).toEqual([1, 2]);
+  for (const { path } of screenshots) {
+    const { width, height } = await sharp(await readFile(path)).metadata();
+    expect([width, height]).toEqual([1280, 720]);
+  }
+  for (let n = 0; n < 8; n++) await shotFolder(game.dir);
+  expect(await readdir(join(game.dir, ".plumora", "shots"))).toHaveLength(8);
+});
+
+test("the engine imports when there is something new, and then no more", async () => {
+  const game = await games.make("extends Node2D\n", { "game/enemy.gd": "class_name Enemy extends Node\n" });
+  const changes: [string, () => Promise<unknown>][] = [
+    ["a new project", async () => {}],
+    ["a class", () => game.writeFile("game/boss.gd", "class_name Boss extends Enemy\n")],
+    ["a font that lost its settings", () => rm(join(game.dir, "assets/fonts/tiny5/tiny5-400.woff2.import"))],
+    ["a picture", async () => writeFile(join(game.dir, "assets/a.png"), await readFile(join(game.dir, "icon.png")))],
+  ];
+  for (const [what, change] of changes) {
+    await change();
+    expect(await importStale(game.dir), what).toBe(true);
+    await Promise.all([game.importIfStale(), game.importIfStale()]);
+    expect(await importStale(game.dir), what).toBe(false);
+  }
+});
+
+test("an export holds the game's texts, and one that fails leaves the earlier one", async () => {
+  const game = await games.make("extends Node2D\n", { "game/levels/cave.txt": "#  P  #" });
+  expect(await game.exportWeb()).toEqual({ ok: true, issues: [] });
+  const pack = join(game.dir, "build", "web", "index.pck");
+  const made = await readFile(pack);
+  expect(made.includes("#  P  #")).toBe(true);
+
+  process.env.GODOT_CRASHES = "--export-debug";
+  expect(await game.exportWeb()).toEqual({ ok: false, issues: ["The game engine crashed while it exported the game"] });
+  expect((await readFile(pack)).equals(made)).toBe(true);
+  delete process.env.GODOT_CRASHES;
+
+  const exe = await exportWindows(game, "Fox: the game");
+  expect(exe).toMatchObject({ ok: true, issues: [], path: join(game.dir, "build", "windows", "Fox the game.exe") });
+  expect(exe.bytes).toBeGreaterThan(1000);
+  await rm(join(games.godot.templatesDir, "windows_release_x86_64.exe"));
+  const { ok, issues } = await exportWindows(game, "Fox: the game");
+  expect(ok).toBe(false);
+  expect(issues.join("\n")).toMatch(/No export template found|configuration errors/);
+});
+
+test("an engine that can wait has the next run's game ready, unless something has changed", async () => {
+  const { dir } = await games.make("extends Node2D\n");
+  const godot = { ...games.godot, build: "4.7.2-plumora.4" };
+  const game = new GameWorkspace(dir, godot, "resources/game");
+  const isWarm = async (seconds: number) => {
+    const { warm = false, finished } = await game.run({ seconds });
+    return { warm, finished };
+  };
+  expect(await isWarm(1)).toEqual({ warm: false, finished: true });
+  expect(await isWarm(2)).toEqual({ warm: true, finished: true });
+  await game.writeFile("game/more.gd", "extends Node\n");
+  expect(await isWarm(1)).toEqual({ warm: false, finished: true });
+  stopSpares(dir);
+  expect(await isWarm(1)).toEqual({ warm: false, finished: true });
+  stopSpares();
+});
