@@ -4,6 +4,7 @@ import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import sharp from "sharp";
 import { MOVES, performed } from "./moves.mjs";
+import { LIMBS, TRUNK } from "./touching.mjs";
 
 const SCALE = 105;
 const COLUMNS = 11;
@@ -15,24 +16,14 @@ const LEFT = "#d9824a";
 const RIGHT = "#4a86d9";
 const BODY = "#b9b4a8";
 
-/** Bones as [from, to, thickness in metres, colour]. */
+/** Lines as [from, to, thickness in metres, colour]. */
 const BONES = [
-  ["pelvis", "chest", 0.2, BODY],
-  ["chest", "neck", 0.2, BODY],
   ["shoulder_l", "shoulder_r", 0.11, BODY],
-  ["hip_l", "hip_r", 0.15, BODY],
   ["neck", "head", 0.09, BODY],
-  ...["l", "r"].flatMap((side) => {
-    const colour = side === "l" ? LEFT : RIGHT;
-    return [
-      [`shoulder_${side}`, `elbow_${side}`, 0.085, colour],
-      [`elbow_${side}`, `wrist_${side}`, 0.065, colour],
-      [`wrist_${side}`, `hand_${side}`, 0.06, colour],
-      [`hip_${side}`, `knee_${side}`, 0.13, colour],
-      [`knee_${side}`, `ankle_${side}`, 0.09, colour],
-      [`ankle_${side}`, `toe_${side}`, 0.06, colour],
-    ];
-  }),
+  ...TRUNK.filter(([name]) => name !== "head").map(([, from, to, half]) => [from, to, 2 * half, BODY]),
+  ...["l", "r"].flatMap((side) =>
+    LIMBS.map(([, from, to, half]) => [`${from}_${side}`, `${to}_${side}`, 2 * half, side === "l" ? LEFT : RIGHT]),
+  ),
 ];
 
 /** How a point is seen: across the picture, up, and toward the viewer. */

@@ -2,13 +2,13 @@ import { solve } from "./skeleton.mjs";
 import { add, clamp, dot, length, subtract, times } from "./vectors.mjs";
 
 /** What a body is made of, from joint to joint, with half its thickness in metres. */
-const TRUNK = [
+export const TRUNK = [
   ["belly", "pelvis", "chest", 0.1],
   ["chest", "chest", "neck", 0.1],
   ["head", "head", "head_top", 0.09],
   ["hips", "hip_l", "hip_r", 0.085],
 ];
-const LIMBS = [
+export const LIMBS = [
   ["upper arm", "shoulder", "elbow", 0.043],
   ["forearm", "elbow", "wrist", 0.034],
   ["hand", "wrist", "hand", 0.03],

@@ -43,6 +43,35 @@ function plainBytes({ buffer, byteOffset, byteLength }: Buffer): Uint8Array {
   return new Uint8Array(buffer, byteOffset, byteLength);
 }
 
+/** What people's pictures and the image models' come as. An SVG is no picture but a program that draws one. */
+const FORMATS = new Set(["png", "jpeg", "webp", "gif", "heif", "tiff"]);
+
+/** Reads a picture of any kind, the right way up. */
+async function anyPicture(bytes: Uint8Array): Promise<Sharp> {
+  const { format } = await sharp(bytes).metadata();
+  if (!FORMATS.has(format)) throw new Error(`no format for pictures: ${format}`);
+  return sharp(bytes).autoOrient().toColourspace("srgb");
+}
+
+const STORED_SIDE = 2048;
+
+/** A picture of any kind as a game keeps it, and the small one that lists show. Fails with a sentence for the user. */
+export async function storedPicture(bytes: Uint8Array, thumb = 320): Promise<{ png: Uint8Array; thumb: Uint8Array }> {
+  try {
+    const picture = within(await anyPicture(bytes), STORED_SIDE).ensureAlpha();
+    const png = plainBytes(await picture.png().toBuffer());
+    return { png, thumb: await thumbnail(png, thumb) };
+  } catch (error) {
+    throw new Error("that file isn't an image this app can read", { cause: error });
+  }
+}
+
+/** A picture as it goes along with a request to an image model: a JPEG whose longer side is at most `max`. */
+export async function referencePicture(bytes: Uint8Array, max = 1024): Promise<Uint8Array> {
+  const picture = within(await anyPicture(bytes), max).flatten({ background: MID_GREY });
+  return plainBytes(await picture.jpeg({ quality: 90 }).toBuffer());
+}
+
 /** A picture as it is handed to an AI model. */
 export type ModelPicture = { data: string; mimeType: "image/png" | "image/jpeg" };
 
@@ -58,10 +87,15 @@ const PNG_LIMIT = 700_000;
 const SMALLEST_SIDE = 192;
 const MID_GREY = "#808080";
 
+/** A PNG or a photo, fitted for a model. */
 export async function modelPicture(png: Uint8Array, options: ModelPictureOptions = {}): Promise<ModelPicture> {
   const { pixel = false, max = 1280 } = options;
   let picture = sharp(png);
-  const { width, height } = await picture.metadata();
+  const { width, height, format } = await picture.metadata();
+  if (format === "jpeg") {
+    const photo = await within(picture, max).jpeg({ quality: 85 }).toBuffer();
+    return { data: photo.toString("base64"), mimeType: "image/jpeg" };
+  }
   const factor = Math.min(8, Math.floor(SMALLEST_SIDE / Math.max(width, height)));
   if (pixel && factor > 1) {
     // By itself, since one pass can't first grow and then shrink a picture.

@@ -1,14 +1,20 @@
 import { detectGrip } from "../../shared/pictures/grip.ts";
 import type { Raster } from "../../shared/pictures/raster.ts";
+import { exportIcon, exportObject } from "../godot/export/object-art.ts";
+import { exportSound } from "../godot/export/sound-file.ts";
 import { examineRun } from "../playtest/evidence.ts";
 import { finishSound } from "../sound/finish.ts";
+import { characterPicture, drawnFigures, firstFrame } from "./clips/first-frame.ts";
 import { startsFrom } from "./clips/judge.ts";
 import { cutClipParts } from "./clips/run.ts";
 import { ownColours } from "./cutout/background.ts";
-import { decodePng, encodePng } from "./files.ts";
+import { decodePng, encodePng, referencePicture, storedPicture, thumbnail } from "./files.ts";
 import { withoutMarker } from "./hands/marker.ts";
 import { markerColourFor } from "./hands/marker-colours.ts";
+import { libraryPicture, librarySheet } from "./library-sheet.ts";
+import { lookTarget } from "./light/lab.ts";
 import { renderLineup } from "./lineup/lineup.ts";
+import { measureBuild } from "./measures/body-build.ts";
 import {
   cutFrames,
   layStrips,
@@ -19,7 +25,11 @@ import {
   prepareTile,
 } from "./prepare.ts";
 import { boardSheet } from "./resize.ts";
+import { rigJobs } from "./rig/jobs.ts";
+import { measurePart } from "./rig/part-pictures.ts";
+import { frameRow } from "./sheets/compose.ts";
 import { figureOf, lastFrame } from "./sheets/frame-pictures.ts";
+import { paletteOf, spritePalette } from "./sheets/palette.ts";
 import { makeTerrain, previewTerrain } from "./terrain/jobs.ts";
 
 /**
@@ -27,20 +37,35 @@ import { makeTerrain, previewTerrain } from "./terrain/jobs.ts";
  * pixels. A step that needs several operations on one picture is one job, so that it is read and cut out once.
  */
 export const pictureJobs = {
+  storedPicture,
+  referencePicture,
+  thumbnail,
   prepareFigure,
   prepareTile,
   prepareBackground,
   prepareStrips,
   preparePieces,
+  frameRow: pngToPng(frameRow),
   lastFrame: pngToPng(lastFrame),
   figureOf: pngToPng(figureOf),
   cutFrames,
   layStrips,
   renderLineup,
+  libraryPicture,
+  librarySheet,
   cutClipParts,
+  drawnFigures,
+  firstFrame,
+  characterPicture,
   makeTerrain,
   previewTerrain,
   startsFrom: async (frame: Uint8Array, sent: Uint8Array) => startsFrom(await decodePng(frame), await decodePng(sent)),
+  ...rigJobs,
+  measurePart: onPng(measurePart),
+  measureBuild: onPng(measureBuild),
+  /** The few colours that stand for a whole picture. */
+  mainColours: async (png: Uint8Array, count: number) => paletteOf(await decodePng(await thumbnail(png, 192)), count),
+  spritePalette: async (pngs: readonly Uint8Array[]) => spritePalette(await Promise.all(pngs.map(decodePng))),
   ownColours: onPng(ownColours),
   markerColourFor: onPng(markerColourFor),
   detectGrip: onPng(detectGrip),
@@ -48,6 +73,10 @@ export const pictureJobs = {
     encodePng(withoutMarker(await decodePng(png), colour, figures)),
   examineRun,
   finishSound,
+  exportObject,
+  exportIcon,
+  exportSound,
+  lookTarget: onPng(lookTarget),
   boardSheet: async (pngs: readonly Uint8Array[]) => encodePng(boardSheet(await Promise.all(pngs.map(decodePng)))),
 };
 

@@ -25,7 +25,7 @@ type Options = {
 const SHARED_FROM = 65_536;
 
 /** After so many copied bytes, whoever else waits for this thread has a turn. */
-const COPIED_AT_ONCE = 8_000_000;
+const COPIED_AT_ONCE = 4_000_000;
 
 /**
  * The threads that all picture work runs on, so that the window and the chats never wait for it. `run` takes a job's name
@@ -40,6 +40,8 @@ export class PicturePool {
   readonly #waiting: Task[] = [];
   readonly #idle = new Map<Worker, NodeJS.Timeout>();
   readonly #busy = new Set<Worker>();
+  readonly #copied = { bytes: 0 };
+  #copying: Promise<unknown> = Promise.resolve();
   #closed = false;
 
   constructor({ script, threads, limitMs = 300_000, idleMs = 30_000 }: Options) {
@@ -50,7 +52,10 @@ export class PicturePool {
   }
 
   async run<Name extends keyof PictureJobs>(job: Name, ...args: Parameters<PictureJobs[Name]>): Promise<Result<Name>> {
-    const shared = (await shareBytes(args)) as unknown[];
+    // One after the other: the copies of many calls together would hold this thread up too.
+    const copying = this.#copying.then(() => shareBytes(args, this.#copied));
+    this.#copying = copying.catch(() => {}); // whoever called is told
+    const shared = (await copying) as unknown[];
     return new Promise<Result<Name>>((resolve, reject) => {
       if (this.#closed) return reject(new Error("the studio is closing"));
       this.#waiting.push({ job, args: shared, tries: 0, resolve: resolve as (value: unknown) => void, reject });
@@ -149,7 +154,7 @@ async function runHere({ job, args, resolve, reject }: Task): Promise<void> {
  * The same value with its bytes in memory that threads share: they get there without being copied again, and are still here
  * for a second try. Done in pieces, since a film's frames together would hold everyone up.
  */
-async function shareBytes(value: unknown, copied = { bytes: 0 }): Promise<unknown> {
+async function shareBytes(value: unknown, copied: { bytes: number }): Promise<unknown> {
   if (ArrayBuffer.isView(value)) {
     const view = value as Uint8Array;
     const Kind = view.constructor === Buffer ? Uint8Array : (view.constructor as Uint8ArrayConstructor);

@@ -3,7 +3,7 @@ import { type Box, bounds, crop, type Point, type Raster } from "../../shared/pi
 import { type CutOptions, removeBackground } from "./cutout/background.ts";
 import { drawnOnCard, figuresIn } from "./cutout/checks.ts";
 import { decodePng, encodePng, thumbnail } from "./files.ts";
-import { takeMarkerOut } from "./hands/marker.ts";
+import { takeMarkersOut } from "./hands/marker.ts";
 import type { CutSpec } from "./sheets/compose.ts";
 import { framesOf, sizedToGuide, stripOf } from "./sheets/frame-pictures.ts";
 import type { Aspects } from "./sheets/piece-order.ts";
@@ -62,7 +62,7 @@ export async function prepareFigure(png: Uint8Array, request: FigureRequest): Pr
   const single = turnaround ? null : processSpriteWithHand(cutOut, spec, options);
   const front = turnaround ? { sprite: turnaround.down, hand: turnaround.hands?.down } : single;
   if (!front) return null;
-  const clean = options.marker === undefined ? cutOut : takeMarkerOut(cutOut, options.marker).raster;
+  const clean = options.marker === undefined ? cutOut : takeMarkersOut(cutOut, options.marker, turnaround ? 3 : 1);
   return {
     onCard: drawnOnCard(cutOut),
     figures: figuresIn(cutOut),
@@ -121,12 +121,17 @@ type PiecesRequest = CutOptions & {
   aspects?: readonly Aspects[];
 };
 
-/** The pieces of a drawn sheet, each cut out, in the order in which they were asked for; null when some are missing. */
-export async function preparePieces(png: Uint8Array, request: PiecesRequest): Promise<Uint8Array[] | null> {
+/** A piece of a sheet, cut out with some room around it, and how large it is itself. */
+export type CutPiece = { png: Uint8Array; width: number; height: number };
+
+/** The pieces of a drawn sheet, in the order in which they were asked for; null when some are missing. */
+export async function preparePieces(png: Uint8Array, request: PiecesRequest): Promise<CutPiece[] | null> {
   const { rows, aspects, ...options } = request;
   const cutOut = removeBackground(await decodePng(png), options);
   const boxes = cutOut && sliceRows(cutOut, rows, aspects);
-  return boxes && Promise.all(cutPieces(cutOut, boxes, PIECE_MARGIN).map((piece) => encodePng(piece)));
+  if (!boxes) return null;
+  const pieces = await Promise.all(cutPieces(cutOut, boxes, PIECE_MARGIN).map((piece) => encodePng(piece)));
+  return boxes.map(({ w, h }, i) => ({ png: pieces[i] as Uint8Array, width: w, height: h }));
 }
 
 /** The frames of a drawn strip, each cut out; null when they aren't as many as were asked for. */

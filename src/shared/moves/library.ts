@@ -59,6 +59,8 @@ export type OwnMoveInfo = {
   fps: number;
   frames: number;
   seconds: number;
+  /** Which of its file's animations it is; the first when absent. */
+  animation?: string;
   /** The least x, y and z that the move reaches, then the greatest, in metres. */
   bounds?: readonly number[];
 };

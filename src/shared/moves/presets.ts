@@ -172,6 +172,12 @@ export function eventsFor(events: readonly AnimEvent[], from: number, to: number
   return events.map((event) => ({ ...event, frame: movedFrame(event.frame, from, to) }));
 }
 
+/** How many steps play of an animation that was cut from a clip: events stand on those, whatever frames were asked for. */
+export function filmedSteps({ sheet, side, up }: Pick<Animation, "sheet" | "side" | "up">): number | undefined {
+  const filmed = [side, sheet, up].find((frames) => frames?.video); // the side view's blow is the one that is timed
+  return filmed && (filmed.order?.length ?? filmed.frames);
+}
+
 /** An animation's events: its own that fall within its frames, or else its preset's. */
 export function animationEvents(animation: Pick<Animation, "name" | "frames" | "events">): AnimEvent[] {
   const own = animation.events.filter((event) => event.frame < animation.frames);

@@ -87,7 +87,7 @@ function tracksOf(clip: RigAnim): Tracks {
  * A channel at a time. A key's ease shapes the way into it, and keys that don't set the channel aren't there for it. A loop
  * goes on from its last key to its first; before the first key of a clip that plays once, that key's value holds.
  */
-function valueAt({ times, values, eases }: Track, { loop, length }: RigAnim, t: number, glides: boolean): Value {
+function channelAt({ times, values, eases }: Track, { loop, length }: RigAnim, t: number, glides: boolean): Value {
   const last = times.length - 1;
   let next = 0;
   while (next <= last && (times[next] as number) <= t) next++;
@@ -120,7 +120,7 @@ export function channelsAt(rig: Pick<Rig, "parts">, clip: RigAnim | undefined, t
   const add = (name: string, hidden: boolean | undefined) => {
     const own: PartChannels = { r: 0, b: 0, f: 0, x: 0, y: 0, sx: 1, sy: 1, skew: 0, show: !hidden };
     for (const [channel, track] of tracks?.get(name) ?? []) {
-      (own as Record<string, Value | undefined>)[channel] = valueAt(track, clip as RigAnim, t, channel !== "z");
+      (own as Record<string, Value | undefined>)[channel] = channelAt(track, clip as RigAnim, t, channel !== "z");
     }
     channels.set(name, own);
   };

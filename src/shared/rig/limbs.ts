@@ -5,8 +5,7 @@
 import type { Rig } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
 import type { Point } from "../pictures/raster.ts";
-import { undrawnAspect } from "./bodies/plans.ts";
-import { roleOf } from "./role-clips.ts";
+import { roleOf, undrawnAspect } from "./bodies/plans.ts";
 
 /** Takes (x, y) to (a x + c y + e, b x + d y + f). */
 export type Affine = readonly [a: number, b: number, c: number, d: number, e: number, f: number];

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import { Rig } from "../design/records/rig.ts";
+import { apply, partCorners } from "./limbs.ts";
+import { sampleRig } from "./pose.ts";
 import { ROLE_CLIPS, roleClips, withRoleClips } from "./role-clips.ts";
 import { rigProblems } from "./validate.ts";
 
@@ -37,4 +39,17 @@ test("what a body has decides how it moves", () => {
     poses: [{ part: "sword", show: false }],
   });
   expect([clip(fighter, "walk")?.stride, clip(fighter, "walk", 128)?.stride]).toEqual([40, 80]);
+});
+
+test("whatever its shape, the dead lie on the ground", () => {
+  const long = { pivot: { x: 0.5, y: 1 }, width: 90, height: 30 };
+  for (const rig of [rigOf({ body: long }), rigOf({ body: {}, leg: { at: { x: 0, y: -20 }, height: 20, width: 5 } })]) {
+    const dead = withRoleClips(rig, 40);
+    const ends = sampleRig(dead, "death", 9)
+      .filter(({ name }) => name === "body")
+      .flatMap(({ m, index }) =>
+        partCorners(dead, dead.parts[index] as Rig["parts"][number]).map(([x, y]) => apply(m, x, y)[1]),
+      );
+    expect(Math.max(...ends)).toBeCloseTo(0, 2);
+  }
 });

@@ -1,7 +1,11 @@
 /** The moves that every rig can have, made from what its parts are. */
 import type { Rig, RigAnim } from "../design/records/rig.ts";
-import type { RigPart, RigRole } from "../design/records/rig-part.ts";
-import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "./clips.ts";
+import type { RigPart, RigPose, RigRole } from "../design/records/rig-part.ts";
+import { roleOf } from "./bodies/plans.ts";
+import { channelsAt } from "./channels.ts";
+import { anim, cos, cycle, hit, keys, type Poses, round, sin, steps } from "./clips.ts";
+import { apply, partCorners } from "./limbs.ts";
+import { composeRig } from "./pose.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -20,22 +24,6 @@ export type RoleClip = (typeof ROLE_CLIPS)[number];
 
 /** Distances below are for a figure this many game px tall. */
 const REFERENCE = 64;
-
-/** The first that a part's name holds says what a part without a role is. */
-const NAME_ROLES: readonly [RegExp, RigRole][] = [
-  [/leg|foot|paw|hoof/i, "leg"],
-  [/arm|hand|claw/i, "arm"],
-  [/head|mask|skull|face/i, "head"],
-  [/wing/i, "wing"],
-  [/tail/i, "tail"],
-  [/cloak|cape|robe/i, "cloak"],
-  [/sword|nail|axe|spear|staff|weapon|blade|club|hammer|bow/i, "weapon"],
-  [/body|torso|chest|shell/i, "body"],
-];
-
-export function roleOf({ role, name }: Pick<RigPart, "role" | "name">): RigRole {
-  return role ?? NAME_ROLES.find(([words]) => words.test(name))?.[1] ?? "other";
-}
 
 type Member = { name: string; hidden: boolean };
 type Cast = Record<"legs" | "arms" | "heads" | "wings" | "tails" | "cloaks", Member[]> & {
@@ -73,11 +61,31 @@ export function withRoleClips(rig: Rig, height: number): Rig {
   return { ...rig, anims: [...rig.anims, ...roleClips(rig, height, lacking)] };
 }
 
-export function roleClips(rig: Pick<Rig, "parts">, height: number, names: readonly string[] = ROLE_CLIPS): RigAnim[] {
+export function roleClips(rig: Rig, height: number, names: readonly string[] = ROLE_CLIPS): RigAnim[] {
   const cast = castOf(rig);
   const s = (distance: number) => (distance * height) / REFERENCE;
   const makes = (name: RoleClip) => names.includes(name) && (name !== "fly" || cast.wings.length > 0);
-  return ROLE_CLIPS.filter(makes).map((name) => CLIPS[name](cast, s));
+  return ROLE_CLIPS.filter(makes).map((name) => {
+    const clip = CLIPS[name](cast, s);
+    return name === "death" ? laidDown(clip, rig) : clip;
+  });
+}
+
+/** What a body lies on. The rest of it hangs over the edge. */
+const LIMBS: readonly RigRole[] = ["arm", "hand", "leg", "wing", "tail", "weapon"];
+
+/** The clip with its last pose on the ground, whatever the body's shape. */
+function laidDown(clip: RigAnim, rig: Rig): RigAnim {
+  const states = composeRig(rig, channelsAt(rig, clip, clip.length)).filter(({ show }) => show);
+  const partOf = ({ index }: { index: number }) => rig.parts[index] as RigPart;
+  const trunk = states.filter((state) => !LIMBS.includes(roleOf(partOf(state))));
+  const heights = (trunk.length > 0 ? trunk : states).flatMap((state) =>
+    partCorners(rig, partOf(state)).map(([x, y]) => apply(state.m, x, y)[1]),
+  );
+  const { y } = channelsAt(rig, clip, clip.length).get("") ?? { y: 0 };
+  const last = clip.keys.length - 1;
+  const down = (pose: RigPose) => (pose.part === "" ? { ...pose, y: round(y - Math.max(...heights)) } : pose);
+  return { ...clip, keys: clip.keys.map((key, i) => (i === last ? { ...key, poses: key.poses.map(down) } : key)) };
 }
 
 type Scale = (distance: number) => number;
@@ -187,18 +195,22 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale) => RigAnim> = {
       ]),
       { over: legs.length > 0 },
     ),
-  death: ({ legs, heads }, s) =>
+  death: ({ legs, heads }) =>
     anim(
       "death",
       0.9,
       false,
       keys([
-        [0, { "": { r: 0 } }],
+        [0, { "": { r: 0, y: 0 } }],
         [
           0.3,
           { "": { r: -12, sy: 0.9 }, ...each(heads, () => ({ r: -20 })), ...each(legs, (i) => ({ r: 30 * alt(i) })) },
         ],
-        [0.9, { "": { r: -84, y: s(4) }, ...each(heads, () => ({ r: -30 })) }, "in"],
+        [
+          0.9,
+          { "": { r: -84, sy: 1, y: 0 }, ...each(heads, () => ({ r: -6 })), ...each(legs, (i) => ({ r: 4 * alt(i) })) },
+          "in",
+        ],
       ]),
     ),
 };

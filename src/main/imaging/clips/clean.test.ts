@@ -1,9 +1,11 @@
 import { expect, test } from "vitest";
-import { blank, copyOf, type Raster } from "../../../shared/pictures/raster.ts";
+import { alpha, blank, bounds, copyOf, type Raster } from "../../../shared/pictures/raster.ts";
 import { drawn, FIGURES, KEY, laidOn, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects, fromRows, toRows } from "../testing/small-pictures.ts";
 import { dering, despill, dropSpecks, speckShare } from "./clean.ts";
+import { cropPadded } from "./frames.ts";
 import { startsFrom } from "./judge.ts";
+import { keyFrame, keyingOf } from "./keying.ts";
 
 test("specks go, but not the small parts that the figure has itself", () => {
   const film = fromRects(60, 40, [0, 0, 30, 40, "R"], [40, 0, 8, 8, "G"], [50, 20, 4, 4, "B"]);
@@ -36,6 +38,22 @@ test("a green ring goes from a figure's edge, and thin green things stay green",
 test("a pink cast goes, and other colours stay", () => {
   const picture = fromRows("SG");
   expect([...despill(picture).data]).toEqual([0, 0, 0, 255, 60, 160, 70, 255]);
+});
+
+test("a shadow on the ground goes, and grey boots stay", async () => {
+  const shadow = `<filter id="soft"><feGaussianBlur stdDeviation="14"/></filter>
+    <ellipse cx="510" cy="925" rx="240" ry="24" opacity="0.3" filter="url(#soft)"/>`;
+  const boots = `<path d="M370 840 H490 V935 H370 Z M520 840 H640 V935 H520 Z" fill="#b4b4b8"/>`;
+  const cut = async (svg: string) => {
+    const { figure } = await drawn(svg, 512);
+    const film = (await drawn(shadow + svg, 512, WHITE)).picture;
+    return { figure, filmed: cropPadded(keyFrame(film, 0, keyingOf(film, figure))!, { x: 0, y: 0, w: 512, h: 512 }) };
+  };
+  const hero = await cut(FIGURES.hero);
+  const [truth, box] = [bounds(hero.figure, 127)!, bounds(hero.filmed, 127)!];
+  for (const side of ["x", "y", "w", "h"] as const) expect(Math.abs(box[side] - truth[side])).toBeLessThanOrEqual(3);
+  const { filmed } = await cut(FIGURES.hero + boots);
+  expect(alpha(filmed, 220, 455)).toBe(255);
 });
 
 test("a film that begins with someone else is known, on either ground", async () => {

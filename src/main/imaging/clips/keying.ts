@@ -7,6 +7,7 @@ import type { OwnColours } from "../cutout/own-colours.ts";
 import { takeMarkerOut } from "../hands/marker.ts";
 import { dering, despill, dropSpecks, magentaShare, speckShare } from "./clean.ts";
 import type { ClipFrame } from "./frames.ts";
+import { hasGreyFeet, liftShadow } from "./shadow.ts";
 
 /** How wide the soft edge of a film's figure is, in rings of pixels. */
 const CLIP_EDGE = 4;
@@ -20,6 +21,8 @@ export type Keying = {
   /** The largest white patch of the figure itself. */
   ownPatch: number;
   despill: boolean;
+  /** Whether greys at the feet are a shadow, and not the figure's own. */
+  liftShadow: boolean;
   speckShare: number;
   marker?: string;
 };
@@ -31,6 +34,7 @@ export function keyingOf(first: Raster, concept: Raster | null, marker?: string)
     own: concept ? ownColours(concept) : backdrop?.isKey ? ownColours(first) : null,
     ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 0,
     despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!concept || magentaShare(concept) < 0.02),
+    liftShadow: concept !== null && !hasGreyFeet(concept),
     speckShare: 0,
     marker,
   };
@@ -49,7 +53,9 @@ export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFra
   const area = areaOf(picture, backdrop.colour);
   if (!area) return { picture: blank(0, 0), x: 0, y: 0, time };
   const { own, marker } = keying;
-  let figure = cutFrom(crop(picture, area), backdrop, { own, marker, glows: false, edge: CLIP_EDGE });
+  const part = crop(picture, area);
+  if (keying.liftShadow && !backdrop.isKey) liftShadow(part, backdrop.colour);
+  let figure = cutFrom(part, backdrop, { own, marker, glows: false, edge: CLIP_EDGE });
   if (!backdrop.isKey) figure = clearGaps(figure, backdrop.colour, keying);
   let hand: ClipFrame["hand"] = null;
   if (marker !== undefined) {

@@ -4,7 +4,7 @@ import type { Palette } from "../../../shared/pictures/colours.ts";
 import { type Box, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { type CutKind, cutClip, cutMotion, MIN_CUT_MOTION, onTheSpot } from "./cut.ts";
-import { type ClipFrame, range } from "./frames.ts";
+import { type ClipFrame, figureBox, range } from "./frames.ts";
 import { alignLag, figureHeight } from "./guide.ts";
 import { clipScore, standingShare } from "./judge.ts";
 import { type Keying, keyFrame, keyingOf } from "./keying.ts";
@@ -147,7 +147,7 @@ async function makeClip(
   const { how, height, palette, loop, fps, cycleSeconds } = clip;
   const part = figures.filter(({ time }) => time >= start && time < end);
   if (part.length < 2) return null;
-  const stance = figures[0]!;
+  const stance = figures.find(figureBox) ?? figures[0]!; // a film may fade in
   const size = await sizeOf(pngs[0]!, clip.part, parts);
   const cut = cutClip(part, size, how, { fps, cycleSeconds, stance, isRound: clip.range !== undefined });
   const frames = onTheSpot(part, cut);

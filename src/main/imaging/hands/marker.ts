@@ -138,12 +138,17 @@ export function takeMarkerOut(frame: Raster, colour: string): { raster: Raster; 
   return { raster: out, hand: { x: box.x + hand.x, y: box.y + hand.y } };
 }
 
+/** A cut-out drawing without the markers of its figures. */
+export function takeMarkersOut(cutOut: Raster, colour: string, figures: number): Raster {
+  const whole = bounds(cutOut);
+  const boxes: Box[] = !whole ? [] : figures === 1 ? [whole] : sliceFrames(cutOut, figures);
+  const out = copyOf(cutOut);
+  for (const box of boxes) paste(out, takeMarker(crop(cutOut, box), colour).raster, box.x, box.y);
+  return out;
+}
+
 /** A drawing as an image model is shown it again: on the key, and without the markers of its figures. */
 export function withoutMarker(picture: Raster, colour: string, figures = 1): Raster {
   const cutOut = removeBackground(picture, { marker: colour });
-  const whole = cutOut && bounds(cutOut);
-  if (!whole) return picture;
-  const boxes: Box[] = figures === 1 ? [whole] : sliceFrames(cutOut, figures);
-  for (const box of boxes) paste(cutOut, takeMarker(crop(cutOut, box), colour).raster, box.x, box.y);
-  return overKey(cutOut);
+  return cutOut && bounds(cutOut) ? overKey(takeMarkersOut(cutOut, colour, figures)) : picture;
 }

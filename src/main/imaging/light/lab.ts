@@ -25,8 +25,16 @@ function curve(t: number): number {
 }
 
 function uncurve(t: number): number {
-  return t ** 3 > DARK ? t ** 3 : (116 * t - 16) / SLOPE;
+  const cube = t * t * t; // a power would take three times as long
+  return cube > DARK ? cube : (116 * t - 16) / SLOPE;
 }
+
+const FINE = 65_535;
+/** From light to the byte that stands for it. */
+const BYTES = Uint8Array.from({ length: FINE + 1 }, (_, i) => {
+  const v = i / FINE;
+  return Math.round(255 * (v <= 0.0031308 ? 12.92 * v : 1.055 * v ** (1 / 2.4) - 0.055));
+});
 
 export function toLab(red: number, green: number, blue: number): Lab {
   const [r, g, b] = [LINEAR[red]!, LINEAR[green]!, LINEAR[blue]!];
@@ -39,10 +47,7 @@ export function toLab(red: number, green: number, blue: number): Lab {
 export function fromLab(L: number, a: number, b: number): [red: number, green: number, blue: number] {
   const fy = (L + 16) / 116;
   const [x, y, z] = [uncurve(fy + a / 500) * WHITE[0], uncurve(fy), uncurve(fy - b / 200) * WHITE[2]];
-  const channel = (v: number) => {
-    const c = v <= 0.0031308 ? 12.92 * v : 1.055 * v ** (1 / 2.4) - 0.055;
-    return Math.min(255, Math.max(0, Math.round(255 * c)));
-  };
+  const channel = (v: number) => BYTES[Math.min(FINE, Math.max(0, Math.round(v * FINE)))]!;
   return [
     channel(3.2406 * x - 1.5372 * y - 0.4986 * z),
     channel(-0.9689 * x + 1.8758 * y + 0.0415 * z),

@@ -15,20 +15,23 @@ export function bevelRadius(scale: number): number {
 
 /** A field of numbers blurred twice over. Outside it is 0, so that it fades towards its borders. */
 export function blur(field: Float32Array, width: number, height: number, radius: number): Float32Array {
-  const pass = (from: Float32Array) => {
-    const rows = boxFilter(from, { lines: height, length: width, line: width, step: 1 }, radius);
-    return boxFilter(rows, { lines: width, length: height, line: 1, step: width }, radius);
-  };
-  return pass(pass(field));
+  const rows = { lines: height, length: width, line: width, step: 1 };
+  const columns = { lines: width, length: height, line: 1, step: width };
+  const [half, out] = [new Float32Array(field.length), new Float32Array(field.length)];
+  boxFilter(field, half, rows, radius);
+  boxFilter(half, out, columns, radius);
+  boxFilter(out, half, rows, radius);
+  boxFilter(half, out, columns, radius);
+  return out;
 }
 
 type Lines = { lines: number; length: number; line: number; step: number };
 
 /** The mean around every number along its line, by a running sum, so that a large radius costs no more. */
-function boxFilter(field: Float32Array, { lines, length, line, step }: Lines, radius: number): Float32Array {
-  const out = new Float32Array(field.length);
+function boxFilter(field: Float32Array, out: Float32Array, lines: Lines, radius: number): void {
+  const { lines: count, length, line, step } = lines;
   const span = 2 * radius + 1;
-  for (let n = 0; n < lines; n++) {
+  for (let n = 0; n < count; n++) {
     const start = n * line;
     let sum = 0;
     for (let i = 0; i < Math.min(radius, length); i++) sum += field[start + i * step]!;
@@ -38,7 +41,6 @@ function boxFilter(field: Float32Array, { lines, length, line, step }: Lines, ra
       out[start + i * step] = sum / span;
     }
   }
-  return out;
 }
 
 /**
@@ -74,15 +76,15 @@ export function lightMap(
   const sideways = Math.min(1, Math.hypot(...side));
   const [bevel, bulge] = [2.5 * radius, form * radius * (1 - sideways)];
   const turn = (form / FORM_DEPTH) * SIDE_TURN;
+  const surface = shape.map((form, i) => bevel * edge[i]! + detail * fine[i]! + bulge * form);
   const out = blank(width, height);
   for (let y = 0, i = 0; y < height; y++) {
     for (let x = 0; x < width; x++, i++) {
-      const across = (field: Float32Array) => ((x + 1 < width ? field[i + 1]! : 0) - (x > 0 ? field[i - 1]! : 0)) / 2;
-      const down = (field: Float32Array) =>
-        ((y + 1 < height ? field[i + width]! : 0) - (y > 0 ? field[i - width]! : 0)) / 2;
-      const nx = -(bevel * across(edge) + detail * across(fine) + bulge * across(shape)) + turn * shape[i]! * side[0];
-      const ny = bevel * down(edge) + detail * down(fine) + bulge * down(shape) + turn * shape[i]! * side[1];
-      const length = Math.hypot(nx, ny, 1);
+      const across = (x + 1 < width ? surface[i + 1]! : 0) - (x > 0 ? surface[i - 1]! : 0);
+      const down = (y + 1 < height ? surface[i + width]! : 0) - (y > 0 ? surface[i - width]! : 0);
+      const nx = turn * shape[i]! * side[0] - across / 2;
+      const ny = turn * shape[i]! * side[1] + down / 2;
+      const length = Math.sqrt(nx * nx + ny * ny + 1);
       const at = i * 4;
       out.data[at] = channel(nx / length);
       out.data[at + 1] = channel(ny / length);

@@ -102,17 +102,20 @@ function areaOf(points: readonly Pair[], { target, clip }: Brush) {
 }
 
 function drawStraight(brush: Brush, place: Affine, corners: readonly Pair[], isMirrored: boolean): void {
+  const { picture } = brush;
   const [[x0, y0], , [x1, y1]] = corners as [Pair, Pair, Pair];
   const { left, right, top, bottom } = areaOf(
     corners.map(([x, y]) => apply(place, x, y)),
     brush,
   );
   const back = inverse(place);
+  // The last pixels fade out over half of one more.
+  const [softX, softY] = picture ? [0.5 / picture.width, 0.5 / picture.height] : [0, 0];
   for (let y = top; y <= bottom; y++) {
     for (let x = left; x <= right; x++) {
       const [px, py] = apply(back, x + 0.5, y + 0.5);
       const [u, v] = [(px - x0) / (x1 - x0), (py - y0) / (y1 - y0)];
-      if (u >= 0 && u < 1 && v >= 0 && v < 1) paint(brush, x, y, isMirrored ? 1 - u : u, v);
+      if (u >= -softX && u < 1 + softX && v >= -softY && v < 1 + softY) paint(brush, x, y, isMirrored ? 1 - u : u, v);
     }
   }
 }
@@ -138,17 +141,17 @@ function drawBent(brush: Brush, points: readonly Pair[], { uv, triangles }: Retu
         if (shareA < -1e-6 || shareB < -1e-6 || shareC < -1e-6) continue;
         const at = (y - whole.top) * width + x - whole.left;
         if (isDrawn[at] === 1) continue;
-        isDrawn[at] = 1;
         const u = shareA * textureA[0] + shareB * textureB[0] + shareC * textureC[0];
         const v = shareA * textureA[1] + shareB * textureB[1] + shareC * textureC[1];
-        paint(brush, x, y, u, v);
+        // What is clear there hides nothing of what comes later.
+        if (paint(brush, x, y, u, v) >= 0.5) isDrawn[at] = 1;
       }
     }
   }
 }
 
-/** One pixel of a part, from a place in its picture, over what is there. */
-function paint({ target, picture, tint }: Brush, x: number, y: number, u: number, v: number): void {
+/** One pixel of a part, from a place in its picture, over what is there. Gives how much it covers. */
+function paint({ target, picture, tint }: Brush, x: number, y: number, u: number, v: number): number {
   if (picture) {
     sampleAt(picture, u * picture.width - 0.5, v * picture.height - 0.5);
   } else {
@@ -156,7 +159,7 @@ function paint({ target, picture, tint }: Brush, x: number, y: number, u: number
     sample[3] = PLACEHOLDER.alpha;
   }
   const alpha = sample[3]! / 255;
-  if (alpha <= 0) return;
+  if (alpha <= 0) return 0;
   const { data } = target;
   const at = (y * target.width + x) * 4;
   const under = (data[at + 3]! / 255) * (1 - alpha);
@@ -164,21 +167,24 @@ function paint({ target, picture, tint }: Brush, x: number, y: number, u: number
     data[at + c] = Math.round((sample[c]! * tint[c]! * alpha + data[at + c]! * under) / (alpha + under));
   }
   data[at + 3] = Math.round((alpha + under) * 255);
+  return alpha;
 }
 
 /** The colour last read from a picture: kept from one pixel to the next, since there are many thousands. */
 const sample = new Float64Array(4);
 
-/** Blends the four pixels around a place. What is clear adds no colour. */
+/**
+ * Blends the four pixels around a place. What is clear adds no colour, and outside the picture all is clear: parts are cut
+ * close, and a turned one would have steps where it ends.
+ */
 function sampleAt({ width, height, data }: Raster, x: number, y: number): void {
   const [left, top] = [Math.floor(x), Math.floor(y)];
   const [across, down] = [x - left, y - top];
   sample.fill(0);
   for (let k = 0; k < 4; k++) {
     const [dx, dy] = [k & 1, k >> 1];
-    const column = Math.min(width - 1, Math.max(0, left + dx));
-    const row = Math.min(height - 1, Math.max(0, top + dy));
-    const at = (row * width + column) * 4;
+    if (left + dx < 0 || left + dx >= width || top + dy < 0 || top + dy >= height) continue;
+    const at = ((top + dy) * width + left + dx) * 4;
     const weight = data[at + 3]! * (dx === 1 ? across : 1 - across) * (dy === 1 ? down : 1 - down);
     for (let c = 0; c < 3; c++) sample[c]! += data[at + c]! * weight;
     sample[3]! += weight;

@@ -1,7 +1,7 @@
 import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
 import { round2 } from "../../../shared/pictures/grip.ts";
 import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
-import { blank, bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
+import { blank, bounds, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { centreLine } from "../hands/hand-frames.ts";
 import { takeMarker } from "../hands/marker.ts";
 import { resize } from "../resize.ts";
@@ -90,6 +90,17 @@ export function blit(target: Raster, source: Raster, x: number, y: number): void
       for (let c = 0; c < 4; c++) target.data[to + c] = source.data[from + c]!;
     }
   }
+}
+
+/** Some frames of a sheet side by side, each named by its place in it. */
+export function frameRow(sheet: Raster, frames: readonly number[], width: number, height: number): Raster {
+  const columns = Math.max(1, Math.floor(sheet.width / width));
+  const row = blank(frames.length * width, height);
+  for (const [index, frame] of frames.entries()) {
+    const box = { x: (frame % columns) * width, y: Math.floor(frame / columns) * height, w: width, h: height };
+    paste(row, crop(sheet, box), index * width, 0);
+  }
+  return row;
 }
 
 /** The cells of a sheet that has one row. */

@@ -5,6 +5,9 @@ import type { PicturePool } from "../pool.ts";
 /** The pictures that an animation was drawn in, and how many frames each holds. As PNG files, like all pictures here. */
 export type DrawnStrips = { raws: Uint8Array[]; counts: number[] };
 
+/** What was drawn shows no frames to go on with: another drawing may. */
+export class NoFrames extends Error {}
+
 type Threads = Pick<PicturePool, "run">;
 
 /** One strip to draw: frames `from` up to `to`. */
@@ -28,7 +31,7 @@ export async function drawAnimationStrips(
     const strip: StripRequest = { index, from, to };
     if (index > 0) {
       const previous = await pictures.run("lastFrame", drawn.raws.at(-1)!, drawn.counts.at(-1)!, options);
-      if (!previous) throw new Error("couldn't find the frames of the first strip to continue from");
+      if (!previous) throw new NoFrames("couldn't find the frames of the first strip to continue from");
       strip.previous = previous;
     }
     drawn.raws.push(await draw(strip));
@@ -63,7 +66,7 @@ export async function drawAnimationFrames(
     const [pose, previous] = [poses[index], figures.at(-1)];
     const raw = await draw({ index, ...(pose && { pose }), ...(previous && { previous }) });
     const figure = await pictures.run("figureOf", raw, options);
-    if (!figure) throw new Error(`couldn't find frame ${index + 1} in its image`);
+    if (!figure) throw new NoFrames(`couldn't find frame ${index + 1} in its image`);
     figures.push(figure);
   }
   const strips = animationStrips(frames).map(({ from, to }) => to - from);

@@ -1,4 +1,11 @@
-import { colourDistance, colourKey, nearestIndex, type Palette, type Rgb } from "../../../shared/pictures/colours.ts";
+import {
+  colourDistance,
+  colourKey,
+  coloursOf,
+  nearestIndex,
+  type Palette,
+  type Rgb,
+} from "../../../shared/pictures/colours.ts";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 const ROUNDS = 12;
@@ -76,4 +83,10 @@ function movedCentres(centres: readonly Rgb[], colours: readonly Rgb[], counts: 
     const [red, green, blue, count] = sums[i]!;
     return count === 0 ? centre : [Math.round(red / count), Math.round(green / count), Math.round(blue / count)];
   });
+}
+
+/** Every colour of an object's pictures, once. A picture that isn't pixel art adds its main ones. */
+export function spritePalette(pictures: readonly Raster[]): Palette {
+  const colours = pictures.flatMap((picture) => coloursOf(picture) ?? paletteOf(picture, 32));
+  return [...new Map(colours.map((colour) => [colour.join(), colour])).values()];
 }

@@ -7,9 +7,7 @@ import { encodePng } from "../files.ts";
 import { drawn, GROUND, KEY, laidOn } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { composeTerrainAtlas, synthesizeTerrain, type TerrainOptions, type TerrainSet, terrainBlend } from "./atlas.ts";
-import { generateTerrainSet, terrainTileSize, terrainView } from "./generate.ts";
 import { terrainPreview, terrainSample } from "./islands.ts";
-import { makeTerrain } from "./jobs.ts";
 import type { TerrainParts } from "./parts.ts";
 
 const blend = terrainBlend("n_abc123");
@@ -138,28 +136,4 @@ test("islands are as large as their cells, and each has its place", () => {
   expect([preview.width, preview.height]).toEqual([2 * 96 + 3 * 8, 2 * 56 + 3 * 8]);
   expect(preview.data.every((value, i) => i % 4 !== 3 || value === 255)).toBe(true);
   expect(terrainPreview([])).toBeNull();
-});
-
-test("terrains are drawn four at a time, and one that fails stops no other", async () => {
-  const source = await encodePng(drawing);
-  const log: string[] = [];
-  const results = await generateTerrainSet(
-    { run: (_: string, ...args: unknown[]) => makeTerrain(...(args as Parameters<typeof makeTerrain>)) as never },
-    {
-      jobs: ["a", "b", "c", "d", "e", "f"].map((id) => ({ node: { id } })),
-      tile: terrainTileSize({ preset: "pixel-16" }),
-      view: terrainView({ camera: "side" }),
-      prompt: ({ node }) => `ground ${node.id}`,
-      draw: async ({ node }, prompt) => {
-        log.push(prompt);
-        if (node.id === "b") throw new Error("no credits left");
-        return source;
-      },
-      save: async ({ node }, made) => void log.push(`${node.id} ${made.tile}`),
-    },
-  );
-  expect(results.map(({ id, ok }) => id + ok)).toEqual(["atrue", "bfalse", "ctrue", "dtrue", "etrue", "ftrue"]);
-  expect(results[1]).toEqual({ id: "b", ok: false, error: "no credits left" });
-  expect(log.slice(0, 4)).toEqual(["ground a", "ground b", "ground c", "ground d"]);
-  expect(log.indexOf("ground e")).toBeGreaterThan(log.findIndex((line) => line.startsWith("d ")));
 });

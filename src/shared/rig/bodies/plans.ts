@@ -1,5 +1,5 @@
 /** The body kinds that a character or creature can be built from, as data: what their parts are and how each is drawn. */
-import type { RigPlan, RigRole } from "../../design/records/rig-part.ts";
+import type { RigPart, RigPlan, RigRole } from "../../design/records/rig-part.ts";
 
 export type BodyPlan = Exclude<RigPlan, "custom">;
 export type ViewFacing = "down" | "up";
@@ -267,6 +267,22 @@ export function viewData(plan: BodyPlan, facing: ViewFacing): PlanParts | undefi
 function withWords({ draw = "", ...stored }: StoredPart): PlanPart {
   // A function as the replacement: in a text, "$&" would stand for what was found.
   return { ...stored, draw: (subject) => draw.replaceAll("{subject}", () => subject) };
+}
+
+/** The first that a part's name holds says what a part without a role is. */
+const NAME_ROLES: readonly [RegExp, RigRole][] = [
+  [/leg|foot|paw|hoof/i, "leg"],
+  [/arm|hand|claw/i, "arm"],
+  [/head|mask|skull|face/i, "head"],
+  [/wing/i, "wing"],
+  [/tail/i, "tail"],
+  [/cloak|cape|robe/i, "cloak"],
+  [/sword|nail|axe|spear|staff|weapon|blade|club|hammer|bow/i, "weapon"],
+  [/body|torso|chest|shell/i, "body"],
+];
+
+export function roleOf({ role, name }: Pick<RigPart, "role" | "name">): RigRole {
+  return role ?? NAME_ROLES.find(([words]) => words.test(name))?.[1] ?? "other";
 }
 
 /** Width over height of a part that isn't drawn yet, so that it holds the place that its picture will need. */

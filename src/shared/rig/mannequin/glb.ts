@@ -50,6 +50,11 @@ const MAGIC = 0x46546c67;
 const JSON_CHUNK = 0x4e4f534a;
 const BINARY_CHUNK = 0x004e4942;
 
+/** The animation that a move is: a file can hold several. */
+export function animationOf({ animations }: Gltf, move?: { animation?: string }): GltfAnimation | undefined {
+  return move?.animation ? animations.find(({ name }) => name === move.animation) : animations[0];
+}
+
 export function readGlb(bytes: Uint8Array): { gltf: Gltf; bin: Uint8Array } {
   const view = viewOf(bytes);
   if (bytes.length < 20 || view.getUint32(0, true) !== MAGIC) throw new Error("not a GLB");

@@ -1,0 +1,81 @@
+import { describe, expect, test } from "vitest";
+import { blank, type Raster } from "../../../shared/pictures/raster.ts";
+import { ADULT_BUILD, buildMeasures, measureBuild } from "./body-build.ts";
+
+type Stroke = [x0: number, y0: number, x1: number, y1: number, thickness: number];
+
+/** A silhouette 200 px high, of strokes with round ends. */
+function figure(strokes: readonly Stroke[]): Raster {
+  const picture = blank(260, 220);
+  for (let y = 0; y < picture.height; y++) {
+    for (let x = 0; x < picture.width; x++) {
+      const inside = strokes.some(([x0, y0, x1, y1, thickness]) => {
+        const [dx, dy] = [x1 - x0, y1 - y0];
+        const along = Math.min(1, Math.max(0, ((x - x0) * dx + (y - y0) * dy) / (dx * dx + dy * dy || 1)));
+        return Math.hypot(x - x0 - along * dx, y - y0 - along * dy) <= thickness / 2;
+      });
+      if (inside) picture.data[(y * picture.width + x) * 4 + 3] = 255;
+    }
+  }
+  return picture;
+}
+
+const BODY: Stroke[] = [
+  [130, 23, 130, 23, 26],
+  [130, 36, 130, 50, 8],
+  [117, 52, 143, 52, 12],
+  [130, 56, 130, 100, 30],
+  [121, 104, 119, 204, 12],
+  [139, 104, 141, 204, 12],
+];
+
+/** An adult with arms held so many degrees out from the body. */
+function adult(...degrees: [number, number]): Raster {
+  const arms = degrees.map((out, i): Stroke => {
+    const side = i === 0 ? -1 : 1;
+    const [x, angle] = [130 + side * 16, (out * Math.PI) / 180];
+    return [x, 54, x + side * 74 * Math.sin(angle), 54 + 74 * Math.cos(angle), 8];
+  });
+  return figure([...BODY, ...arms]);
+}
+
+describe("an adult is one however the arms are held", () => {
+  test.each([
+    [4, 4],
+    [12, 12],
+    [35, 35],
+    [90, 90],
+    [10, 80],
+  ])("%i and %i degrees out", (left, right) => {
+    const build = measureBuild(adult(left, right));
+    for (const [name, value] of Object.entries(ADULT_BUILD)) {
+      expect(Math.abs(build[name as keyof typeof build] - value), name).toBeLessThan(0.055);
+    }
+    expect(build.limb).toBeCloseTo(0.063, 2);
+  });
+});
+
+test("a squat figure with a big head is a stout one", () => {
+  const squat = figure([
+    [130, 66, 130, 66, 124],
+    [130, 138, 130, 150, 70],
+    [112, 160, 112, 196, 24],
+    [148, 160, 148, 196, 24],
+  ]);
+  const build = measureBuild(squat);
+  expect(build).toMatchObject({ neck: 0.01 });
+  expect(build.head).toBeGreaterThan(0.4);
+  expect(build.hipHeight).toBeLessThan(0.4);
+});
+
+test("a figure that shows little gets the usual, and an empty picture an adult", () => {
+  const block = (width: number) => {
+    const picture = blank(width, 100);
+    for (let i = 3; i < picture.data.length; i += 4) picture.data[i] = 255;
+    return measureBuild(picture);
+  };
+  expect(block(55)).toMatchObject({ head: 0.13, limb: 0.05, hipHeight: 0.4 });
+  expect(block(60)).toMatchObject({ head: 0.36, limb: 0.05, hipHeight: 0.16 });
+  expect(measureBuild(blank(10, 10))).toEqual(ADULT_BUILD);
+  expect(Object.keys(buildMeasures(Object.assign({ extra: 1 }, ADULT_BUILD)))).toEqual(Object.keys(ADULT_BUILD));
+});

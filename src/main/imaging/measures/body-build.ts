@@ -1,0 +1,144 @@
+import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+
+/** How a standing figure is built: each a share of its height. */
+export type BuildMeasures = {
+  head: number;
+  neck: number;
+  shoulder: number;
+  hip: number;
+  hipHeight: number;
+  limb: number;
+  torso: number;
+};
+
+export const ADULT_BUILD: BuildMeasures = {
+  head: 0.13,
+  neck: 0.04,
+  shoulder: 0.11,
+  hip: 0.055,
+  hipHeight: 0.53,
+  limb: 0.045,
+  torso: 0.1,
+};
+
+/** Solid pixels side by side in a row, the last included. */
+type Run = { first: number; last: number };
+
+/** A body is stout when it is wider than this share of its height. */
+const STOUT = 0.55;
+/** How much of the height must be so wide: arms that are held out are wider than any body, but not as thick. */
+const STOUT_ROWS = 0.1;
+/** Nothing but held-out arms makes a slender figure wider at its shoulders. */
+const ARMS_OUT = 0.45;
+/** How far from the figure's middle the gap between its legs may lie, in shares of its height. */
+const MIDDLE_SLACK = 0.05;
+
+/** The build of the figure in a picture, by its outline. Wherever its arms are, they don't count as legs or belly. */
+export function measureBuild(picture: Raster): BuildMeasures {
+  const rows = runsOf(picture);
+  const top = rows.findIndex((runs) => runs.length > 0);
+  if (top < 0) return ADULT_BUILD;
+  const bottom = rows.findLastIndex((runs) => runs.length > 0);
+  const height = bottom - top + 1;
+  const middle = middleOf(rows.slice(top, bottom + 1));
+  /** How wide the body is in a row: the run that crosses the figure's middle, or else all of them. */
+  const bodyWidth = (row: number) => {
+    const runs = rows[row] ?? [];
+    const crossing = runs.find(({ first, last }) => first <= middle && last >= middle);
+    return crossing ? crossing.last - crossing.first + 1 : widthOf(runs);
+  };
+
+  const widths = Array.from({ length: height }, (_, i) => bodyWidth(top + i)).sort((a, b) => b - a);
+  const stout = (widths[Math.floor(STOUT_ROWS * height)] ?? 0) / height > STOUT;
+  const head = headOf(rows, top, height) ?? (stout ? 0.36 : 0.13);
+  const { split, limb } = legsOf(rows, top, bottom, middle);
+  const hipHeight = stout
+    ? clamp((bottom - split + 1) / height + 0.06, 0.16, 0.4)
+    : clamp((bottom - split + 1) / height + 0.05, 0.4, 0.56);
+
+  let shoulderRow = Math.min(bottom, top + Math.round(height * (head + 0.06)));
+  const hipRow = Math.max(top, bottom - Math.round(height * hipHeight));
+  while (!stout && shoulderRow < hipRow && bodyWidth(shoulderRow) > ARMS_OUT * height) shoulderRow++;
+  const shoulder = bodyWidth(shoulderRow) / height;
+  return {
+    head,
+    neck: stout ? 0.01 : 0.035,
+    shoulder: clamp(shoulder * 0.4, 0.06, 0.3),
+    hip: clamp((bodyWidth(hipRow) / height) * 0.22, 0.03, 0.18),
+    hipHeight,
+    limb: clamp(limb, 0.025, 0.12),
+    torso: clamp(shoulder * 0.45, 0.05, 0.35),
+  };
+}
+
+/** Exactly what a request for a guided clip says of a build. */
+export function buildMeasures({ head, neck, shoulder, hip, hipHeight, limb, torso }: BuildMeasures): BuildMeasures {
+  return { head, neck, shoulder, hip, hipHeight, limb, torso };
+}
+
+function clamp(value: number, low: number, high: number): number {
+  return Math.min(high, Math.max(low, value));
+}
+
+function runsOf({ width, height, data }: Raster): Run[][] {
+  return Array.from({ length: height }, (_, y) => {
+    const runs: Run[] = [];
+    let first = -1;
+    for (let x = 0; x <= width; x++) {
+      const solid = x < width && data[(y * width + x) * 4 + 3]! >= SOLID;
+      if (solid && first < 0) first = x;
+      if (!solid && first >= 0) {
+        runs.push({ first, last: x - 1 });
+        first = -1;
+      }
+    }
+    return runs;
+  });
+}
+
+function widthOf(runs: readonly Run[]): number {
+  return runs.length === 0 ? 0 : runs.at(-1)!.last - runs[0]!.first + 1;
+}
+
+/** The column that the figure stands about, whatever one arm does. */
+function middleOf(rows: readonly Run[][]): number {
+  const centres = rows.filter((runs) => runs.length > 0).map((runs) => (runs[0]!.first + runs.at(-1)!.last) / 2);
+  return centres.sort((a, b) => a - b)[centres.length >> 1]!;
+}
+
+/** The head's share, down to the narrowest place below something wider; nothing for a figure without a neck. */
+function headOf(rows: readonly Run[][], top: number, height: number): number | undefined {
+  let widest = 0;
+  let neck: { row: number; width: number } | undefined;
+  for (let row = top; row <= top + Math.round(0.6 * height); row++) {
+    const width = widthOf(rows[row] ?? []);
+    const isNeck = row >= top + 0.12 * height && width < 0.85 * widest;
+    if (isNeck && (!neck || width < neck.width)) neck = { row, width };
+    widest = Math.max(widest, width);
+  }
+  return neck && clamp((neck.row - top) / height, 0.1, 0.5);
+}
+
+/** The row up to which the legs stand apart, and how thick one is halfway down. */
+function legsOf(rows: readonly Run[][], top: number, bottom: number, middle: number): { split: number; limb: number } {
+  const height = bottom - top + 1;
+  const least = Math.max(1, Math.round(0.02 * height));
+  const slack = MIDDLE_SLACK * height;
+  /** The runs on both sides of a gap at the figure's middle. */
+  const legsIn = (row: number): [Run, Run] | undefined => {
+    const runs = rows[row] ?? [];
+    const right = runs.findIndex(({ first }, i) => {
+      const left = runs[i - 1];
+      return left && first - left.last - 1 >= least && left.last < middle + slack && first > middle - slack;
+    });
+    return right > 0 ? [runs[right - 1]!, runs[right]!] : undefined;
+  };
+  let split = bottom;
+  for (let row = bottom; row > top + 0.4 * height; row--) {
+    if (legsIn(row)) split = row;
+    else if (bottom - row > 0.05 * height) break; // feet and shadows may touch
+  }
+  const legs = legsIn(Math.round((split + bottom) / 2));
+  const limb = legs ? Math.max(...legs.map(({ first, last }) => last - first + 1)) / height : 0.05;
+  return { split, limb };
+}

@@ -1,0 +1,248 @@
+import type { Rig } from "../../../shared/design/records/rig.ts";
+import { luma, type Palette } from "../../../shared/pictures/colours.ts";
+import { round2 } from "../../../shared/pictures/grip.ts";
+import { type Box, bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
+import type { Placement } from "../../../shared/rig/bodies/snap.ts";
+import { channelsAt } from "../../../shared/rig/channels.ts";
+import { apply, partCorners } from "../../../shared/rig/limbs.ts";
+import { composeRig } from "../../../shared/rig/pose.ts";
+import { cropPadded } from "../clips/frames.ts";
+import { resize } from "../resize.ts";
+import { paletteOf } from "../sheets/palette.ts";
+import { type Canvas, canvasOf, type Flags, type Found, INK_LUMA, scan, shapeOf, targetOf } from "./part-scan.ts";
+
+export type PartToFind = {
+  name: string;
+  image: Raster;
+  /** Its place in the drawing order. */
+  z: number;
+  /** How tall it should be, as a share of the figure. */
+  share: number;
+  /** Parts drawn on one sheet have one scale. */
+  sheet?: string;
+};
+
+/** Where a part lies in the object's picture, and how well it fits there. */
+export type FoundPart = { x: number; y: number; w: number; h: number; score: number };
+
+export type FoundParts = {
+  /** The figure's box. */
+  box: Box;
+  parts: Map<string, FoundPart>;
+};
+
+/** The heights that a figure has while it is looked for everywhere, and then closely. */
+const COARSE_HEIGHT = 64;
+const FINE_HEIGHT = 144;
+
+/** A part that fits less isn't there. */
+const MIN_PART_SCORE = 0.45;
+
+/** How much wider or narrower than drawn a part may be in the picture. */
+const ASPECTS = [0.85, 0.92, 1, 1.09, 1.18];
+
+/** How many heights are tried at least, and how far apart they may be. */
+const STEPS = 14;
+const STEP = 1.09;
+
+/** The best places of the rough search that are looked at closely. */
+const KEPT = 4;
+
+type Sought = PartToFind & { palette: Palette; aspect: number };
+
+/** The search everywhere, on a small copy, and the close one. What is taken is marked on the close one. */
+type Search = { coarse: Canvas; fine: Canvas; taken: Flags };
+
+/**
+ * Finds the parts of a rig in the object's own picture, by their colours and their outlines, the front ones first: what
+ * they cover can't speak against the others.
+ */
+export function findParts(base: Raster, wanted: readonly PartToFind[]): FoundParts {
+  const box = bounds(base, SOLID - 1) ?? wholeOf(base);
+  const pad = Math.round(0.2 * box.h);
+  const [left, top] = [box.x - pad, box.y - pad];
+  const padded = cropPadded({ picture: base, x: 0, y: 0 }, { x: left, y: top, w: box.w + 2 * pad, h: box.h + 2 * pad });
+  const fine = canvasOf(padded, Math.min(1, FINE_HEIGHT / box.h));
+  const search = { fine, coarse: canvasOf(padded, COARSE_HEIGHT / box.h), taken: new Uint8Array(fine.w * fine.h) };
+
+  const parts = new Map<string, FoundPart>();
+  const sought = wanted
+    .toSorted((a, b) => b.z - a.z)
+    .flatMap((part): Sought[] => {
+      const { width, height } = part.image;
+      const palette = width < 2 || height < 2 ? [] : mainColours(part.image);
+      return palette.length === 0 ? [] : [{ ...part, palette, aspect: width / height }];
+    });
+  const done = new Set<Sought>();
+  for (const part of sought) {
+    if (done.has(part)) continue;
+    const group = sought.filter(
+      (other) => other === part || (part.sheet && other.sheet === part.sheet && !done.has(other)),
+    );
+    const places = group.length > 1 ? searchTogether(group, search) : [searchAlone(part, search)];
+    for (const [i, one] of group.entries()) {
+      done.add(one);
+      const found = refined(one, places[i]!, search);
+      if (!found || found.score < MIN_PART_SCORE) continue;
+      for (const pixel of shapeOf(one.image, found.w, found.h, fine.w).all) {
+        search.taken[found.y * fine.w + found.x + pixel] = 1;
+      }
+      const inPicture = (value: number) => value / fine.scale;
+      parts.set(one.name, {
+        x: round2(inPicture(found.x) + left),
+        y: round2(inPicture(found.y) + top),
+        w: round2(inPicture(found.w)),
+        h: round2(inPicture(found.h)),
+        score: round2(found.score),
+      });
+    }
+  }
+  return { box, parts };
+}
+
+/** A part's own few colours, without its outlines. */
+function mainColours(image: Raster): Palette {
+  const own = copyOf(image);
+  for (let at = 0; at < own.data.length; at += 4) {
+    if (luma(own.data[at]!, own.data[at + 1]!, own.data[at + 2]!) < INK_LUMA) own.data[at + 3] = 0;
+  }
+  return paletteOf(resize(own, Math.ceil(image.width / 6), Math.ceil(image.height / 6)), 6);
+}
+
+/** The heights that a part may have in the rough search. */
+function heightsOf({ share }: PartToFind): { least: number; most: number } {
+  const least = Math.max(4, 0.5 * share * COARSE_HEIGHT);
+  return { least, most: Math.max(least + 1, Math.min(1.25 * COARSE_HEIGHT, 1.7 * share * COARSE_HEIGHT)) };
+}
+
+/** So many values from one to another, each larger than the one before by the same factor. */
+function spread(from: number, to: number, count: number): number[] {
+  return Array.from({ length: count }, (_, i) => from * (to / from) ** (i / (count - 1)));
+}
+
+/** The part anywhere in the rough picture, at one height and in all its widths. */
+function tryHeight(part: Sought, height: number, canvas: Canvas, hidden: Flags, target: Flags, best: Found[]): void {
+  for (const aspect of ASPECTS) {
+    const width = Math.max(2, Math.round(height * part.aspect * aspect));
+    const shape = shapeOf(part.image, width, height, canvas.w);
+    scan({ canvas, target, hidden, shape }, wholeRange(canvas), best, KEPT);
+  }
+}
+
+function wholeRange({ w, h }: Canvas) {
+  return { x: [0, w], y: [0, h] } as const;
+}
+
+function searchAlone(part: Sought, { coarse, fine, taken }: Search): Found[] {
+  const hidden = reducedFlags(taken, fine, coarse);
+  const target = targetOf(coarse, part.palette, hidden);
+  const best: Found[] = [];
+  const { least, most } = heightsOf(part);
+  for (const height of new Set(spread(least, most, STEPS).map(Math.round))) {
+    tryHeight(part, height, coarse, hidden, target, best);
+  }
+  return best;
+}
+
+/** Parts of one sheet: the one scale at which all of them fit best together. */
+function searchTogether(group: readonly Sought[], { coarse, fine, taken }: Search): Found[][] {
+  const scales = group.map((part) => {
+    const { least, most } = heightsOf(part);
+    return { least: least / part.image.height, most: most / part.image.height };
+  });
+  const from = Math.min(...scales.map(({ least }) => least));
+  const to = Math.max(...scales.map(({ most }) => most));
+  const count = Math.max(STEPS, Math.ceil(Math.log(to / from) / Math.log(STEP)) + 1);
+  const free = reducedFlags(taken, fine, coarse);
+  let best = { total: -1, places: group.map((): Found[] => []) };
+  for (const scale of spread(from, to, count)) {
+    const hidden = free.slice();
+    let total = 0;
+    const places = group.map((part) => {
+      const found: Found[] = [];
+      const height = Math.round(part.image.height * scale);
+      if (height >= 4) tryHeight(part, height, coarse, hidden, targetOf(coarse, part.palette, hidden), found);
+      const [first] = found;
+      if (first) {
+        total += first.score;
+        const { all } = shapeOf(part.image, first.w, first.h, coarse.w);
+        for (const pixel of all) hidden[first.y * coarse.w + first.x + pixel] = 1;
+      }
+      return found;
+    });
+    if (total > best.total) best = { total, places };
+  }
+  return best.places;
+}
+
+/** The best of a part's rough places, in the closer picture. */
+function refined(part: Sought, places: readonly Found[], { coarse, fine, taken }: Search): Found | undefined {
+  const target = targetOf(fine, part.palette, taken);
+  const ratio = fine.scale / coarse.scale;
+  const reach = Math.ceil(1.5 * ratio) + 1;
+  const best: Found[] = [];
+  for (const place of places) {
+    const stretch = place.w / place.h / part.aspect;
+    for (const taller of [0.92, 0.96, 1, 1.04, 1.08]) {
+      const h = Math.max(2, Math.round(place.h * ratio * taller));
+      for (const wider of [0.96, 1, 1.04]) {
+        const w = Math.max(2, Math.round(h * part.aspect * stretch * wider));
+        const x = (place.x + place.w / 2) * ratio - w / 2;
+        const y = (place.y + place.h / 2) * ratio - h / 2;
+        const around = (at: number) => [Math.floor(at - reach), Math.ceil(at + reach)] as const;
+        const shape = shapeOf(part.image, w, h, fine.w);
+        scan({ canvas: fine, target, hidden: taken, shape }, { x: around(x), y: around(y) }, best, 1);
+      }
+    }
+  }
+  return best[0];
+}
+
+/** The flags of the close search, for the rough one. */
+function reducedFlags(flags: Flags, fine: Canvas, coarse: Canvas): Flags {
+  const ratio = fine.scale / coarse.scale;
+  const near = (at: number, size: number) => Math.min(size - 1, Math.floor((at + 0.5) * ratio));
+  return Uint8Array.from({ length: coarse.w * coarse.h }, (_, pixel) => {
+    const [x, y] = [pixel % coarse.w, Math.floor(pixel / coarse.w)];
+    return flags[near(y, fine.h) * fine.w + near(x, fine.w)]!;
+  });
+}
+
+/** A body that was found further than this share of its height from where bodies are was taken for something else. */
+const MOST_OFF = 0.25;
+
+/**
+ * Where the found parts are in game px, from the figure's feet. In plain clothes a torso is easily found on the legs: when
+ * the stock rig's main part is elsewhere, it is left out, and the rig is built as the stock one.
+ */
+export function placementsOf(
+  { box, parts }: FoundParts,
+  height: number,
+  stock?: { rig: Pick<Rig, "parts" | "motion" | "plan">; main: string },
+): Map<string, Placement> {
+  const scale = height / Math.max(1, box.h);
+  const [middle, feet] = [box.x + box.w / 2, box.y + box.h];
+  const placements = new Map(
+    [...parts].map(([name, { x, y, w, h, score }]): [string, Placement] => [
+      name,
+      {
+        x: round2((x - middle) * scale),
+        y: round2((y - feet) * scale),
+        w: round2(w * scale),
+        h: round2(h * scale),
+        score,
+      },
+    ]),
+  );
+  const body = stock && placements.get(stock.main);
+  if (body && offStock(body, stock.rig, stock.main) > MOST_OFF * height) placements.delete(stock.main);
+  return placements;
+}
+
+function offStock({ x, y, w, h }: Placement, rig: Pick<Rig, "parts" | "motion" | "plan">, main: string): number {
+  const state = composeRig(rig, channelsAt(rig, undefined, 0)).find(({ name }) => name === main);
+  if (!state) return 0;
+  const corners = partCorners(rig, rig.parts[state.index]!).map(([cx, cy]) => apply(state.m, cx, cy));
+  const mean = (axis: 0 | 1) => corners.reduce((sum, corner) => sum + corner[axis] / 4, 0);
+  return Math.hypot(x + w / 2 - mean(0), y + h / 2 - mean(1));
+}

@@ -1,0 +1,138 @@
+/** Where a rig's drawn parts lie in the object's own picture, so that the rig can be fitted to it. */
+import type { Facing } from "../../../shared/design/records/primitives.ts";
+import type { RigPlan } from "../../../shared/design/records/rig-part.ts";
+import { bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
+import { PIECE_VIEW, type PlanView, planDef, viewDef } from "../../../shared/rig/bodies/definitions.ts";
+import { fitRig, fitRigView, sheetSizes } from "../../../shared/rig/bodies/fit.ts";
+import type { PartMeasure } from "../../../shared/rig/bodies/fit-measures.ts";
+import type { Placement } from "../../../shared/rig/bodies/snap.ts";
+import type { PartPictures } from "./draw-pose.ts";
+import { findLimbs, type LimbToFind } from "./find-limbs.ts";
+import { type FoundParts, findParts, placementsOf } from "./find-parts.ts";
+import { measurePart } from "./part-pictures.ts";
+
+export type PlaceRequest = {
+  plan: RigPlan;
+  facing: Facing;
+  /** The object's, in game px. */
+  height: number;
+  /** The sheet that each part was drawn on: parts of one sheet have one scale. */
+  sheets: ReadonlyMap<string, string>;
+};
+
+/** What fitting a rig needs to know of its pictures. */
+export type PlacedParts = {
+  measures: Map<string, PartMeasure>;
+  placements: Map<string, Placement>;
+  /** The heights of drawn parts that weren't found, in game px. */
+  sizes: Map<string, number>;
+};
+
+/** Without a picture of the object, the parts are only measured. */
+export function placeParts(base: Raster | null, parts: PartPictures, request: PlaceRequest): PlacedParts {
+  const { plan, facing, height, sheets } = request;
+  const measures = new Map([...parts].map(([name, picture]) => [name, measurePart(picture)]));
+  const view = facing === "side" ? planDef(plan) : viewDef(plan, facing);
+  if (!base || !view) return { measures, placements: new Map(), sizes: new Map() };
+
+  const wanted = view.parts.flatMap(({ name, seen, of, z, share }) => {
+    const image = seen && of === undefined ? parts.get(name) : undefined;
+    const sheet = sheets.get(name);
+    return image ? [{ name, image, z, share, ...(sheet !== undefined && { sheet }) }] : [];
+  });
+  const found = findParts(base, wanted);
+  const stock =
+    facing === "side" && plan !== "custom"
+      ? fitRig(plan, height)
+      : { plan, ...fitRigView(plan, facing as "down", height) };
+  const placements = placementsOf(found, height, { rig: stock, main: view.main });
+  const pixels = new Map([...parts].map(([name, picture]) => [name, picture.height]));
+  const sizes = sheetSizes(placements, pixels, sheets);
+  if (facing !== "side" && placements.has(view.main)) {
+    const limbs = limbsInArt(view, base, found, parts, { measures, sizes, height });
+    for (const [name, placement] of limbs) placements.set(name, placement);
+  }
+  return { measures, placements, sizes };
+}
+
+/** A whole picture as the one part of a view. */
+export function placePiece(picture: Raster, height: number): PlacedParts {
+  const { width, height: tall } = picture;
+  const { main } = PIECE_VIEW;
+  const box = bounds(picture, SOLID - 1) ?? wholeOf(picture);
+  const whole = { x: 0, y: 0, w: width, h: tall, score: 1 };
+  return {
+    measures: new Map([[main, measurePart(picture)]]),
+    placements: placementsOf({ box, parts: new Map([[main, whole]]) }, height),
+    sizes: new Map(),
+  };
+}
+
+/** From the front and the back, limbs hang beside or below the body, where their shapes tell them. */
+function limbsInArt(
+  { main, parts: planParts }: PlanView,
+  base: Raster,
+  { box, parts: found }: FoundParts,
+  pictures: PartPictures,
+  { measures, sizes, height }: Pick<PlacedParts, "measures" | "sizes"> & { height: number },
+): Map<string, Placement> {
+  const [body, measure] = [found.get(main), measures.get(main)];
+  if (!body || !measure) return new Map();
+  const scale = height / Math.max(1, box.h);
+  const drawn = {
+    x: body.x + measure.box.x0 * body.w,
+    y: body.y + measure.box.y0 * body.h,
+    w: (measure.box.x1 - measure.box.x0) * body.w,
+    h: (measure.box.y1 - measure.box.y0) * body.h,
+  };
+  const middle = drawn.x + drawn.w / 2;
+  const near = (role: string, isRight: boolean): LimbToFind["near"] => {
+    const isArm = role === "arm";
+    const from = isArm ? 0.2 * drawn.w : 0;
+    const [y0, y1] = isArm
+      ? [drawn.y - 0.05 * drawn.h, drawn.y + 0.3 * drawn.h]
+      : [drawn.y + 0.5 * drawn.h, drawn.y + 1.1 * drawn.h];
+    const edges = isArm ? { left: box.x, right: box.x + box.w } : { left: drawn.x, right: drawn.x + drawn.w };
+    return isRight ? { x0: middle + from, y0, x1: edges.right, y1 } : { x0: edges.left, y0, x1: middle - from, y1 };
+  };
+
+  const limbs = (["leg", "arm"] as const).flatMap((role) =>
+    planParts.flatMap((part): (LimbToFind & { size: number })[] => {
+      const source = part.of ?? part.name;
+      const [picture, size] = [pictures.get(source), sizes.get(source)];
+      if (part.role !== role || !picture || size === undefined) return [];
+      const image = part.flip ? mirrored(picture) : picture;
+      const from = role === "arm" ? { from: 0.4 } : {}; // clothes cover the shoulder
+      return [{ name: part.name, image, height: size / scale, near: near(role, !part.flip), size, ...from }];
+    }),
+  );
+  const claimed = [...found].flatMap(([name, place]) => {
+    const image = pictures.get(name);
+    return image ? [{ ...place, image }] : [];
+  });
+  const hung = findLimbs(base, claimed, limbs);
+  return new Map(
+    limbs.flatMap(({ name, image, size }): [string, Placement][] => {
+      const limb = hung.get(name);
+      if (!limb) return [];
+      const w = (size * image.width) / image.height;
+      const joint = {
+        x: (limb.joint.x - box.x - box.w / 2) * scale,
+        y: (limb.joint.y - box.y - box.h) * scale,
+      };
+      return [[name, { x: joint.x - w / 2, y: joint.y, w, h: size, score: limb.score, joint, turn: limb.turn }]];
+    }),
+  );
+}
+
+function mirrored(picture: Raster): Raster {
+  const { width, height, data } = picture;
+  const out = copyOf(picture);
+  for (let y = 0; y < height; y++) {
+    for (let x = 0; x < width; x++) {
+      const from = (y * width + width - 1 - x) * 4;
+      out.data.set(data.subarray(from, from + 4), (y * width + x) * 4);
+    }
+  }
+  return out;
+}
