@@ -126,8 +126,10 @@ export class Settings {
     return { server: textOr(server, this.#accountServer()), email: textOr(email, "") };
   }
 
-  async setAccount({ server, email, token }: Account): Promise<void> {
+  /** A keychain can ask the user for a password first: who cancels meanwhile isn't signed in. */
+  async setAccount({ server, email, token }: Account, signal?: AbortSignal): Promise<void> {
     const cipher = await this.#secrets.open();
+    signal?.throwIfAborted();
     if (!cipher) throw new Error("This system can't store the sign-in securely.");
     await this.#set("account", { server, email, token: cipher.encrypt(token).toString("base64") });
   }
@@ -304,10 +306,14 @@ export class Settings {
    * doesn't answer is no reason: every app would have to be set up anew.
    */
   async mcpToken(): Promise<string> {
+    return (await this.knownMcpToken()) ?? this.newMcpToken();
+  }
+
+  /** As `mcpToken`, but makes none. */
+  async knownMcpToken(): Promise<string | null> {
     const { token, tokenEncrypted } = recordOf(this.#stored.mcp);
-    const plain =
-      typeof token !== "string" || token === "" ? null : tokenEncrypted === true ? await this.#decrypt(token) : token;
-    return plain ?? this.newMcpToken();
+    if (typeof token !== "string" || token === "") return null;
+    return tokenEncrypted === true ? this.#decrypt(token) : token;
   }
 
   /** Apps that were set up with the old token must be set up again. */

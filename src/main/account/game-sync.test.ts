@@ -1,0 +1,158 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AccountGameCopy } from "../../../test/account/games.ts";
+import { type AccountServer, startAccountServer } from "../../../test/account/server.ts";
+import { dataPath } from "../games/game-folder.ts";
+import { ProjectStore } from "../games/project-store.ts";
+import { OpenSessions } from "../session/open-sessions.ts";
+import { fetchAccountGame } from "./game-sync.ts";
+import type { AccountAccess } from "./games-api.ts";
+import { watchOf, watchWith } from "./sync-watch.ts";
+
+let server: AccountServer;
+let folder: string;
+let account: AccountAccess | null;
+const open: OpenSessions[] = [];
+beforeEach(async () => {
+  server = await startAccountServer();
+  folder = await mkdtemp(join(tmpdir(), "sync-"));
+  account = { server: server.url, ...server.visitors.signIn(server.visitors.people.credits as never) };
+});
+afterEach(async () => {
+  server.trouble.gone = false;
+  await Promise.all(open.splice(0).map((sessions) => sessions.closeAll()));
+  await server[Symbol.asyncDispose]();
+  await rm(folder, { recursive: true });
+});
+
+/** A computer with one game open, which the account keeps. */
+async function computer(name: string, fetched?: AccountGameCopy) {
+  await mkdir(join(folder, name));
+  const store = new ProjectStore(() => join(folder, name));
+  const sessions = new OpenSessions(store, { onChange() {}, accompany: watchWith(async () => account) });
+  open.push(sessions);
+  const id = fetched ? await fetchAccountGame(store, account as AccountAccess, fetched.id) : await store.create();
+  const session = await sessions.session(id);
+  const watch = watchOf(session);
+  if (!fetched) await watch.keep();
+  await watch.run();
+  const picture = (picture: string) => dataPath(session.dir, "images", picture);
+  return { store, sessions, session, watch, picture };
+}
+
+const kept = () => [...server.games.values()][0] as AccountGameCopy;
+
+test("the design and its pictures come to another computer and back, with one step in the history", async () => {
+  const one = await computer("one");
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "hero");
+  await writeFile(one.picture("img_a (1).png"), "a cloud drive's copy"); // no other computer could take it
+  await writeFile(one.picture("img_b.png.part"), "half");
+  await one.session.edit({ type: "node.add", node: { name: "Hero" } });
+  await one.watch.run();
+  expect([...kept().files.keys()]).toEqual(["img_a.png"]);
+
+  const two = await computer("two", kept());
+  expect(two.session.design).toEqual(one.session.design);
+  expect(await readFile(two.picture("img_a.png"), "utf8")).toBe("hero");
+  await two.session.edit({ type: "rename", title: "Last Light" });
+  await writeFile(two.picture("img_a.png"), "hero, cut anew");
+  await rm(one.picture("img_a.png"));
+  await two.watch.run();
+  await one.watch.run();
+  expect(one.session.design.title).toBe("Last Light");
+  expect(await readFile(one.picture("img_a.png"), "utf8")).toBe("hero, cut anew");
+  expect(one.session.changes.list(1)).toMatchObject([{ title: "From your account", author: { kind: "system" } }]);
+  const before = server.received.length;
+  await one.watch.run();
+  expect(server.received.slice(before).map(({ body }) => body?.changes)).toEqual([[]]); // nothing is news
+});
+
+test("a picture that changes here while its older version comes is sent, not replaced", async () => {
+  const one = await computer("one");
+  const two = await computer("two", kept());
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "first");
+  await one.watch.run();
+  const slow = server.trouble;
+  slow.delayMs = 100;
+  const coming = two.watch.run();
+  await vi.waitFor(() => expect(server.received.at(-1)?.url).toContain("/files/"), { timeout: 3000 });
+  await writeFile(two.picture("img_a.png"), "second, drawn meanwhile");
+  await coming;
+  slow.delayMs = 0;
+  expect(await readFile(two.picture("img_a.png"), "utf8")).toBe("second, drawn meanwhile");
+  await two.watch.run();
+  expect(`${kept().files.get("img_a.png")}`).toBe("second, drawn meanwhile");
+});
+
+test("a picture that couldn't be fetched isn't taken for one that was changed here", async () => {
+  const one = await computer("one");
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "first");
+  await one.watch.run();
+  const two = await computer("two", kept());
+  await writeFile(one.picture("img_a.png"), "second");
+  await one.watch.run();
+  server.trouble.fails = { address: /files/, status: 500 };
+  await two.watch.run();
+  expect(two.watch.status).toMatchObject({ state: "error" });
+  server.trouble.fails = null;
+  await two.watch.run();
+  expect(`${kept().files.get("img_a.png")}`).toBe("second");
+  expect(await readFile(two.picture("img_a.png"), "utf8")).toBe("second");
+});
+
+test("what can't be exchanged is told, and nothing strange is written", async () => {
+  const { session, watch } = await computer("one");
+  kept().files.set("../design.json", Buffer.from("{}"));
+  await watch.run();
+  expect(watch.status).toMatchObject({ state: "error", error: expect.stringContaining('named "../design.json"') });
+  expect(session.design.title).toBe("Untitled game");
+  kept().files.clear();
+
+  server.trouble.gone = true;
+  await watch.run();
+  expect(watch.status).toMatchObject({ state: "offline", at: expect.any(String) });
+  server.trouble.gone = false;
+  const known = account as AccountAccess;
+  account = { ...known, server: "https://elsewhere" };
+  await watch.run();
+  expect(watch.status).toMatchObject({ error: "This game is kept in another account." });
+  account = null;
+  await watch.run();
+  expect(watch.status).toMatchObject({ state: "signed_out" });
+  account = known;
+  await watch.run();
+  expect(watch.status).toMatchObject({ state: "synced" });
+});
+
+test("a burst of edits is one exchange, and the last ones still go out when the game closes", async () => {
+  const { session, sessions, watch } = await computer("one");
+  const rev = kept().rev;
+  for (const title of ["A", "B", "C"]) await session.edit({ type: "rename", title });
+  watch.soon(20);
+  await vi.waitFor(() => expect(kept().rev).toBe(rev + 1));
+  await watch.run();
+  await session.edit({ type: "rename", title: "D" });
+  await sessions.close(session.id);
+  expect(kept().pieces.get("title:title")?.json).toBe('"D"');
+});
+
+test("a game that can't be fetched leaves nothing behind", async () => {
+  await computer("one");
+  const store = new ProjectStore(() => join(folder, "three"));
+  await mkdir(store.root);
+  kept().pieces.set("node:n_1", { json: '{"id":"n_1","name":7}', rev: 1 });
+  await expect(fetchAccountGame(store, account as AccountAccess, kept().id)).rejects.toThrow();
+  kept().pieces.delete("node:n_1");
+  kept().files.set("img_a.png", Buffer.from("hero"));
+  server.trouble.fails = { address: /files/, status: 500 };
+  await expect(fetchAccountGame(store, account as AccountAccess, kept().id)).rejects.toThrow("HTTP 500");
+  expect(await readdir(store.root)).toEqual([]);
+  server.trouble.fails = null;
+  const id = await fetchAccountGame(store, account as AccountAccess, kept().id);
+  expect((await stat(dataPath(store.dir(id), "images", "img_a.png"))).size).toBe(4);
+});

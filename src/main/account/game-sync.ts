@@ -1,0 +1,228 @@
+import { randomUUID } from "node:crypto";
+import { mkdir, readFile, rename, rm, stat } from "node:fs/promises";
+import { join } from "node:path";
+import { hashText } from "../../shared/entities/canonical.ts";
+import { baseFromEntities, designFromEntities, syncBase, syncEntities, syncStep } from "../../shared/entities/sync.ts";
+import type { EditOrigin } from "../../shared/history.ts";
+import { DesignFile } from "../games/design-file.ts";
+import { writeJson, writeText } from "../games/files.ts";
+import { dataPath } from "../games/game-folder.ts";
+import type { ProjectStore } from "../games/project-store.ts";
+import type { ProjectSession } from "../session/project-session.ts";
+import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
+import {
+  afterCutShort,
+  afterFetching,
+  afterTakingOver,
+  atOnce,
+  hashesOf,
+  localPictures,
+  PICTURE_NAME,
+  type Pictures,
+  readSyncState,
+  type SyncState,
+  sha256,
+  writeSyncState,
+} from "./ledger.ts";
+
+const TRANSFERS = 4;
+const REASON = "sync";
+
+/** The author of what comes from the account, each time as one step of the history. */
+export function fromAccount(): EditOrigin {
+  return { author: { kind: "system", reason: REASON }, title: "From your account", batch: randomUUID() };
+}
+
+export function fromTheAccount({ author }: EditOrigin): boolean {
+  return author.kind === "system" && author.reason === REASON;
+}
+
+/** What one exchange did. The warnings are about things here that were renamed for things from there. */
+export type SyncResult = {
+  rev: number;
+  sent: number;
+  received: number;
+  conflicts: unknown;
+  uploaded: number;
+  downloaded: number;
+  warnings: string[];
+};
+
+const bare = (server: string) => server.replace(/\/+$/, "");
+
+/**
+ * One exchange of an open game with the account's copy of it. What it does is noted down before and after, so that it can
+ * be cut short anywhere and the next one goes on from there.
+ */
+export async function syncOnce(
+  session: ProjectSession,
+  account: AccountAccess,
+  signal?: AbortSignal,
+): Promise<SyncResult> {
+  const api = gamesApi(account, signal);
+  let state = await readSyncState(session.dir);
+  if (!state) throw new SyncError(400, "not_kept", "This game isn't kept in your account.");
+  const { game, server } = state;
+  if (bare(server) !== bare(account.server)) {
+    throw new SyncError(400, "other_server", "This game is kept in another account.");
+  }
+  /** What the note says is agreed must be on the disk before the note is. */
+  const note = async (changes: Partial<SyncState>) => {
+    const notSaved = await session.unsaved();
+    if (notSaved !== null) throw new SyncError(0, "not_saved", `It isn't saved on this computer yet: ${notSaved}`);
+    signal?.throwIfAborted(); // the game may be open anew, with an exchange of its own
+    state = { ...(state as SyncState), ...changes };
+    await writeSyncState(session.dir, state);
+  };
+
+  const here = () => syncBase(syncEntities(session.design));
+  const pictures = await localPictures(session.dir, state.seen);
+  state = afterFetching(afterTakingOver(state, here()), pictures);
+  if (state.underway) {
+    state = afterCutShort(state, here(), pictures, await api.exchange(game, { base: state.rev, changes: [] }));
+  }
+
+  const news = [...pictures].filter(([name, [, , hash]]) => state?.files[name] !== hash);
+  const underway: NonNullable<SyncState["underway"]> = hashesOf(news);
+  if (news.length > 0) await note({ underway });
+  await atOnce(TRANSFERS, news, async ([name, [, , hash]]) => {
+    const bytes = await readFile(dataPath(session.dir, "images", name)).catch(() => null);
+    if (bytes && sha256(bytes) === hash) await api.upload(game, name, bytes);
+    else pictures.delete(name); // it was changed just now, and goes with the next exchange
+  });
+
+  const warnings: string[] = [];
+  const { rev, entities, files } = state;
+  const step = await syncStep({
+    design: () => session.design,
+    base: entities,
+    rev,
+    async send(body) {
+      for (const { key, json } of body.changes) underway[key] = json === null ? null : hashText(json);
+      if (body.changes.length > 0) await note({ underway });
+      return api.exchange(game, body);
+    },
+    beforeApply: ({ rev, base }) => note({ next: { rev, entities: base } }),
+    async apply(edit) {
+      const applied = await session.applyEdits((live) => [edit(live)], fromAccount());
+      if (!applied.ok) throw cantOpen(applied.error);
+      warnings.push(...(applied.warnings ?? []));
+      return applied;
+    },
+  });
+
+  const { files: theirs, conflicts } = step.answer as Exchange;
+  const known = new Set(theirs.map(({ name }) => name));
+  const missing = theirs.filter(({ name, hash }) => pictures.get(name)?.[2] !== hash);
+  await note({
+    rev: step.rev,
+    entities: step.base,
+    next: undefined,
+    // All that is here has been uploaded: where the account has another one by now, that one is the newer.
+    files: { ...files, ...hashesOf([...pictures].filter(([name]) => known.has(name))) },
+    seen: Object.fromEntries(pictures),
+    underway: undefined,
+    fetching: Object.fromEntries(missing.map(({ name, hash }) => [name, hash])),
+  });
+  const fetched = await fetchPictures(api, game, session.dir, missing, pictures);
+  const now = fetched.size > 0 ? await localPictures(session.dir, state.seen) : pictures;
+  await note({
+    files: { ...state.files, ...Object.fromEntries(fetched) },
+    seen: Object.fromEntries(now),
+    fetching: undefined,
+    syncedAt: new Date().toISOString(),
+  });
+  const { sent, received } = step;
+  return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size, warnings };
+}
+
+function cantOpen(reason: string): SyncError {
+  const problem = "The account's copy of this game has something this version of Plumora Engine can't open";
+  return new SyncError(422, "cant_open", `${problem} (${reason}). Update Plumora Engine.`);
+}
+
+/**
+ * Brings pictures of the account here, and gives their hashes. One that was changed here since it was looked at stays: it
+ * goes to the account next.
+ */
+async function fetchPictures(
+  api: GamesApi,
+  game: string,
+  gameFolder: string,
+  wanted: Exchange["files"],
+  seen: Pictures,
+): Promise<Map<string, string>> {
+  const strange = wanted.find(({ name }) => !PICTURE_NAME.test(name));
+  if (strange) {
+    const name = strange.name.slice(0, 60);
+    const problem = `The account sent a picture named "${name}", which isn't a file name: nothing was written.`;
+    throw new SyncError(502, "bad_file", problem);
+  }
+  const fetched = new Map<string, string>();
+  await atOnce(TRANSFERS, wanted, async ({ name }) => {
+    const bytes = await api.download(game, name);
+    const path = dataPath(gameFolder, "images", name);
+    await writeText(`${path}.part`, bytes);
+    const now = await stat(path).catch(() => null);
+    const [size, changed] = seen.get(name) ?? [];
+    if (now?.size !== size || now?.mtimeMs !== changed) return void (await rm(`${path}.part`, { force: true }));
+    await rename(`${path}.part`, path);
+    fetched.set(name, sha256(bytes));
+  });
+  return fetched;
+}
+
+/** Begins to keep a game in the account, or brings one that it keeps already into step. */
+export async function keepInAccount(
+  session: ProjectSession,
+  account: AccountAccess,
+  signal?: AbortSignal,
+): Promise<SyncResult> {
+  if (!(await readSyncState(session.dir))) {
+    const game = await gamesApi(account, signal).create(session.design.title);
+    const { server } = account;
+    await writeSyncState(session.dir, { game, server: bare(server), rev: 0, entities: {}, files: {}, seen: {} });
+  }
+  return syncOnce(session, account, signal);
+}
+
+/**
+ * Brings a game of the account to this computer and gives its id here. It is made in a folder that no list shows, and
+ * becomes a game once it is whole; what a killed studio had fetched already is used.
+ */
+export async function fetchAccountGame(store: ProjectStore, account: AccountAccess, game: string): Promise<string> {
+  const folder = join(store.root, `.${game}.part`);
+  try {
+    await fetchInto(folder, account, game);
+    return await store.adopt(folder);
+  } catch (error) {
+    await rm(folder, { recursive: true, force: true }).catch(() => {}); // what went wrong first is told
+    throw error;
+  }
+}
+
+async function fetchInto(folder: string, account: AccountAccess, game: string): Promise<void> {
+  const api = gamesApi(account);
+  const { rev, changes, files } = await api.exchange(game, { base: 0, changes: [] });
+  const pieces = changes.flatMap(({ key, json }) => (json === null ? [] : [[key, JSON.parse(json)]]));
+  const entities = Object.fromEntries(pieces);
+  const design = designFromEntities(entities);
+
+  await mkdir(dataPath(folder, "images"), { recursive: true });
+  const there = await localPictures(folder, {});
+  const missing = files.filter(({ name, hash }) => there.get(name)?.[2] !== hash);
+  await fetchPictures(api, game, folder, missing, there);
+  const pictures = await localPictures(folder, {});
+  const now = new Date().toISOString();
+  await writeJson(dataPath(folder, "project.json"), { version: 2, createdAt: now, updatedAt: now, costUsd: 0 });
+  await writeSyncState(folder, {
+    game,
+    server: bare(account.server),
+    rev,
+    entities: baseFromEntities(design, entities),
+    files: hashesOf(pictures),
+    seen: Object.fromEntries(pictures),
+    syncedAt: now,
+  });
+  await new DesignFile(folder).write(design);
+}

@@ -1,0 +1,147 @@
+import { createHash } from "node:crypto";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { z } from "zod";
+import { hashText } from "../../shared/entities/canonical.ts";
+import type { SyncBase } from "../../shared/entities/sync.ts";
+import { readJson, writeText } from "../games/files.ts";
+import { dataPath } from "../games/game-folder.ts";
+import type { Exchange } from "./games-api.ts";
+
+/** What a picture's file may be called, here and in the account. */
+export const PICTURE_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,119}$/;
+const BEING_WRITTEN = /\.(part|tmp)$/;
+
+/** A picture's size, the time of its last change, and its SHA-256. */
+const Seen = z.tuple([z.number(), z.number(), z.string()]);
+
+const SyncState = z.looseObject({
+  /** The account's id of the game, and the server that keeps it. */
+  game: z.string(),
+  server: z.string(),
+  /** What both sides agreed on last: the account's number for it, and the hash of each piece and each picture. */
+  rev: z.number(),
+  entities: z.record(z.string(), z.string()).catch({}),
+  files: z.record(z.string(), z.string()).catch({}),
+  /** The pictures whose hash is known, so that only those that changed are read again. */
+  seen: z.record(z.string(), Seen).catch({}),
+  syncedAt: z.string().optional().catch(undefined),
+  /**
+   * What both sides may know without its being noted above: pieces and pictures on their way to the account, by their
+   * hash, or null for a removed one. It is there after an exchange that was cut short.
+   */
+  underway: z.record(z.string(), z.string().nullable()).optional().catch(undefined),
+  /** The pictures that are being brought here, by their hash. It is there after an exchange that was cut short. */
+  fetching: z.record(z.string(), z.string()).optional().catch(undefined),
+  /** What counts as agreed once the account's changes are in the game's design. */
+  next: z
+    .object({ rev: z.number(), entities: z.record(z.string(), z.string()) })
+    .optional()
+    .catch(undefined),
+});
+export type SyncState = z.infer<typeof SyncState>;
+
+export function syncFile(gameFolder: string): string {
+  return dataPath(gameFolder, "sync.json");
+}
+
+/** Null when the account doesn't keep the game. */
+export async function readSyncState(gameFolder: string): Promise<SyncState | null> {
+  return SyncState.safeParse(await readJson(syncFile(gameFolder))).data ?? null;
+}
+
+export function writeSyncState(gameFolder: string, state: SyncState): Promise<void> {
+  return writeText(syncFile(gameFolder), `${JSON.stringify(state)}\n`);
+}
+
+export type Pictures = Map<string, z.infer<typeof Seen>>;
+
+/** The game's pictures, without what is still being written and what other programs left there. */
+export async function localPictures(gameFolder: string, seen: SyncState["seen"]): Promise<Pictures> {
+  const folder = dataPath(gameFolder, "images");
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []); // there is none yet
+  const names = entries.filter((entry) => !entry.isDirectory()).map(({ name }) => name);
+  const pictures: Pictures = new Map();
+  await atOnce(4, names.sort(), async (name) => {
+    if (!PICTURE_NAME.test(name) || BEING_WRITTEN.test(name)) return;
+    const path = dataPath(gameFolder, "images", name);
+    try {
+      const { size, mtimeMs } = await stat(path);
+      const known = seen[name];
+      const hash = known?.[0] === size && known[1] === mtimeMs ? known[2] : sha256(await readFile(path));
+      pictures.set(name, [size, mtimeMs, hash]);
+    } catch {
+      // It was deleted just now, or another program holds it: the next exchange looks again.
+    }
+  });
+  return pictures;
+}
+
+/** The pictures' hashes by their names. */
+export function hashesOf(pictures: Iterable<[string, z.infer<typeof Seen>]>): Record<string, string> {
+  return Object.fromEntries([...pictures].map(([name, [, , hash]]) => [name, hash]));
+}
+
+export function sha256(bytes: Uint8Array): string {
+  return createHash("sha256").update(bytes).digest("hex");
+}
+
+/** Works on all items, a few at a time. The first failure ends it, once those that had begun are over. */
+export async function atOnce<T>(count: number, items: readonly T[], work: (item: T) => Promise<void>): Promise<void> {
+  const queue = [...items];
+  let failed = false;
+  const worker = async () => {
+    for (let item = queue.shift(); item !== undefined && !failed; item = queue.shift()) {
+      await work(item).catch((error) => {
+        failed = true;
+        throw error;
+      });
+    }
+  };
+  const ended = await Promise.allSettled(Array.from({ length: count }, worker));
+  for (const end of ended) if (end.status === "rejected") throw end.reason;
+}
+
+/**
+ * The studio was killed while it took over the account's changes. Either they are all in the design or none is: without
+ * this, those that are would count as the user's own, and be sent back over newer ones.
+ */
+export function afterTakingOver({ next, ...state }: SyncState, here: SyncBase): SyncState {
+  if (!next) return state;
+  const taken = Object.keys({ ...next.entities, ...state.entities }).filter(
+    (key) => next.entities[key] !== state.entities[key] && !(state.underway && key in state.underway),
+  );
+  const isIn =
+    taken.some((key) => here[key] === next.entities[key]) && !taken.some((key) => here[key] === state.entities[key]);
+  return isIn ? { ...state, ...next } : state;
+}
+
+/** The studio was killed while it fetched pictures. Those that got here are the account's own. */
+export function afterFetching({ fetching = {}, ...state }: SyncState, pictures: Pictures): SyncState {
+  const fetched = Object.entries(fetching).filter(([name, hash]) => pictures.get(name)?.[2] === hash);
+  return { ...state, files: { ...state.files, ...Object.fromEntries(fetched) } };
+}
+
+/**
+ * Something was on its way when an exchange was cut short, and this is what the account has now. What it knows of it isn't
+ * news any more: sent again, it would take the place of what others have made of it since. What never got there stays news.
+ */
+export function afterCutShort(
+  { underway = {}, ...state }: SyncState,
+  here: SyncBase,
+  pictures: Pictures,
+  { changes, files }: Exchange,
+): SyncState {
+  const agreed = { entities: { ...state.entities }, files: { ...state.files } };
+  const compare = (known: Record<string, string>, name: string, mine: string | null, theirs: string | null) => {
+    const sent = underway[name];
+    if (sent === undefined || theirs === (known[name] ?? null)) return; // what is there was there before
+    if (theirs !== sent && mine !== sent) return; // both have gone on
+    if (sent === null) delete known[name];
+    else known[name] = sent;
+  };
+  for (const { key, json } of changes) {
+    compare(agreed.entities, key, here[key] ?? null, json === null ? null : hashText(json));
+  }
+  for (const { name, hash } of files) compare(agreed.files, name, pictures.get(name)?.[2] ?? null, hash);
+  return { ...state, ...agreed };
+}

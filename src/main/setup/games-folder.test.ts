@@ -1,0 +1,119 @@
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Deps } from "../app/deps.ts";
+import { dataPath } from "../games/game-folder.ts";
+import { ProjectStore } from "../games/project-store.ts";
+import { OpenSessions } from "../session/open-sessions.ts";
+import { isTempFolder, moveGames } from "./games-folder.ts";
+
+/** What the disk refuses to copy now. */
+const fault: { copying: RegExp | null } = { copying: null };
+vi.mock("node:fs/promises", async (real) => {
+  const files = await real<typeof import("node:fs/promises")>();
+  return {
+    ...files,
+    async cp(from: string, to: string, options: object) {
+      await files.cp(from, to, options);
+      if (fault.copying?.test(from)) throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+    },
+  };
+});
+
+/** Not the system's temporary folder, to which games must not move. */
+const here = join(import.meta.dirname, "..", "..", "..", "build");
+let folder: string;
+let root: string;
+let deps: Deps;
+let unsaved: string[];
+beforeEach(async () => {
+  await mkdir(here, { recursive: true });
+  folder = await mkdtemp(join(here, "games-"));
+  root = join(folder, "old");
+  unsaved = [];
+  fault.copying = null;
+  const store = new ProjectStore(() => root);
+  const settings = {
+    async setProjectsDir(to: string) {
+      root = to;
+    },
+  };
+  deps = {
+    store,
+    settings,
+    sessions: new OpenSessions(store, { onChange() {} }),
+    replies: { stopIn: async () => {} },
+    chatRuns: { closeAll() {} },
+    leaveGame: async () => unsaved,
+    games: { window: "fox" },
+  } as unknown as Deps;
+  for (const id of ["fox", "owl"]) await game(root, id);
+});
+afterEach(async () => {
+  await deps.sessions.closeAll();
+  await rm(folder, { recursive: true });
+});
+
+async function game(folder: string, id: string, title = id): Promise<void> {
+  await mkdir(dataPath(join(folder, id)), { recursive: true });
+  await writeFile(dataPath(join(folder, id), "design.json"), JSON.stringify({ version: 3, title }));
+}
+
+const titleIn = async (folder: string, id: string) =>
+  JSON.parse(await readFile(dataPath(join(folder, id), "design.json"), "utf8")).title;
+
+test("games move with what was written last, and whoever asks for one meanwhile gets the new copy", async () => {
+  const to = join(folder, "new");
+  const session = await deps.sessions.session("fox");
+  await session.edit({ type: "rename", title: "Foxfire" });
+  const moving = moveGames(deps, to);
+  await vi.waitFor(() => expect(deps.games.window).toBeNull());
+  const asked = deps.sessions.session("fox");
+  expect(await moving).toMatchObject({ ok: true, moved: 2, skipped: [], to, restartNeeded: false });
+  expect(root).toBe(to);
+  expect((await asked).dir).toBe(join(to, "fox"));
+  await (await asked).edit({ type: "rename", title: "Moved" });
+  expect([await titleIn(join(folder, "old"), "fox"), await titleIn(to, "fox")]).toEqual(["Foxfire", "Moved"]);
+});
+
+test("a disk that fills up leaves every game where it was, and the next try starts afresh", async () => {
+  const to = join(folder, "new");
+  await game(to, ".owl.part", "half a copy of a killed studio's");
+  fault.copying = /owl$/;
+  expect(await moveGames(deps, to)).toEqual({
+    ok: false,
+    error: "The disk is full. Nothing was moved: your games are still where they were.",
+  });
+  expect([root, await readdir(to)]).toEqual([join(folder, "old"), []]);
+  fault.copying = null;
+  expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 2 });
+  expect(await titleIn(to, "owl")).toBe("owl");
+});
+
+test("another game of the same name stays, and the one left out is named", async () => {
+  const to = join(folder, "new");
+  await game(to, "owl", "Another owl");
+  expect(await moveGames(deps, to)).toMatchObject({ moved: 1, skipped: ["owl"], skippedTitles: ["owl"] });
+  expect(await titleIn(to, "owl")).toBe("Another owl");
+});
+
+test("what can't or mustn't be moved is refused before anything closes", async () => {
+  const session = await deps.sessions.session("fox");
+  const refusal = async (to: string) => (await moveGames(deps, to)) as { error?: string };
+  expect((await refusal(root)).error).toBe("That's the folder they're in already.");
+  expect((await refusal(join(root, "inside"))).error).toBe("Pick a folder outside the one they're in now.");
+  expect((await refusal(join(tmpdir(), "games"))).error).toContain("a temporary folder too");
+  session.generating.add("cover");
+  expect((await refusal(join(folder, "new"))).error).toBe("fox is having art made. Try again once that's done.");
+  session.generating.delete("cover");
+  unsaved = ["fox: The disk is full."];
+  expect((await refusal(join(folder, "new"))).error).toContain("fox: The disk is full.");
+  expect([deps.games.window, await deps.sessions.find("fox")]).toEqual(["fox", session]);
+});
+
+test.each([
+  [tmpdir(), true],
+  [join(here, "TMP", "games"), true],
+  [join(here, "templates"), false],
+])("%s is a temporary folder: %s", async (folder, isOne) => expect(await isTempFolder(folder)).toBe(isOne));

@@ -1,0 +1,122 @@
+import { execFileSync } from "node:child_process";
+import { createHash, generateKeyPairSync, sign } from "node:crypto";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { type GenerationServer, json, startGenerationServer } from "../../../test/generation-server.ts";
+import type { UpdateStatus } from "../../shared/updates.ts";
+import { hasStarted, isNewer, newerProgram, releaseFeed } from "./releases.ts";
+import { notesText, plainUpdateError, Updates, whatsNewOnStart } from "./updates.ts";
+
+const { publicKey, privateKey } = generateKeyPairSync("ed25519");
+const key = publicKey.export({ format: "der", type: "spki" }).toString("base64");
+
+let server: GenerationServer;
+let folder: string;
+let versions: string;
+beforeEach(async () => {
+  server = await startGenerationServer();
+  folder = await mkdtemp(join(tmpdir(), "updates-"));
+  versions = join(folder, "versions");
+});
+afterEach(async () => {
+  await server[Symbol.asyncDispose]();
+  await rm(folder, { recursive: true });
+});
+
+/** Publishes a version as a packed studio, whose program says which one it is. */
+async function publish(version: string, { signedBy = privateKey, damaged = false } = {}): Promise<void> {
+  const program = join(folder, "studio", "build", "studio", "main");
+  await mkdir(program, { recursive: true });
+  await writeFile(join(program, "main.js"), `export const version = "${version}";`);
+  const packed = execFileSync("tar", ["-cz", "-C", join(folder, "studio"), "."]);
+  const url = `${server.account.baseUrl.replace("/api/v1", "")}/studio.tgz`;
+  const file = { url, size: packed.length, sha256: createHash("sha256").update(packed).digest("hex") };
+  const notes = "<ul><li>Faster</li></ul>";
+  const release = JSON.stringify({ version, notes, files: { [`${process.platform}-${process.arch}`]: file } });
+  const signature = sign(null, Buffer.from(release), signedBy).toString("base64");
+  server.always("GET /beta.json", json(200, { release, signature }));
+  server.always("GET /studio.tgz", (response) => void response.end(damaged ? packed.fill(0, 100) : packed));
+}
+
+function updates(version: string, publisher = { key }) {
+  const told: UpdateStatus[] = [];
+  const feed = server.account.baseUrl.replace("/api/v1", "");
+  const made = new Updates({
+    version,
+    updater: releaseFeed({ feed, ...publisher }, versions, version),
+    channel: () => "beta",
+    onStatus: (status) => told.push(status),
+  });
+  const settled = () => vi.waitFor(() => expect(made.status.state).toMatch(/ready|error|latest/));
+  return { updates: made, told, settled };
+}
+
+test("a new version comes by itself, and the next start is its own until it fails twice", async () => {
+  await publish("1.10.0");
+  const { updates: running, told, settled } = updates("1.9.0");
+  expect(await running.check()).toMatchObject({ state: "downloading", next: "1.10.0", notes: "Faster", percent: 0 });
+  await settled();
+  expect(running.status).toMatchObject({ state: "ready", percent: 100 });
+  expect(told[0]).toMatchObject({ state: "checking" });
+  expect(await readdir(versions)).toEqual(["1.10.0"]);
+
+  const program = (await newerProgram(versions, "1.9.0")) ?? "";
+  expect((await import(/* @vite-ignore */ program)).version).toBe("1.10.0");
+  await hasStarted(versions, "1.10.0"); // it has opened its window
+  expect(await newerProgram(versions, "1.9.0")).toBe(program);
+  expect(await newerProgram(versions, "1.9.0")).toBe(program);
+  expect(await newerProgram(versions, "1.9.0")).toBeNull(); // twice it hasn't
+  expect(await newerProgram(versions, "1.11.0")).toBeNull();
+  expect((await readdir(versions)).filter((name) => !name.endsWith(".tries"))).toEqual([]);
+});
+
+test.each([
+  ["signed by somebody else", { signedBy: generateKeyPairSync("ed25519").privateKey }, "isn't signed like this copy"],
+  ["damaged on its way", { damaged: true }, "damaged"],
+])("one that is %s isn't installed", async (_, how, why) => {
+  await publish("2.0.0", how);
+  const { updates: running, settled } = updates("1.0.0");
+  await running.check();
+  await settled();
+  expect(running.status.error).toContain(why);
+  expect(await readdir(versions).catch(() => [])).toEqual([]);
+});
+
+test("without a publisher's key, a newer version or a feed there is nothing to install", async () => {
+  const { updates: early } = updates("1.0.0");
+  expect(await early.check()).toMatchObject({ state: "error", error: "no version has been published yet" });
+  await publish("1.0.0");
+  expect(await early.check()).toMatchObject({ state: "latest", error: undefined });
+  await publish("1.1.0");
+  const { updates: keyless } = updates("1.0.0", { key: undefined as never });
+  expect((await keyless.check()).error).toContain("isn't signed like this copy");
+  const sources = new Updates({ version: "1.0.0", updater: null, channel: () => "beta", onStatus() {} });
+  expect(await sources.check()).toEqual({ version: "1.0.0", state: "unsupported" });
+});
+
+test.each([
+  ["1.10.0", "1.9.9", true],
+  ["1.0.0", "1.0.0", false],
+  ["1.0.0", "1.0.0-beta.2", true],
+  ["1.0.0-beta.10", "1.0.0-beta.9", true],
+  ["1.0.0-beta.1", "1.0.0", false],
+])("%s is newer than %s: %s", (a, b, newer) => expect(isNewer(a, b)).toBe(newer));
+
+test.each([
+  ["getaddrinfo ENOTFOUND x", "the update site can't be reached (check the internet connection)"],
+  ["Code Signature did not pass", "the update isn't signed like this copy, so it wasn't installed"],
+  [`odd ${"x".repeat(200)}\nstack`, `odd ${"x".repeat(156)}`],
+])("%s is told as: %s", (message, text) => expect(plainUpdateError(new Error(message))).toBe(text));
+
+test("what is new is told to who used another version before", async () => {
+  const changelog = "# Changelog\r\n\r\n## 1.2.0\r\n\r\n### Art\r\n- Faster\r\n\r\n## 1.1.0\r\n- Older\r\n";
+  expect(whatsNewOnStart("1.1.0", "1.2.0", changelog)).toEqual({ version: "1.2.0", notes: "### Art\n- Faster" });
+  expect(whatsNewOnStart(undefined, "1.2.0", changelog)).toBeUndefined();
+  expect(whatsNewOnStart("earlier", "1.2", changelog)).toBeUndefined();
+  expect(notesText([{ note: "<b>A</b>" }, { note: null }, { note: "B" }])).toBe("A\nB");
+  const own = await readFile(new URL("../../../CHANGELOG.md", import.meta.url), "utf8");
+  const { version } = JSON.parse(await readFile(new URL("../../../package.json", import.meta.url), "utf8"));
+  expect(whatsNewOnStart("earlier", version, own)).toBeDefined();
+});
