@@ -13,9 +13,10 @@ type Listener = (payload: unknown) => void;
 
 /**
  * Makes the object through which the page reaches the main process. It has no logic of its own: each function
- * sends its arguments as they are, each `on…` function attaches a listener and gives back what detaches it.
+ * sends its arguments as they are, each `on…` function attaches a listener and gives back what detaches it. What the main
+ * process tells while there is no connection is lost: `onReconnected` says so.
  */
-export function connectBridge(address: string, platform: string): Bridge {
+export function connectBridge(address: string, platform: string, onReconnected = () => {}): Bridge {
   const waiting = new Map<number, Waiting>();
   /** Calls made while there is no connection, ready to go. */
   const unsent = new Map<number, ReturnType<typeof encode>>();
@@ -23,12 +24,15 @@ export function connectBridge(address: string, platform: string): Bridge {
   let socket: WebSocket;
   let received = new LiveMemory();
   let calls = 0;
+  let isFirst = true;
 
   function connect(): void {
     socket = new WebSocket(address);
     socket.binaryType = "arraybuffer";
     received = new LiveMemory();
     socket.onopen = () => {
+      if (isFirst) isFirst = false;
+      else onReconnected();
       for (const [id, frames] of unsent) send(id, frames);
       unsent.clear();
     };

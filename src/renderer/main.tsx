@@ -15,9 +15,25 @@ declare global {
   var plumoraBeforeClose: () => Promise<string[]>;
   /** Shows the user what would be lost, for as long as they need. True when the window is to close all the same. */
   var plumoraCloseAnyway: (lost: string[]) => Promise<boolean>;
+  /** The main process calls it before it closes the games, once all is saved. */
+  var plumoraGoHome: () => void;
 }
 
-globalThis.plumora = connectBridge(`ws://${location.host}/bridge`, PLATFORM);
+globalThis.plumora = connectBridge(`ws://${location.host}/bridge`, PLATFORM, () => {
+  dispatchEvent(new Event("plumora:reconnected"));
+});
+
+/** What nobody caught: the main process reports it, as far as the user allows. */
+function reportCrash(reason: unknown, place?: string): void {
+  const isError = reason instanceof Error;
+  // It can't be told when it is the connection itself that has failed.
+  plumora.reports.crash(isError ? reason.message : String(reason), isError ? reason.stack : place).catch(() => {});
+}
+addEventListener("error", ({ error, message, filename, lineno }) => {
+  reportCrash(error ?? (message || "error"), `${filename}:${lineno}`);
+});
+addEventListener("unhandledrejection", ({ reason }) => reportCrash(reason));
+
 globalThis.plumoraBeforeClose = beforeClose;
 globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
 // What a page's own boundary caught is still an error that nobody expected.

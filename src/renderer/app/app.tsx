@@ -1,27 +1,76 @@
 import { PlugZap } from "lucide-react";
-import { lazy, Suspense, useEffect, useState } from "react";
+import { useEffect, useState } from "react";
 import { useStore } from "zustand";
-import type { WindowSettings } from "../../shared/window-settings.ts";
 import { Home } from "../home/home.tsx";
 import { Button } from "../kit/buttons.tsx";
 import { Empty } from "../kit/labels.tsx";
 import { WindowOverlays } from "../kit/overlays/telling.tsx";
 import { Boundary } from "../kit/page.tsx";
+import { ViewerHost } from "../kit/pictures/viewer.tsx";
+import { checkSetup } from "../settings/setup-state.ts";
+import { dialogs, onOpenPlans, openSettings, openSetup } from "../window/dialogs.ts";
+import { followSettings, settings as knownSettings } from "../window/settings.ts";
 import { plainError } from "../window/words.ts";
 import styles from "./app.module.css";
 import { createOpenGame } from "./open-game.ts";
+import { UpdateNotice } from "./update-notice.tsx";
 
-/** Home is there sooner without the studio's code, which is fetched as soon as home is at rest. */
-const loadStudio = () => import("./studio.tsx");
-const Studio = lazy(async () => ({ default: (await loadStudio()).Studio }));
+const loadStudio = () => import("./studio.tsx").then(({ Studio }) => Studio);
+const loadDialogs = () => import("../settings/dialogs.tsx").then(({ Dialogs }) => Dialogs);
+
+/**
+ * Home is there sooner without the code of what isn't on screen yet, which is fetched as soon as home is at rest. Not by
+ * `lazy`: React holds what that shows back for a third of a second, also when it is there.
+ */
+function useLater<View>(load: () => Promise<View>, isWanted: boolean): View | undefined {
+  const [found, setFound] = useState<View>();
+  useEffect(() => {
+    const fetchIt = () => void load().then((view) => setFound(() => view));
+    if (isWanted) fetchIt();
+    else requestIdleCallback(fetchIt);
+  }, [load, isWanted]);
+  return found;
+}
+
+/** The settings, the setup and the plans, from wherever they are asked for; and the setup by itself where something is wrong. */
+function WindowDialogs() {
+  const Dialogs = useLater(
+    loadDialogs,
+    useStore(dialogs, ({ settings, setup, plans }) => settings || setup || plans !== null),
+  );
+  useEffect(() => {
+    requestIdleCallback(() => {
+      checkSetup().then(
+        ({ opensByItself }) => opensByItself && openSetup(),
+        () => {}, // whoever opens it is told
+      );
+    });
+    return onOpenPlans((plans) => dialogs.setState({ plans }));
+  }, []);
+  useEffect(() => {
+    // Wherever the focus is, also in a dialog that says "in Settings".
+    const listener = (event: KeyboardEvent) => {
+      if (event.key !== "," || !(event.metaKey || event.ctrlKey) || event.altKey || event.shiftKey) return;
+      event.preventDefault();
+      openSettings();
+    };
+    document.addEventListener("keydown", listener);
+    return () => document.removeEventListener("keydown", listener);
+  }, []);
+  return Dialogs && <Dialogs />;
+}
 
 export function App() {
+  const isReady = useStore(knownSettings, (settings) => settings !== null);
   return (
     <div className={styles.window}>
       <Boundary what="window">
         <Screen />
       </Boundary>
+      <UpdateNotice />
+      {isReady && <WindowDialogs />}
       <WindowOverlays />
+      <ViewerHost />
     </div>
   );
 }
@@ -30,18 +79,19 @@ export function App() {
 function Screen() {
   const [openGame] = useState(() => createOpenGame(plumora));
   const game = useStore(openGame);
-  const [settings, setSettings] = useState<WindowSettings>();
+  const settings = useStore(knownSettings);
+  const Studio = useLater(loadStudio, game !== null);
   const [problem, setProblem] = useState<string>();
 
   function load(): void {
     setProblem(undefined);
-    plumora.settings.get().then(setSettings, (error) => setProblem(plainError(error)));
+    plumora.settings.get().then(followSettings, (error) => setProblem(plainError(error)));
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the window opens
   useEffect(() => {
     load();
-    requestIdleCallback(loadStudio);
-    return plumora.onSettingsChanged(setSettings);
+    globalThis.plumoraGoHome = openGame.leave;
+    return plumora.onSettingsChanged(followSettings);
   }, []);
 
   if (problem !== undefined) {
@@ -55,12 +105,6 @@ function Screen() {
     );
   }
   if (!settings) return null; // for a few milliseconds
-  if (game) {
-    return (
-      <Suspense>
-        <Studio key={game.id} game={game} onHome={openGame.goHome} />
-      </Suspense>
-    );
-  }
+  if (game) return Studio && <Studio key={game.id} game={game} onHome={openGame.goHome} />;
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
 }

@@ -11,6 +11,7 @@ function setup() {
   const main = {
     shown: "owl" as string | null, // from before the page was loaded anew
     push: (_: ProjectState) => {},
+    openByApp: (_: string) => {},
     openSlow: () => {},
     edit: vi.fn(async () => ({ ok: true, state: state("fox") })),
   };
@@ -27,6 +28,7 @@ function setup() {
       },
     },
     onProjectChanged: (listener: typeof main.push) => Object.assign(main, { push: listener }),
+    onOpenProject: (listener: typeof main.openByApp) => Object.assign(main, { openByApp: listener }),
   } as unknown as Parameters<typeof createOpenGame>[0]);
   return { main, openGame };
 }
@@ -55,6 +57,13 @@ test("the open game follows its own news only", async () => {
   expect(openGame.getState()?.getState().project.design.title).toBe("fox");
   main.push(state("fox", "Named"));
   expect(openGame.getState()?.getState().project.design.title).toBe("Named");
+});
+
+test("a game that an AI app opens takes the place of the one on screen", async () => {
+  const { main, openGame } = setup();
+  await openGame.open("fox");
+  main.openByApp("owl");
+  await vi.waitFor(() => expect([openGame.getState()?.id, main.shown]).toEqual(["owl", "owl"]));
 });
 
 test("home waits for what was typed last", async () => {

@@ -3,6 +3,8 @@ import type { Bridge } from "../../shared/bridge.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import type { Blueprint } from "../state/blueprint.ts";
 import { saveAll } from "../window/saving.ts";
+import { say } from "../window/telling.ts";
+import { plainError } from "../window/words.ts";
 import { mayLose } from "./closing.ts";
 
 const LONGEST_WAIT_MS = 1000;
@@ -12,7 +14,8 @@ export function createOpenGame({
   project,
   projects,
   onProjectChanged,
-}: Pick<Bridge, "project" | "projects" | "onProjectChanged">) {
+  onOpenProject,
+}: Pick<Bridge, "project" | "projects" | "onProjectChanged" | "onOpenProject">) {
   const store = createStore<Blueprint | null>(() => null);
   let steps = 0;
   void projects.close(); // a page that was loaded anew shows home, and the main process still knows its last game
@@ -35,19 +38,36 @@ export function createOpenGame({
     await (shown ? projects.open(shown.id) : projects.close());
   }
 
+  /** Saves what was typed last. False when the user stays because of what can't be saved, or has gone on meanwhile. */
+  async function mayLeave(): Promise<boolean> {
+    const step = ++steps;
+    const refused = await Promise.race([
+      saveAll(),
+      new Promise<string[]>((resolve) => setTimeout(() => resolve([]), LONGEST_WAIT_MS)),
+    ]);
+    return step === steps && (await mayLose(refused, "Leave")) && step === steps;
+  }
+
+  // An AI app has opened a game, and shows it to the user.
+  onOpenProject(async (id) => {
+    if (store.getState()?.id === id || !(await mayLeave())) return;
+    await enter(projects.open(id)).catch((error) => say(plainError(error), "warn"));
+  });
+
   return {
     ...store,
     open: (id: string) => enter(projects.open(id)),
     create: () => enter(projects.create(), true),
 
+    /** The main process has had everything saved, and closes the games now. */
+    leave(): void {
+      steps++;
+      store.setState(null, true);
+    },
+
     async goHome(): Promise<void> {
-      const step = ++steps;
       // Home lists the games as they are on disk: the title that was typed just now belongs there first.
-      const refused = await Promise.race([
-        saveAll(),
-        new Promise<string[]>((resolve) => setTimeout(() => resolve([]), LONGEST_WAIT_MS)),
-      ]);
-      if (step !== steps || !(await mayLose(refused, "Leave")) || step !== steps) return;
+      if (!(await mayLeave())) return;
       store.setState(null, true);
       await projects.close();
     },

@@ -1,5 +1,7 @@
 import type { Design } from "../../shared/design/design.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
+import { takesSheet } from "../../shared/planning/stages.ts";
 import { counted } from "../window/words.ts";
 
 /** How far a step of making the game is. */
@@ -21,6 +23,21 @@ export function designProgress({ concept, mechanics, style, characters, lore }: 
     style: progress(style.moodboard.length > 0 || style.snapshot !== undefined, style.snapshots.length > 0),
     story: progress(hasWorld && drawn.every((element) => element.concept), hasWorld),
   };
+}
+
+/** The whole Library step. */
+export function libraryStep(design: Design): Progress {
+  const isMade = (object: BoardNode) =>
+    object.image !== undefined &&
+    (!takesSheet(object) ||
+      (object.animations.length + (object.rig?.anims.length ?? 0) > 0 &&
+        object.animations.every(({ sheet }) => sheet)));
+  return progress(design.board.length > 0 && design.board.every(isMade), design.board.length > 0);
+}
+
+export function libraryStatus({ board, sounds }: Design): string {
+  const drawn = board.filter(({ image }) => image).length;
+  return `${drawn} of ${counted(board.length, "object")} drawn · ${counted(sounds.length, "sound")}`;
 }
 
 /** The whole Design step. */

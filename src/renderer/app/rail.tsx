@@ -1,10 +1,11 @@
-import { Check, FileText } from "lucide-react";
-import { memo } from "react";
+import { Check, FileText, Gamepad2, LibraryBig } from "lucide-react";
+import { memo, type ReactNode } from "react";
 import type { Design } from "../../shared/design/design.ts";
-import type { Icon } from "../kit/labels.tsx";
+import { type Icon, Spinner } from "../kit/labels.tsx";
 import type { RailTab } from "../state/places.ts";
 import { MOD } from "../window/platform.ts";
-import { designStatus, designStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
+import { hasPages } from "./pages.tsx";
+import { designStatus, designStep, libraryStatus, libraryStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
 import styles from "./rail.module.css";
 
 type RailEntry = {
@@ -17,8 +18,7 @@ type RailEntry = {
   status(design: Design): string;
 };
 
-/** The steps of making a game, in their order. The place in the list is the shortcut's digit. */
-export const RAIL: readonly RailEntry[] = [
+const STEPS: readonly RailEntry[] = [
   {
     id: "design",
     label: "Design",
@@ -27,34 +27,100 @@ export const RAIL: readonly RailEntry[] = [
     progress: designStep,
     status: designStatus,
   },
+  {
+    id: "library",
+    label: "Library",
+    step: "Build the objects: a concept, then a sprite, then its animations",
+    icon: LibraryBig,
+    progress: libraryStep,
+    status: libraryStatus,
+  },
 ];
 
-type RailProps = { design: Design; tab: RailTab; onPick(tab: RailTab): void };
+/** The steps of making a game, in their order. The place in the list is the shortcut's digit. */
+export const RAIL = STEPS.filter(({ id }) => hasPages(id));
 
-export const Rail = memo(function Rail({ design, tab, onPick }: RailProps) {
+type RailProps = {
+  design: Design;
+  tab: RailTab;
+  onPick(tab: RailTab): void;
+  /** The game itself, which opens over every step. */
+  play: { open: boolean; building: boolean; ai: string; onOpen(): void };
+  /** What stands at the rail's foot. */
+  children?: ReactNode;
+};
+
+export function Rail({ design, tab, onPick, play, children }: RailProps) {
   return (
-    <div role="tablist" aria-orientation="vertical" aria-label="The steps of making the game" className={styles.rail}>
-      {RAIL.map(({ id, label, step, icon: StepIcon, progress, status }, index) => {
-        const stands = progress(design);
-        return (
-          <button
-            key={id}
-            type="button"
-            role="tab"
-            aria-selected={id === tab}
-            title={`${index + 1}. ${label}: ${step}\n${status(design)} · ${PROGRESS_LABEL[stands]} (${MOD}${index + 1})`}
-            className={styles.step}
-            onClick={() => onPick(id)}
-          >
-            <span className={styles.icon}>
-              <StepIcon className={styles.glyph} />
-              <Pip progress={stands} />
-            </span>
-            {label}
-          </button>
-        );
-      })}
-    </div>
+    <nav className={styles.rail}>
+      <div
+        role="tablist"
+        aria-orientation="vertical"
+        aria-label="The steps of making the game"
+        className={styles.steps}
+      >
+        {RAIL.map((entry, index) => (
+          <Step
+            key={entry.id}
+            entry={entry}
+            position={index + 1}
+            design={design}
+            selected={entry.id === tab && !play.open}
+            onPick={onPick}
+          />
+        ))}
+        <hr className={styles.line} />
+        <button
+          type="button"
+          role="tab"
+          aria-selected={play.open}
+          title={
+            play.building
+              ? `Play: ${play.ai} is building the game (watch it)`
+              : "Play: the game itself (build it, play it, change it, export it)"
+          }
+          className={styles.step}
+          onClick={play.onOpen}
+        >
+          <span className={styles.icon}>
+            <Gamepad2 className={styles.glyph} />
+            {play.building && <Spinner className={styles.building} />}
+          </span>
+          Play
+        </button>
+      </div>
+      {children}
+    </nav>
+  );
+}
+
+type StepProps = {
+  entry: RailEntry;
+  position: number;
+  design: Design;
+  selected: boolean;
+  onPick(tab: RailTab): void;
+};
+
+/** Looks through the whole design, so it is drawn only when that has changed. */
+const Step = memo(function Step({ entry, position, design, selected, onPick }: StepProps) {
+  const { id, label, step, icon: StepIcon, progress, status } = entry;
+  const stands = progress(design);
+  return (
+    <button
+      type="button"
+      role="tab"
+      aria-selected={selected}
+      title={`${position}. ${label}: ${step}\n${status(design)} · ${PROGRESS_LABEL[stands]} (${MOD}${position})`}
+      className={styles.step}
+      onClick={() => onPick(id)}
+    >
+      <span className={styles.icon}>
+        <StepIcon className={styles.glyph} />
+        <Pip progress={stands} />
+      </span>
+      {label}
+    </button>
   );
 });
 

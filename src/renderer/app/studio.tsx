@@ -1,12 +1,24 @@
 import { HardDrive, Lock } from "lucide-react";
 import { useEffect } from "react";
-import { ConceptPage, GameTitle } from "../design/concept-page.tsx";
+import { ENGINES } from "../../shared/engines.ts";
+import { HistoryPopover } from "../changes/history.tsx";
+import { AssistantDock } from "../chat/dock.tsx";
+import { GameTitle } from "../design/design-page.tsx";
 import { Logo, Strip } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { ReadOnly } from "../kit/read-only.ts";
+import { CostDialog } from "../library/cost-dialog.tsx";
+import { showToDo } from "../library/prefs.ts";
+import { AccountMenu } from "../settings/account-menu.tsx";
 import { type Blueprint, BlueprintContext, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { SelectionProvider, usePublishSelection, useSelectionStore } from "../state/selection.tsx";
+import { useSettings } from "../window/settings.ts";
+import { GameTab } from "./game-tab.tsx";
+import { GoTo } from "./go-to.tsx";
+import { OpenPage } from "./pages.tsx";
+import { PlayBar, playControls } from "./play.tsx";
 import { RAIL, Rail } from "./rail.tsx";
+import { AccountSyncBadge, StatusBar } from "./status.tsx";
 import styles from "./studio.module.css";
 
 /** Everything around one open game. */
@@ -21,38 +33,66 @@ export function Studio({ game, onHome }: { game: Blueprint; onHome(): void }) {
 }
 
 function StudioBody({ onHome }: { onHome(): void }) {
-  const { pickTab } = useBlueprint();
+  const { id, go, pickTab, showGame, showGoTo, getState } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useBlueprintState(({ project }) => project.readOnly);
   const notSaved = useBlueprintState(({ project }) => project.notSaved);
+  const accountSync = useBlueprintState(({ project }) => project.accountSync);
+  const build = useBlueprintState(({ project }) => project.build);
   const tab = useBlueprintState(({ place }) => place.tab);
+  const playing = useBlueprintState((state) => state.playing);
+  const goingTo = useBlueprintState((state) => state.goingTo);
   const selected = useBlueprintState((state) => state.selected);
   const selection = useSelectionStore();
+  const ai = ENGINES[useSettings().ai.engine].name;
 
-  useEffect(() => selection.show("blueprints"), [selection]);
+  useEffect(() => selection.show(playing ? "game" : "blueprints"), [selection, playing]);
   usePublishSelection("blueprints", { refs: selected });
+  useEffect(playControls.reset, []);
 
   useKeys((event) => {
-    if (!(event.ctrlKey || event.metaKey) || event.altKey || event.shiftKey) return;
-    const entry = /^[1-9]$/.test(event.key) && RAIL[Number(event.key) - 1];
-    if (!entry) return;
+    if (!(event.ctrlKey || event.metaKey)) return;
+    const isPlain = !event.altKey && !event.shiftKey;
+    const entry = isPlain && /^[1-9]$/.test(event.key) && RAIL[Number(event.key) - 1];
+    if (entry) pickTab(entry.id);
+    else if (event.key.toLowerCase() === "k") showGoTo(!getState().goingTo);
+    else return;
     event.preventDefault();
-    pickTab(entry.id);
   });
 
   return (
     <ReadOnly value={readOnly}>
       <div className={styles.studio}>
         <header className={styles.header}>
-          <button type="button" title="All games" className={styles.home} onClick={onHome}>
-            <Logo className={styles.logo} />
-            Plumora
-          </button>
-          <span className={styles.divider} />
-          <GameTitle oneLine />
-          <span className={styles.tab}>{RAIL.find(({ id }) => id === tab)?.label}</span>
+          <div className={styles.start}>
+            <button type="button" title="All games" className={styles.home} onClick={onHome}>
+              <Logo className={styles.logo} />
+              Plumora
+            </button>
+            <span className={styles.divider} />
+            <GameTitle oneLine />
+            <span className={styles.tab}>{playing ? "Play" : RAIL.find(({ id }) => id === tab)?.label}</span>
+          </div>
+          {playing && build.hasWebBuild && <PlayBar />}
+          <div className={styles.end}>
+            {accountSync && <AccountSyncBadge sync={accountSync} />}
+            <HistoryPopover
+              onToDo={() => {
+                showToDo(id);
+                go({ view: "library" });
+              }}
+            />
+          </div>
         </header>
-        <Rail design={design} tab={tab} onPick={pickTab} />
+        <Rail
+          design={design}
+          tab={tab}
+          onPick={pickTab}
+          play={{ open: playing, building: build.state === "building", ai, onOpen: () => showGame(true) }}
+        >
+          <AccountMenu compact />
+        </Rail>
+        <AssistantDock />
         <div className={styles.workspace}>
           {readOnly && (
             <Strip
@@ -61,10 +101,18 @@ function StudioBody({ onHome }: { onHome(): void }) {
             />
           )}
           {notSaved !== null && <Strip tone="bad" icon={HardDrive} text={`Not saved yet: ${notSaved}`} />}
-          {/* The only page so far. With the next one, the state's `place` says which of them is shown. */}
-          <ConceptPage />
+          <div className={styles.views}>
+            {/* Out of reach while the game lies over it, and where it was when the game is left. */}
+            <div className={styles.view} inert={playing}>
+              <OpenPage />
+            </div>
+            <GameTab hidden={!playing} />
+          </div>
         </div>
+        <StatusBar />
       </div>
+      {goingTo && <GoTo />}
+      <CostDialog />
     </ReadOnly>
   );
 }

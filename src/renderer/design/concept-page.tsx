@@ -10,9 +10,10 @@ import { Boundary, Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./concept-page.module.css";
+import { GameTitle } from "./design-page.tsx";
 import { addSection, changeSection, hasSection, moveSection, refOf, removeSection, TITLE_MAX } from "./sections.ts";
 
-/** What the game is, in sections that people and their AI partner write. */
+/** The game document as cards, one for each section. No road leads here: the studio shows it as one document. */
 export function ConceptPage() {
   const { apply, latest, select, isNew } = useBlueprint();
   const sections = useBlueprintState(({ project }) => project.design.concept);
@@ -88,23 +89,6 @@ function useSelectedSection(): string | undefined {
     if (key === "Escape" && !inText) select([]);
   });
   return id;
-}
-
-const UNTITLED = "Untitled game";
-
-/** The open game's title, edited in place. A game that has no name yet shows an empty field: whoever clicks it names it. */
-export function GameTitle(props: { oneLine?: boolean; startsSelected?: boolean }) {
-  const { save } = useBlueprint();
-  const title = useBlueprintState(({ project }) => project.design.title);
-  return (
-    <InlineText
-      {...props}
-      value={title === UNTITLED ? "" : title}
-      placeholder={UNTITLED}
-      aria-label="The game's title"
-      onSave={(text) => save({ type: "rename", title: text })}
-    />
-  );
 }
 
 type SectionBlockProps = {

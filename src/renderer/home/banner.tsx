@@ -1,13 +1,17 @@
-import { ArchiveRestore, Ellipsis, FolderOpen } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { ArchiveRestore, Ellipsis, FolderOpen, Play } from "lucide-react";
+import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import type { GameListing } from "../../shared/games.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
+import { Popover } from "../kit/overlays/panels.tsx";
 import { CopyButton } from "../kit/page.tsx";
+import { viewImages } from "../kit/pictures/viewer.tsx";
 import { FOLDER } from "../window/platform.ts";
 import { ago } from "../window/words.ts";
 import styles from "./banner.module.css";
 import { BannerArt, CoverArt } from "./cover.tsx";
+import { CoverAsk } from "./cover-ask.tsx";
+import { covers, useCovers } from "./covers.ts";
 import { contentsOf, titleOf } from "./library.ts";
 
 type BannerProps = {
@@ -15,6 +19,10 @@ type BannerProps = {
   /** What is being done with it just now. */
   doing: string | undefined;
   error: string | undefined;
+  /** Whether the user is asked what a new cover is to show. */
+  asking: boolean;
+  onAsk(asking: boolean): void;
+  onPlay(): void;
   onOpen(): void;
   onUnarchive(): void;
   onReveal(): void;
@@ -25,7 +33,23 @@ type BannerProps = {
 };
 
 /** The selected game, large. */
-export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMenu, onSight }: BannerProps) {
+export function Banner({
+  game,
+  doing,
+  error: homeError,
+  asking,
+  onAsk,
+  onPlay,
+  onOpen,
+  onUnarchive,
+  onReveal,
+  onMenu,
+  onSight,
+}: BannerProps) {
+  const isDrawing = useCovers(({ drawing }) => drawing.has(game.id));
+  const coverError = useCovers(({ errors }) => errors[game.id]);
+  const error = homeError ?? coverError;
+
   const banner = useRef<HTMLElement>(null);
   useEffect(() => {
     const sight = new IntersectionObserver(([entry]) => onSight(entry?.isIntersecting ?? true));
@@ -35,11 +59,11 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
 
   return (
     <section ref={banner} aria-label={titleOf(game)} className={styles.banner}>
-      <BannerArt key={game.id} game={game} />
+      <BannerArt game={game} />
       <div className={styles.content}>
-        <div className={styles.cover}>
+        <CoverBox game={game} isDrawing={isDrawing}>
           <CoverArt game={game} size="banner" />
-        </div>
+        </CoverBox>
         <div className={styles.about}>
           <h1>
             <Words className={styles.title}>{titleOf(game)}</Words>
@@ -61,6 +85,14 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
               <>
                 <span aria-hidden>·</span>
                 <span>{contentsOf(game)}</span>
+                {game.coverTitle && (
+                  <Badge
+                    tone="warn"
+                    title={`The cover was drawn when the game was called “${game.coverTitle}”: draw a new one to show its name now.`}
+                  >
+                    Cover says “{game.coverTitle}”
+                  </Badge>
+                )}
               </>
             )}
           </div>
@@ -70,21 +102,43 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
                 {doing ?? FOLDER}
               </Button>
             ) : (
-              <Button
-                size="lg"
-                variant="primary"
-                busy={doing !== undefined}
-                title="Open it to keep designing (Enter)"
-                onClick={onOpen}
-              >
-                {doing ?? "Open"}
-              </Button>
+              <>
+                {game.hasGame && (
+                  <Button size="lg" variant="primary" icon={Play} busy={doing !== undefined} onClick={onPlay}>
+                    {doing ?? "Play"}
+                  </Button>
+                )}
+                <Button
+                  size="lg"
+                  variant={game.hasGame ? "secondary" : "primary"}
+                  busy={!game.hasGame && doing !== undefined}
+                  disabled={doing !== undefined}
+                  title="Open it to keep designing (Enter)"
+                  onClick={onOpen}
+                >
+                  {game.hasGame ? "Open" : (doing ?? "Open")}
+                </Button>
+              </>
             )}
             {game.details && <CopyButton size="lg" text={game.details} />}
             {game.archived && (
               <Button size="lg" icon={ArchiveRestore} title="Put it back with the other games" onClick={onUnarchive}>
                 Unarchive
               </Button>
+            )}
+            {!game.error && (
+              <Popover
+                open={asking}
+                onOpenChange={onAsk}
+                width={340}
+                trigger={(props) => (
+                  <Button size="lg" {...props} busy={isDrawing}>
+                    {isDrawing ? "Drawing cover…" : game.cover ? "New cover" : "Make cover"}
+                  </Button>
+                )}
+              >
+                {(close) => <CoverAsk game={game} close={close} />}
+              </Popover>
             )}
             <Button
               size="lg"
@@ -108,4 +162,53 @@ export function Banner({ game, doing, error, onOpen, onUnarchive, onReveal, onMe
       </div>
     </section>
   );
+}
+
+/** The cover, which takes a picture that is dropped on it. */
+function CoverBox({ game, isDrawing, children }: { game: GameListing; isDrawing: boolean; children: ReactNode }) {
+  const [isOver, setOver] = useState(false);
+  const { id, coverFull } = game;
+  const accept = (event: DragEvent) => {
+    if (game.error || !hasPicture(event)) return;
+    event.preventDefault();
+    setOver(true);
+  };
+  return (
+    <section
+      aria-label="Cover"
+      className={styles.cover}
+      data-over={isOver || undefined}
+      onDragEnter={accept}
+      onDragOver={accept}
+      onDragLeave={({ currentTarget, relatedTarget }) => {
+        if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+      }}
+      onDrop={(event) => {
+        setOver(false);
+        const picture = [...event.dataTransfer.files].find(({ type }) => type.startsWith("image/"));
+        if (!picture || game.error) return;
+        event.preventDefault();
+        void covers.setPicture(id, picture);
+      }}
+    >
+      {coverFull && !isDrawing ? (
+        <button
+          type="button"
+          aria-label="Look at the cover"
+          title="Look at the cover"
+          className={styles.look}
+          onClick={() => viewImages([{ src: coverFull, title: `${titleOf(game)} · cover` }])}
+        >
+          {children}
+        </button>
+      ) : (
+        children
+      )}
+      {isOver && <span className={styles.drop}>Drop to make it the cover</span>}
+    </section>
+  );
+}
+
+function hasPicture({ dataTransfer }: DragEvent): boolean {
+  return [...dataTransfer.items].some(({ kind, type }) => kind === "file" && type.startsWith("image/"));
 }

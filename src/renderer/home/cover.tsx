@@ -1,7 +1,9 @@
+import { useState } from "react";
 import type { GameListing } from "../../shared/games.ts";
 import { classes } from "../kit/classes.ts";
-import { Words } from "../kit/labels.tsx";
+import { Spinner, Words } from "../kit/labels.tsx";
 import styles from "./cover.module.css";
+import { useCovers } from "./covers.ts";
 import { titleOf } from "./library.ts";
 
 type CoverSize = "row" | "tile" | "banner";
@@ -26,6 +28,7 @@ function Art({ src, className }: { src: string; className?: string }) {
 /** The game's box: its cover, else its look with the title on it, else its colours with the title on them. */
 export function CoverArt({ game, size }: { game: GameListing; size: CoverSize }) {
   const picture = game.cover ?? game.art;
+  const isDrawing = useCovers(({ drawing }) => drawing.has(game.id));
   return (
     <span className={styles.cover} data-size={size} style={{ background: paletteField(game.palette) }}>
       {picture && <Art src={picture} className={styles.fill} />}
@@ -34,16 +37,47 @@ export function CoverArt({ game, size }: { game: GameListing; size: CoverSize })
           <Words className={styles.title}>{titleOf(game)}</Words>
         </span>
       )}
+      {isDrawing && (
+        <span role="status" aria-label="Drawing the cover" className={styles.drawing}>
+          {size !== "row" && (
+            <span className={styles.making}>
+              <Spinner /> Drawing the cover…
+            </span>
+          )}
+        </span>
+      )}
     </span>
   );
 }
 
-/** The banner's backdrop: the game's look, else its cover out of focus, over its colours. */
+type Backdrop = { key: string; field: string; src?: string; isBlurred?: boolean };
+
+/** The game's look, else its cover out of focus, over its colours. */
+function backdropOf({ id, art, cover, palette }: GameListing): Backdrop {
+  const src = art ?? cover;
+  const field = paletteField(palette);
+  return { key: `${id} ${src ?? field}`, field, ...(src && { src, isBlurred: !art }) };
+}
+
+/** The banner's backdrop. A new one fades in over the last. */
 export function BannerArt({ game }: { game: GameListing }) {
-  const picture = game.art ?? game.cover;
+  const newest = backdropOf(game);
+  const [layers, setLayers] = useState([newest]);
+  const last = layers.at(-1);
+  if (last && last.key !== newest.key) setLayers([last, newest]);
   return (
-    <div className={styles.backdrop} style={{ background: paletteField(game.palette) }}>
-      {picture && <Art src={picture} className={game.art ? styles.fill : styles.blurred} />}
+    <div className={styles.backdrop}>
+      {layers.map(({ key, field, src, isBlurred }, at) => (
+        <div
+          key={key}
+          data-over={at > 0 || undefined}
+          className={styles.layer}
+          style={{ background: field }}
+          onAnimationEnd={() => setLayers((now) => now.slice(-1))}
+        >
+          {src && <Art src={src} className={isBlurred ? styles.blurred : styles.fill} />}
+        </div>
+      ))}
     </div>
   );
 }

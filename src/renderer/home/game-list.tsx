@@ -1,4 +1,4 @@
-import { CircleAlert } from "lucide-react";
+import { CircleAlert, Cloud } from "lucide-react";
 import { memo, type ReactNode, useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
@@ -119,8 +119,10 @@ export function GameList({ label, look, games, state, actions }: GameListProps) 
 }
 
 /** What is being done with a game just now. */
-export function doingOf({ going, deleting }: HomeState, id: string): string | undefined {
+export function doingOf({ going, starting, deleting, sending }: HomeState, id: string): string | undefined {
   if (deleting.has(id)) return `Moving to the ${TRASH}…`;
+  if (sending.has(id)) return "Sending…";
+  if (starting.has(id)) return "Starting…";
   return going === id ? "Opening…" : undefined;
 }
 
@@ -169,13 +171,18 @@ function Card({
 }
 
 const Row = memo(function Row(props: CardProps) {
-  const { game, error } = props;
+  const { game, doing, error } = props;
   return (
     <Card {...props} className={styles.row}>
       <span className={styles.rowCover}>
         <CoverArt game={game} size="row" />
       </span>
       <Words className={styles.rowTitle}>{titleOf(game)}</Words>
+      {doing === "Sending…" ? (
+        <span className={styles.sending}>{doing}</span>
+      ) : (
+        game.kept && <Cloud className={styles.kept} aria-label="Kept in your account" />
+      )}
       {(error || game.error) && <CircleAlert className={styles.alert} aria-label="Something is wrong" />}
     </Card>
   );

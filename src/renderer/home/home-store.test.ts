@@ -20,17 +20,18 @@ function held<Value>() {
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 
 async function homeOf(games: GameListing[], requests: Partial<HomeRequests & HomeRequests["projects"]> = {}) {
-  const { open = async () => {}, create = async () => {}, ...projects } = requests;
+  const { open = async () => {}, create = async () => {}, play = async () => ({ ok: true }), ...projects } = requests;
   const home = createHomeStore({
     open,
     create,
+    play,
     projects: {
       list: async () => games,
       archive: async () => ({ ok: true }),
       delete: async () => ({ ok: true }),
       reveal: async () => {},
       ...projects,
-    },
+    } as HomeRequests["projects"],
   });
   await home.list();
   return home;
@@ -43,6 +44,7 @@ test("only the newest list of games counts, and a failed one leaves the games on
   const home = createHomeStore({
     open: async () => {},
     create: async () => {},
+    play: async () => ({ ok: true }),
     projects: { list: lists.request } as never,
   });
   void home.list();
@@ -109,6 +111,7 @@ test("what fails is said at its game", async () => {
     delete: async () => ({ ok: false, error: "Close the game first." }),
     reveal: () => Promise.reject(new Error("")),
     open: () => Promise.reject(new Error("someone else has it open")),
+    play: async () => ({ ok: false, error: "" }),
     create: () => Promise.reject(new Error("the disk is full")),
   });
   const errorOf = (id: string) => home.getState().errors[id];
@@ -120,6 +123,8 @@ test("what fails is said at its game", async () => {
   expect(errorOf("c")).toBe("Couldn't show its folder: something went wrong.");
   await home.open("a");
   expect(errorOf("a")).toBe("Couldn't open it: someone else has it open.");
+  await home.play("a");
+  expect(errorOf("a")).toBe("The game didn't start.");
   await home.create();
   expect(home.getState().newGameError).toBe("Couldn't make a new game: the disk is full.");
 });

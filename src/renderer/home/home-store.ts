@@ -1,7 +1,8 @@
 import { createStore } from "zustand/vanilla";
+import type { AccountGame, AccountGames } from "../../shared/account.ts";
 import type { Bridge, Done } from "../../shared/bridge.ts";
 import type { GameListing } from "../../shared/games.ts";
-import { readStored, writeStored } from "../window/stored.ts";
+import { forgetGame, readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
 import { because, plainError, quoted } from "../window/words.ts";
 import { afterRemoving, keepSelection, type Library, libraryOf, type Sort, titleOf } from "./library.ts";
@@ -23,23 +24,35 @@ export type HomeState = Library & {
   /** The game that was asked for last and isn't on screen yet. */
   going?: string | typeof NEW_GAME;
   newGameError?: string;
+  /** The games that are being started, each in a window of its own. */
+  starting: ReadonlySet<string>;
   /** The games on their way to the trash. */
   deleting: ReadonlySet<string>;
+  /** The games on their way to the account. */
+  sending: ReadonlySet<string>;
+  /** What the account keeps; nothing while nobody is signed in. */
+  account?: AccountGames;
+  /** The account's game that is being brought here. */
+  fetching?: string;
   /** What went wrong last with a game, by its id. */
   errors: Readonly<Record<string, string | undefined>>;
 };
 
 export type HomeRequests = {
-  projects: Pick<Bridge["projects"], "list" | "archive" | "delete" | "reveal">;
+  projects: Pick<
+    Bridge["projects"],
+    "list" | "archive" | "delete" | "reveal" | "accountGames" | "keepInAccount" | "fetchFromAccount"
+  >;
   /** Both are over when the studio can show the game, and fail with the reason why it can't. */
   open(id: string): Promise<unknown>;
   create(): Promise<unknown>;
+  play(id: string): Promise<Done>;
 };
 
 export type HomeStore = ReturnType<typeof createHomeStore>;
 
 /** What home shows and does, for as long as it is on screen. */
-export function createHomeStore({ projects, open, create }: HomeRequests) {
+export function createHomeStore({ projects, open, create, play }: HomeRequests) {
   const store = createStore<HomeState>(() => ({
     games: null,
     shown: [],
@@ -48,11 +61,14 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
     sort: readStored(SORT) === "name" ? "name" : "recent",
     archivedOpen: readStored(ARCHIVED) === "open",
     selected: readStored(SELECTED),
+    starting: new Set(),
     deleting: new Set(),
+    sending: new Set(),
     errors: {},
   }));
   const { getState: get, setState: set } = store;
   let listsAsked = 0;
+  let accountAsked = 0;
 
   /** Every change to the games or to what is listed goes through here, so that a selected game is always there. */
   function change(changes: Partial<HomeState>): void {
@@ -89,9 +105,35 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
     }
   }
 
+  /** What the account keeps besides. A failed request leaves what is known. */
+  async function listAccount(): Promise<void> {
+    const number = ++accountAsked;
+    const account = await projects.accountGames().catch(() => get().account);
+    if (number === accountAsked) set({ account: account?.signedIn ? account : undefined });
+  }
+
+  async function openGame(id: string): Promise<void> {
+    if (get().going === id || get().deleting.has(id)) return;
+    select(id);
+    const game = findGame(get(), id);
+    if (game?.error) return; // its banner says why it can't be opened
+    setError(id, undefined);
+    set({ going: id });
+    try {
+      await open(id);
+    } catch (error) {
+      if (get().going === id) set({ going: undefined });
+      setError(id, because("Couldn't open it", plainError(error)));
+      await list(); // it may be damaged, or gone, and with it the place where the reason stands
+      if (game && !findGame(get(), id))
+        say(`${quoted(titleOf(game))} isn't there any more: it was deleted or moved.`, "warn");
+    }
+  }
+
   return {
     ...store,
     list,
+    listAccount,
     select,
 
     search(query: string): void {
@@ -108,23 +150,19 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
       change({ archivedOpen });
     },
 
-    async open(id: string): Promise<void> {
-      if (get().going === id || get().deleting.has(id)) return;
-      select(id);
-      const game = findGame(get(), id);
-      if (game?.error) return; // its banner says why it can't be opened
+    open: openGame,
+
+    async play(id: string): Promise<void> {
+      if (get().starting.has(id)) return;
       setError(id, undefined);
-      set({ going: id });
-      try {
-        await open(id);
-      } catch (error) {
-        if (get().going === id) set({ going: undefined });
-        setError(id, because("Couldn't open it", plainError(error)));
-        await list(); // it may be damaged, or gone, and with it the place where the reason stands
-        if (game && !findGame(get(), id))
-          say(`${quoted(titleOf(game))} isn't there any more: it was deleted or moved.`, "warn");
-      }
+      set({ starting: new Set([...get().starting, id]) });
+      const failed = await failureOf(() => play(id));
+      set({ starting: new Set([...get().starting].filter((other) => other !== id)) });
+      if (failed) showError(id, failed.reason || "The game didn't start.");
     },
+
+    /** Something is tried anew that tells of its own errors. */
+    forgetError: (id: string) => setError(id, undefined),
 
     async create(): Promise<void> {
       if (get().going === NEW_GAME) return;
@@ -159,10 +197,39 @@ export function createHomeStore({ projects, open, create }: HomeRequests) {
       const failed = await failureOf(() => projects.delete(id));
       set({ deleting: new Set([...get().deleting].filter((other) => other !== id)) });
       if (failed) return showError(id, failed.reason || "Couldn't delete it.");
+      forgetGame(id);
       const { games, selected } = get();
       const next = selected === id ? (afterRemoving(listed(get()), id)?.id ?? null) : selected;
       change({ games: games?.filter((game) => game.id !== id) ?? null, selected: next });
       await list();
+    },
+
+    /** From then on the account has a copy, which is kept in step. */
+    async keep(id: string): Promise<void> {
+      if (get().sending.has(id)) return;
+      setError(id, undefined);
+      set({ sending: new Set([...get().sending, id]) });
+      const failed = await failureOf(() => projects.keepInAccount(id));
+      set({ sending: new Set([...get().sending].filter((other) => other !== id)) });
+      if (failed) showError(id, because("Couldn't keep it in your account", failed.reason));
+      await Promise.all([list(), listAccount()]);
+    },
+
+    /** Brings a game of the account to this computer, and opens it. */
+    async fetch({ id, name }: AccountGame): Promise<void> {
+      if (get().fetching !== undefined) return;
+      set({ fetching: id });
+      try {
+        const game = await projects.fetchFromAccount(id);
+        await list();
+        void listAccount();
+        set({ fetching: undefined });
+        await openGame(game.id);
+      } catch (error) {
+        const { account } = get();
+        const problem = `Couldn't bring ${name} here: ${plainError(error)}`;
+        set({ fetching: undefined, account: account && { ...account, error: problem } });
+      }
     },
 
     async reveal(id: string): Promise<void> {

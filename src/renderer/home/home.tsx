@@ -8,8 +8,10 @@ import { useKeys } from "../kit/layers.tsx";
 import { PointMenu } from "../kit/overlays/panels.tsx";
 import { Page } from "../kit/page.tsx";
 import { TRASH } from "../window/platform.ts";
+import { useSettings } from "../window/settings.ts";
 import { confirm } from "../window/telling.ts";
 import { Banner } from "./banner.tsx";
+import { covers } from "./covers.ts";
 import { doingOf, Shelf } from "./game-list.tsx";
 import { GameMenuItems } from "./game-menu.tsx";
 import styles from "./home.module.css";
@@ -27,12 +29,39 @@ type HomeProps = {
 
 /** What the window shows while no game is open: the user's games. */
 export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
-  const [home] = useState(() => createHomeStore({ projects: plumora.projects, open: onOpen, create: onNew }));
+  const [home] = useState(() =>
+    createHomeStore({
+      projects: plumora.projects,
+      open: onOpen,
+      create: onNew,
+      play: plumora.project.playNative,
+    }),
+  );
   const state = useStore(home);
   const [menu, setMenu] = useState<{ id: string; x: number; y: number }>();
   const search = useRef<HTMLInputElement>(null);
   const page = useRef<HTMLElement>(null);
   const [bannerInSight, setBannerInSight] = useState(true);
+
+  const [asking, setAsking] = useState<string>();
+
+  useEffect(
+    () =>
+      covers.subscribe(({ last }, before) => {
+        if (!last || last === before.last) return;
+        if (last.isOver) void home.list();
+        else home.forgetError(last.id); // or it would hide what becomes of the cover
+      }),
+    [home],
+  );
+
+  const isSignedIn = useSettings().account !== null;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: another account holds other games
+  useEffect(() => {
+    void home.listAccount();
+    window.addEventListener("focus", home.listAccount);
+    return () => window.removeEventListener("focus", home.listAccount);
+  }, [home, isSignedIn]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder holds other games
   useEffect(() => {
@@ -126,6 +155,9 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
             game={game}
             doing={doingOf(state, game.id)}
             error={state.errors[game.id]}
+            asking={asking === game.id}
+            onAsk={(open) => setAsking(open ? game.id : undefined)}
+            onPlay={() => home.play(game.id)}
             onOpen={() => home.open(game.id)}
             onUnarchive={() => toggleArchive(game)}
             onReveal={() => home.reveal(game.id)}
@@ -138,11 +170,14 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
         )}
       </Page>
       {menu && inMenu && (
-        <PointMenu point={menu} onClose={() => setMenu(undefined)}>
+        <PointMenu point={menu} width={280} onClose={() => setMenu(undefined)}>
           <GameMenuItems
             game={inMenu}
             close={() => setMenu(undefined)}
+            onPlay={() => home.play(inMenu.id)}
             onOpen={() => home.open(inMenu.id)}
+            onCover={() => requestAnimationFrame(() => setAsking(inMenu.id))} // the menu gives the focus back first
+            onKeep={isSignedIn && !inMenu.kept ? () => home.keep(inMenu.id) : undefined}
             onReveal={() => home.reveal(inMenu.id)}
             onArchive={() => toggleArchive(inMenu)}
             onDelete={() => askToDelete(inMenu.id)}

@@ -1,4 +1,4 @@
-import { type ComponentProps, useRef, useState } from "react";
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import { settled } from "../window/saving.ts";
 import { say } from "../window/telling.ts";
 import { because, plainError } from "../window/words.ts";
@@ -39,6 +39,21 @@ export function Button({
       {children}
     </button>
   );
+}
+
+/**
+ * For a button that makes way for another one when it is pressed, as the rows of a list do: neither the second click of a
+ * double click nor a key that is held down presses that, too.
+ */
+export function oncePressed(act: () => unknown) {
+  return {
+    onClick({ detail }: MouseEvent) {
+      if (detail < 2) act();
+    },
+    onKeyDown(event: KeyboardEvent) {
+      if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
+    },
+  };
 }
 
 type PaidButtonProps = Omit<ButtonProps, "children" | "onClick" | "disabled"> & {
@@ -135,12 +150,21 @@ type SegmentedProps<Value extends string> = {
   /** Hears every click, also one on the chosen option. */
   onChange(value: NoInfer<Value>): void;
   size?: "sm" | "md";
+  /** What is chosen here, for who can't see what stands beside it. */
+  name?: string;
 };
 
 /** A row of buttons of which one is chosen. */
-export function Segmented<Value extends string>({ value, options, onChange, size = "md" }: SegmentedProps<Value>) {
+export function Segmented<Value extends string>({
+  value,
+  options,
+  onChange,
+  size = "md",
+  name,
+}: SegmentedProps<Value>) {
   return (
-    <div className={styles.segmented} data-size={size}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
+    <div role="group" aria-label={name} className={styles.segmented} data-size={size}>
       {options.map((option) => (
         <button
           key={option.value}

@@ -1,3 +1,5 @@
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from "react";
+
 /**
  * The things of a list carry `data-item`. When one leaves the page while it has the focus, the next one takes it, or else
  * the one before: whoever deletes by keyboard goes on from there.
@@ -66,4 +68,30 @@ export function itemAt(key: string, list: Element): HTMLElement | undefined {
   const focused = items.findIndex((item) => item.contains(document.activeElement));
   const from = focused >= 0 ? focused : items.findIndex((item) => item.ariaSelected === "true");
   return items[from < 0 ? 0 : Math.min(Math.max(from + step, 0), items.length - 1)];
+}
+
+/**
+ * Makes a toolbar one stop on the way of the Tab key: the arrows lead through its buttons. To be called at every drawing,
+ * with what comes back as its `onKeyDown`.
+ */
+export function useOneStop(toolbar: RefObject<HTMLElement | null>): (event: KeyboardEvent) => void {
+  const last = useRef<Element>(null);
+  const buttons = () => [...(toolbar.current?.querySelectorAll<HTMLElement>("button:not(:disabled)") ?? [])];
+  const settle = () => {
+    const all = buttons();
+    const stop = all.find((button) => button === last.current) ?? all[0];
+    for (const button of all) button.tabIndex = button === stop ? 0 : -1;
+  };
+  useLayoutEffect(settle);
+  return (event) => {
+    const { key, target } = event;
+    const all = buttons();
+    const at = all.indexOf(target as HTMLElement);
+    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    if (at < 0 || !step) return;
+    event.preventDefault();
+    last.current = all.at((at + step) % all.length) ?? null;
+    settle();
+    (last.current as HTMLElement | null)?.focus();
+  };
 }

@@ -1,4 +1,4 @@
-import { type MarkedToken, marked, type Token, type Tokens } from "marked";
+import { Lexer, type MarkedToken, type Token, Tokenizer, type Tokens } from "marked";
 import { createElement, Fragment, memo, type ReactNode } from "react";
 import { classes } from "./classes.ts";
 import styles from "./markdown.module.css";
@@ -15,9 +15,28 @@ export const Markdown = memo(function Markdown({ text }: { text: string }) {
   );
 });
 
+/**
+ * The usual rules want a blank or a letter beside "**", which Japanese and Chinese don't have: **「鍵」**を would keep its
+ * stars. Where everything between two pairs is plain, it is bold, whatever stands around it.
+ */
+class Emphasis extends Tokenizer {
+  override emStrong(src: string, masked: string, before?: string): Tokens.Em | Tokens.Strong | undefined {
+    // The same text with letters in place of all that isn't about emphasis: code, links, "\\*".
+    const [found, stars = ""] = /^(\*\*?)(?![\s*])[^*]+(?<!\s)\1(?!\*)/.exec(masked.slice(-src.length)) ?? [];
+    if (found === undefined) return super.emStrong(src, masked, before);
+    const raw = src.slice(0, found.length);
+    const text = raw.slice(stars.length, -stars.length);
+    return { type: stars === "**" ? "strong" : "em", raw, text, tokens: this.lexer.inlineTokens(text) };
+  }
+}
+
+/** How the studio reads Markdown, for whoever shows it in another way. */
+export const tokensOf = (text: string): Token[] =>
+  Lexer.lex(text, { gfm: true, breaks: true, tokenizer: new Emphasis() });
+
 function formatted(text: string): ReactNode {
   try {
-    return all(marked.lexer(text, { gfm: true, breaks: true }));
+    return all(tokensOf(text));
   } catch {
     return <p>{text}</p>; // thousands of ">" in a row are more than the reader can follow
   }
@@ -100,7 +119,7 @@ function link(address: string, content: ReactNode): ReactNode {
 }
 
 /** Puts the characters in place of their names: "&copy;" and "&#169;" are "©". */
-function named(text: string): string {
+export function named(text: string): string {
   return text.replace(/&#?\w+;/g, (name) => {
     const reader = document.createElement("textarea"); // reads names, but no tags
     reader.innerHTML = name;

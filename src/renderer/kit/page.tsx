@@ -4,7 +4,7 @@ import { say, withdrawQuestion } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import { Button, type ButtonSize } from "./buttons.tsx";
 import { classes } from "./classes.ts";
-import { Empty, SectionLabel } from "./labels.tsx";
+import { Empty, type Icon, SectionLabel } from "./labels.tsx";
 import styles from "./page.module.css";
 
 /**
@@ -37,6 +37,44 @@ export function Section({ title, right, children }: SectionProps) {
       </div>
       <Boundary what="section">{children}</Boundary>
     </section>
+  );
+}
+
+type SegmentsProps<Id extends string> = {
+  title: string;
+  /** What the tabs are, together. */
+  label: string;
+  segments: readonly { id: Id; label: string; icon: Icon; title?: string; after?: ReactNode }[];
+  value: Id;
+  onChange(id: Id): void;
+  /** What stands at the row's end. */
+  right?: ReactNode;
+};
+
+/** The heading of several pages that belong together, with a tab for each. */
+export function Segments<Id extends string>({ title, label, segments, value, onChange, right }: SegmentsProps<Id>) {
+  return (
+    <header className={styles.heading}>
+      <h1>{title}</h1>
+      <div role="tablist" aria-label={label} className={styles.segments}>
+        {segments.map(({ id, label, icon: SegmentIcon, title, after }) => (
+          <button
+            key={id}
+            type="button"
+            role="tab"
+            aria-selected={id === value}
+            title={title}
+            className={styles.segment}
+            onClick={() => id !== value && onChange(id)}
+          >
+            <SegmentIcon />
+            {label}
+            {after}
+          </button>
+        ))}
+      </div>
+      {right}
+    </header>
   );
 }
 

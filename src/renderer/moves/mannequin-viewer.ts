@@ -23,14 +23,14 @@ import {
   SkinnedMesh,
   VectorKeyframeTrack,
   WebGLRenderer,
-  type WebGLRendererParameters,
 } from "three";
 import { type GLTF, GLTFLoader } from "three/examples/jsm/loaders/GLTFLoader.js";
 import { clone } from "three/examples/jsm/utils/SkeletonUtils.js";
 import mannequinFile from "../../../resources/mannequin/mannequin.glb?url";
 import { isOwnMove } from "../../shared/design/records/animation.ts";
+import { ownMoveInfo } from "../../shared/moves/library.ts";
 import { boneMotion } from "../../shared/rig/mannequin/bones.ts";
-import { readGlb } from "../../shared/rig/mannequin/glb.ts";
+import { animationOf, readGlb } from "../../shared/rig/mannequin/glb.ts";
 import { MANNEQUIN_BONES, motionFromGltf } from "../../shared/rig/mannequin/motion-clip.ts";
 
 /** What one canvas shows. */
@@ -65,6 +65,8 @@ type MannequinViewer = {
   clips: AnimationClip[];
   show: MannequinShow;
   seen: boolean;
+  /** Seconds since it was drawn. */
+  waited: number;
   /** When a move that plays once was found at its end. */
   ended?: number | undefined;
   observer: IntersectionObserver;
@@ -76,6 +78,8 @@ const LOOK_AT_Y = 0.95;
 const HOLD_MS = 300;
 const OWN_CLIPS_KEPT = 60;
 const LONGEST_STEP = 0.1;
+/** After so long in one frame of the page, the figures that are left wait for the next. */
+const BUDGET_MS = 12;
 
 let mannequin: Promise<GLTF | null> | undefined;
 let renderer: WebGLRenderer | null | undefined;
@@ -93,7 +97,7 @@ export function attach(canvas: HTMLCanvasElement, show: MannequinShow): Mannequi
   const observer = new IntersectionObserver((entries) => {
     viewer.seen = entries.some((entry) => entry.isIntersecting);
   });
-  const viewer: MannequinViewer = { canvas, ctx, ...stage(), clips: [], show, seen: false, observer };
+  const viewer: MannequinViewer = { canvas, ctx, ...stage(), clips: [], show, seen: false, waited: 0, observer };
   observer.observe(canvas);
   aim(viewer);
   shown.add(viewer);
@@ -135,20 +139,32 @@ export function attach(canvas: HTMLCanvasElement, show: MannequinShow): Mannequi
 
 function sharedRenderer(): WebGLRenderer | null {
   if (renderer !== undefined) return renderer;
-  // Without a graphics card each smooth edge takes the page's own time: a dozen figures would hold it up for long.
-  renderer = newRenderer({ antialias: true, failIfMajorPerformanceCaveat: true }) ?? newRenderer({ antialias: false });
-  renderer?.setClearColor(0x000000, 0);
-  renderer?.setScissorTest(true);
-  if (renderer) renderer.shadowMap.enabled = true;
+  renderer = newRenderer(true);
+  // Without a graphics card smooth edges are what takes longest, and the page waits for every picture.
+  if (renderer && isSoftware(renderer)) {
+    renderer.forceContextLoss();
+    renderer.dispose();
+    renderer = newRenderer(false);
+  }
   return renderer;
 }
 
-function newRenderer(options: WebGLRendererParameters): WebGLRenderer | null {
+function newRenderer(antialias: boolean): WebGLRenderer | null {
   try {
-    return new WebGLRenderer({ alpha: true, ...options });
+    const made = new WebGLRenderer({ alpha: true, antialias });
+    made.setClearColor(0x000000, 0);
+    made.setScissorTest(true);
+    made.shadowMap.enabled = true;
+    return made;
   } catch {
-    return null; // this computer has no such thing
+    return null; // no WebGL here, which the caller says in the picture's place
   }
+}
+
+function isSoftware(made: WebGLRenderer): boolean {
+  const gl = made.getContext();
+  const info = gl.getExtension("WEBGL_debug_renderer_info");
+  return /swiftshader|llvmpipe|software/i.test(info ? gl.getParameter(info.UNMASKED_RENDERER_WEBGL) : "");
 }
 
 function stage(): Pick<MannequinViewer, "scene" | "camera" | "ground" | "light"> {
@@ -219,7 +235,17 @@ function tick(now: number): void {
   const gl = sharedRenderer();
   if (!gl) return;
   fitLargest(gl);
-  for (const viewer of shown) if (viewer.seen) draw(viewer, gl, now, seconds);
+  const start = performance.now();
+  for (const viewer of [...shown]) {
+    if (!viewer.seen) continue;
+    viewer.waited = Math.min(LONGEST_STEP, viewer.waited + seconds);
+    if (performance.now() - start > BUDGET_MS) continue;
+    draw(viewer, gl, now, viewer.waited);
+    viewer.waited = 0;
+    // To the end of the row: where a frame isn't enough for all, each has its turn.
+    shown.delete(viewer);
+    shown.add(viewer);
+  }
 }
 
 /** A new size means a new buffer, so the renderer has one that holds the largest canvas, and keeps it. */
@@ -279,13 +305,11 @@ function keep(id: string, clip: AnimationClip): void {
   }
 }
 
-type MotionFiles = { motions?: { clip(id: string): Promise<Uint8Array | null> } };
-
 async function readClip(id: string): Promise<AnimationClip | null> {
   try {
-    const bytes = await (plumora as MotionFiles).motions?.clip(id);
+    const bytes = await plumora.motions.clip(id);
     const { gltf, bin } = readGlb(bytes ?? new Uint8Array());
-    const [animation] = gltf.animations;
+    const animation = animationOf(gltf, ownMoveInfo(id));
     if (!animation) return null;
     const clip = clipOf(motionFromGltf(gltf, bin, animation, { name: id, about: "", loop: false }));
     keep(id, clip);

@@ -16,6 +16,7 @@ import {
   type Place,
   pick,
   type RailTab,
+  type Segment,
   savedPlace,
   savePlace,
 } from "./places.ts";
@@ -24,8 +25,14 @@ import {
 export type BlueprintState = {
   project: ProjectState;
   place: Place;
+  /** What lies over the page: the game itself, to play it. */
+  playing: boolean;
+  /** The palette that goes to an object or a page by its name is open. */
+  goingTo: boolean;
   /** What is selected on the page that is open. */
   selected: readonly SelectionRef[];
+  /** The objects as the Library listed them last: an object's page leads from one to the next. */
+  order: readonly string[];
 };
 
 export type Blueprint = ReturnType<typeof createBlueprint>;
@@ -43,7 +50,10 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
   const store = createStore<BlueprintState>(() => ({
     project: first,
     place: savedPlace(id, first.design),
+    playing: false,
+    goingTo: false,
     selected: [],
+    order: [],
   }));
   store.subscribe(({ place }, before) => {
     if (place !== before.place) savePlace(id, place);
@@ -63,14 +73,28 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
     },
 
     go(route: BlueprintRoute): void {
-      set({ place: goTo(get().place, route, latest()), selected: [] });
+      set({ place: goTo(get().place, route, latest()), playing: false, selected: [] });
     },
-    pickTab(tab: RailTab): void {
-      set({ place: pick(get().place, tab), selected: [] });
+    /** Without a segment, the one of this tab that was open last. */
+    pickTab(tab: RailTab, segment?: Segment): void {
+      const place = pick(get().place, tab, segment);
+      // On the page that is open already, what is selected stays so.
+      const stays = place.tab === get().place.tab && place.segments[tab] === get().place.segments[tab];
+      set({ place, playing: false, ...(stays ? {} : { selected: [] }) });
+    },
+    showGame(playing: boolean): void {
+      set({ playing });
+    },
+    showGoTo(goingTo: boolean): void {
+      set({ goingTo });
     },
     select(refs: readonly SelectionRef[]): void {
       // Pages hand over what they have at every drawing.
       if (JSON.stringify(refs) !== JSON.stringify(get().selected)) set({ selected: refs });
+    },
+
+    list(order: readonly string[]): void {
+      set({ order });
     },
 
     latest,

@@ -9,12 +9,14 @@ export type BlueprintRoute =
   | { view: "object"; id: string; part?: string | null; details?: boolean; fresh?: true }
   | { view: "page"; page: string; id?: string };
 
-const SEGMENTS = {
+/** The tabs of the rail, with the pages that stand in each. */
+export const SEGMENTS = {
   design: ["concept", "style", "story"],
   library: ["objects", "sounds"],
 } as const;
 
 export type RailTab = keyof typeof SEGMENTS;
+export type Segment = (typeof SEGMENTS)[RailTab][number];
 type Segments = { [Tab in RailTab]: (typeof SEGMENTS)[Tab][number] };
 
 /** Where the user is: the step of the work, the part of each step that was open last, and what is shown there. */
@@ -48,8 +50,13 @@ export function goTo({ segments, visit }: Place, asked: BlueprintRoute, design: 
   return { tab, segments: { ...segments, [tab]: segment }, route, visit: visit + 1 };
 }
 
+/** Where going somewhere would lead. */
+export function segmentOf(route: BlueprintRoute): Segment {
+  return (route.view === "page" && PAGES[route.page]?.segment) || "objects";
+}
+
 /** The user picks a tab, or a segment of it: the route follows. */
-export function pick<Tab extends RailTab>(place: Place, tab: Tab, segment: Segments[Tab] = place.segments[tab]): Place {
+export function pick(place: Place, tab: RailTab, segment: Segment = place.segments[tab]): Place {
   let { route } = place;
   const page = route.view === "page" ? route.page : null;
   if (PAGE_SEGMENTS.includes(segment)) {

@@ -10,9 +10,28 @@ export function readStored(key: string): string | null {
   }
 }
 
-export function writeStored(key: string, value: string): void {
+/** Whether it is kept: for what would be missed, such as a text. */
+export function writeStored(key: string, value: string): boolean {
   try {
     localStorage.setItem(key, value);
+    return true;
+  } catch {
+    return false;
+  }
+}
+
+export function dropStored(key: string): void {
+  try {
+    localStorage.removeItem(key);
+  } catch {
+    // as above
+  }
+}
+
+/** Forgets all that was kept for a game that is deleted: the next new game can have its id. */
+export function forgetGame(id: string): void {
+  try {
+    for (const key of Object.keys(localStorage)) if (key.endsWith(`.${id}`)) localStorage.removeItem(key);
   } catch {
     // as above
   }

@@ -55,3 +55,22 @@ export function Select({ options, onChange, ...select }: SelectProps) {
     </NativeSelect>
   );
 }
+
+type CheckboxProps = Omit<ComponentProps<"input">, "type" | "onChange"> & {
+  label: string;
+  /** What is said beside it in a fainter tone. */
+  note?: string;
+  onChange(checked: boolean): void;
+};
+
+export function Checkbox({ label, note, title, onChange, ...input }: CheckboxProps) {
+  return (
+    <label className={styles.check} title={title}>
+      <input {...input} type="checkbox" onChange={({ target }) => onChange(target.checked)} />
+      <span>
+        {label}
+        {note && <span className={styles.note}> {note}</span>}
+      </span>
+    </label>
+  );
+}

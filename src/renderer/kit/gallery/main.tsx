@@ -1,12 +1,15 @@
 import "../base.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
+import { PageShow } from "../../design/testing/page-show.tsx";
 import { Logo } from "../labels.tsx";
 import { WindowOverlays } from "../overlays/telling.tsx";
+import { ViewerHost } from "../pictures/viewer.tsx";
 import { ControlShow } from "./control-show.tsx";
 import { FieldShow } from "./field-show.tsx";
 import styles from "./gallery.module.css";
 import { OverlayShow } from "./overlay-show.tsx";
+import { PictureShow } from "./picture-show.tsx";
 import { TokenShow } from "./specimen.tsx";
 
 /** Every piece of the kit in all its states, for whoever builds with it: `npx vite` serves it as /gallery.html. */
@@ -21,7 +24,9 @@ function Gallery() {
         <ControlShow />
         <FieldShow />
         <OverlayShow />
+        <PictureShow />
         <TokenShow />
+        <PageShow />
       </main>
     </div>
   );
@@ -31,5 +36,6 @@ createRoot(document.getElementById("root") as HTMLElement).render(
   <StrictMode>
     <Gallery />
     <WindowOverlays />
+    <ViewerHost />
   </StrictMode>,
 );

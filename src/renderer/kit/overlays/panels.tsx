@@ -8,6 +8,7 @@ import {
   useEffect,
   useEffectEvent,
   useId,
+  useRef,
   useState,
 } from "react";
 import { classes } from "../classes.ts";
@@ -19,7 +20,7 @@ import styles from "./panels.module.css";
 type Change = { reason: string; cancel(): void; allowPropagation(): void };
 
 /** Escape is the layers' business: the library would close what isn't on top, and use the key up for the others. */
-function isOurs(change: Change): boolean {
+export function isOurs(change: Change): boolean {
   if (change.reason !== "escape-key") return false;
   change.cancel();
   change.allowPropagation();
@@ -30,14 +31,28 @@ type ModalProps = {
   /** What the dialog is called. */
   label: string;
   onClose(): void;
+  /** Off for one that holds more than an Escape should throw away. */
+  closesOnEscape?: boolean;
   width?: number;
+  /** Nothing in it has the focus at first: for one that begins with something to read. */
+  startsUnfocused?: boolean;
+  className?: string;
   children: ReactNode;
 };
 
 /** A dialog over the dimmed window, for as long as it is on the page. Its content provides what closes it. */
-export function Modal({ label, onClose, width = 440, children }: ModalProps) {
+export function Modal({
+  label,
+  onClose,
+  closesOnEscape = true,
+  width = 440,
+  startsUnfocused,
+  className,
+  children,
+}: ModalProps) {
+  const dialog = useRef<HTMLDivElement>(null);
   return (
-    <Layer onClose={onClose}>
+    <Layer onClose={() => closesOnEscape && onClose()}>
       <Dialog.Root
         open
         onOpenChange={(_open, change) => {
@@ -47,8 +62,10 @@ export function Modal({ label, onClose, width = 440, children }: ModalProps) {
         <Dialog.Portal className={styles.dialogLayer}>
           <Dialog.Backdrop className={styles.backdrop} />
           <Dialog.Popup
+            ref={dialog}
+            initialFocus={startsUnfocused ? dialog : undefined}
             aria-label={label}
-            className={styles.dialog}
+            className={classes(styles.dialog, className)}
             style={{ width }}
             finalFocus={false}
             // A key held down since the last question must not answer this one.
@@ -74,6 +91,8 @@ export type PopoverProps = {
   onOpenChange?(open: boolean): void;
   align?: "start" | "end";
   width?: number;
+  /** Nothing in it has the focus at first: for a panel whose first button does more than choose. */
+  startsUnfocused?: boolean;
   className?: string;
 };
 
@@ -85,8 +104,10 @@ export function Popover({
   onOpenChange,
   align = "start",
   width = 260,
+  startsUnfocused,
   className,
 }: PopoverProps) {
+  const panel = useRef<HTMLDivElement>(null);
   const [openInside, setOpenInside] = useState(false);
   const open = openOutside ?? openInside;
   const setOpen = (next: boolean) => {
@@ -116,6 +137,8 @@ export function Popover({
               disableAnchorTracking
             >
               <Base.Popup
+                ref={panel}
+                initialFocus={startsUnfocused ? panel : undefined}
                 aria-labelledby={control}
                 className={classes(styles.popover, className)}
                 style={{ width }}

@@ -42,7 +42,9 @@ const stage = {
       const callback = due;
       due = undefined;
       now += ms;
+      performance.now = () => now; // however slow this computer is, a frame is enough for all
       callback?.(now);
+      Reflect.deleteProperty(performance, "now");
     }
   },
 

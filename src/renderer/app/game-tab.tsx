@@ -1,0 +1,259 @@
+import { AppWindow, Ellipsis, FileDown, FolderOpen, Gamepad2, Play, Square } from "lucide-react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
+import { ENGINES } from "../../shared/engines.ts";
+import { gameFile, type ProjectState } from "../../shared/games.ts";
+import { scaleOf } from "../../shared/scale/resolve.ts";
+import { Button, IconButton } from "../kit/buttons.tsx";
+import { Empty, Spinner } from "../kit/labels.tsx";
+import { MenuItem } from "../kit/overlays/menu.tsx";
+import { Popover } from "../kit/overlays/panels.tsx";
+import { useBlueprintState } from "../state/blueprint.ts";
+import { useSettings } from "../window/settings.ts";
+import { plainError } from "../window/words.ts";
+import styles from "./game-tab.module.css";
+import { playControls, usePlay } from "./play.tsx";
+
+/** The game itself, with what can be done with it. It stays on the page while it is hidden, and keeps its place. */
+export function GameTab({ hidden }: { hidden: boolean }) {
+  const project = useBlueprintState((state) => state.project);
+  const ai = ENGINES[useSettings().ai.engine].name;
+  const [busy, setBusy] = useState<"starting" | "exporting">();
+  const [notice, setNotice] = useState<string>();
+  const { id, build } = project;
+  const building = build.state === "building";
+
+  async function playInWindow(): Promise<void> {
+    setBusy("starting"); // the first time, the game engine may have to be fetched
+    setNotice(undefined);
+    const answer = await plumora.project.playNative(id).catch(failed);
+    if (!answer.ok) setNotice(`Couldn't start the game: ${answer.error || "unknown error"}`);
+    setBusy(undefined);
+  }
+
+  async function exportAs(what: "exportMac" | "exportExe"): Promise<void> {
+    setBusy("exporting");
+    setNotice(undefined);
+    const answer = await plumora.project[what](id).catch((error) => ({ ok: false, issues: [plainError(error)] }));
+    const [issue = "unknown error"] = answer.issues;
+    setNotice(answer.ok && "path" in answer ? `Saved ${answer.path}` : `Export failed: ${issue}`);
+    setBusy(undefined);
+  }
+
+  async function updateContent(): Promise<void> {
+    setNotice(undefined);
+    const answer = await plumora.content.update(id).catch(failed);
+    if (!answer.ok) setNotice(`Update failed: ${answer.error || "unknown error"}`);
+  }
+
+  const noExport = !build.hasWebBuild ? "Build the game first" : busy === "exporting" && "Exporting…";
+  return (
+    <section aria-label="Play" className={styles.tab} hidden={hidden}>
+      <div className={styles.toolbar}>
+        <ToolbarText project={project} onUpdate={updateContent} />
+        <Button
+          size="sm"
+          icon={AppWindow}
+          busy={busy === "starting"}
+          disabled={!build.hasWebBuild || busy === "starting"}
+          onClick={playInWindow}
+        >
+          Play in window
+        </Button>
+        <Popover
+          align="end"
+          width={220}
+          trigger={(props) => <IconButton icon={busy === "exporting" ? Spinner : Ellipsis} label="More" {...props} />}
+        >
+          {(close) => {
+            const item = (act: () => unknown) => () => {
+              close();
+              void act();
+            };
+            return (
+              <>
+                {plumora.platform === "darwin" && (
+                  <MenuItem
+                    icon={FileDown}
+                    label="Export Mac app"
+                    disabled={noExport}
+                    onClick={item(() => exportAs("exportMac"))}
+                  />
+                )}
+                <MenuItem
+                  icon={FileDown}
+                  label="Export .exe"
+                  disabled={noExport}
+                  onClick={item(() => exportAs("exportExe"))}
+                />
+                <MenuItem
+                  icon={FolderOpen}
+                  label="Open project folder"
+                  onClick={item(() => plumora.project.reveal(id).catch((error) => setNotice(plainError(error))))}
+                />
+              </>
+            );
+          }}
+        </Popover>
+      </div>
+      {notice && (
+        <p role="status" className={styles.notice}>
+          {notice}
+        </p>
+      )}
+      {build.hasWebBuild ? (
+        <Preview project={project} hidden={hidden} />
+      ) : (
+        <Empty icon={Gamepad2} title={building ? `${ai} is building your game…` : "Nothing to play yet"}>
+          {building
+            ? "Follow along in the chat. A first build usually takes a few minutes."
+            : `Ask in the chat to build it: ${ai} writes the game, plays it to check it, and it appears here.`}
+        </Empty>
+      )}
+    </section>
+  );
+}
+
+function failed(error: unknown): { ok: false; error: string } {
+  return { ok: false, error: plainError(error) };
+}
+
+/** What there is to say about the build that is shown: the first that holds. */
+function ToolbarText({ project, onUpdate }: { project: ProjectState; onUpdate(): void }) {
+  const { build, contentChanged, contentUpdate } = project;
+  if (build.state === "building") {
+    return <span className={styles.text}>Changes in progress in the chat: this is the last finished version.</span>;
+  }
+  if (contentUpdate.state === "updating") {
+    return (
+      <span className={styles.text}>
+        <Spinner />
+        Updating the game…
+      </span>
+    );
+  }
+  if (contentChanged && build.hasWebBuild && build.hasCode) {
+    return (
+      <span className={styles.text}>
+        <Button
+          size="sm"
+          variant="primary"
+          title="Puts the new data, levels and art into the game and reloads it, without writing its code again. Changes to how the game works: ask in the chat."
+          onClick={onUpdate}
+        >
+          Update game <span className={styles.free}>· free</span>
+        </Button>
+      </span>
+    );
+  }
+  if (!build.controls) return <span className={styles.text} />;
+  return (
+    <span className={styles.text} title={build.controls}>
+      Controls: <span className={styles.controls}>{build.controls}</span>
+    </span>
+  );
+}
+
+/** A build that never says that it has started is taken as started after this time on screen. */
+const START_LIMIT_MS = 12_000;
+
+const WRITING = "input, textarea, [contenteditable]";
+
+/** The last web build, in a frame of its own. */
+function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }) {
+  const { run, pausable } = usePlay();
+  const { id, design } = project;
+  const { version } = project.build;
+  const [started, setStarted] = useState(false);
+  /** It is loaded when it is first looked at. */
+  const [seen, setSeen] = useState(!hidden);
+  const frame = useRef<HTMLIFrameElement>(null);
+  const stopped = run === "stopped";
+  const frozen = hidden || run === "paused";
+  if (!hidden && !seen) setSeen(true);
+
+  // Before the frame is replaced, or the message of the new build would be heard as the old one's.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each build starts anew
+  useLayoutEffect(() => {
+    setStarted(false);
+    playControls.setPausable(false);
+    if (stopped) return;
+    const onMessage = ({ source, data }: MessageEvent) => {
+      if (!frame.current || source !== frame.current.contentWindow || data?.type !== "plumora:started") return;
+      playControls.setPausable(data.pause === true);
+      setStarted(true);
+    };
+    addEventListener("message", onMessage);
+    return () => removeEventListener("message", onMessage);
+  }, [version, stopped]);
+
+  useEffect(() => {
+    if (started || stopped || hidden) return; // hidden, it stands still and can't start
+    const timer = setTimeout(() => setStarted(true), START_LIMIT_MS);
+    return () => clearTimeout(timer);
+  }, [started, stopped, hidden]);
+
+  useEffect(() => {
+    if (!started || !pausable) return;
+    frame.current?.contentWindow?.postMessage({ type: frozen ? "plumora:pause" : "plumora:resume" }, "*");
+    if (!frozen && !document.activeElement?.matches(WRITING)) frame.current?.focus(); // who plays needs the keys there
+  }, [started, pausable, frozen]);
+
+  useKeyboardOfWriters(frame, started);
+
+  if (stopped) {
+    return (
+      <Empty icon={Square} title="The game is stopped">
+        <p>Play starts it again from the beginning.</p>
+        <Button variant="primary" icon={Play} className={styles.again} onClick={playControls.play}>
+          Play
+        </Button>
+      </Empty>
+    );
+  }
+  const { width, height } = scaleOf(design).viewport;
+  return (
+    <div className={styles.stage}>
+      {seen && (
+        <iframe
+          key={version}
+          ref={frame}
+          title="Game preview"
+          allow="autoplay; fullscreen; gamepad"
+          src={`${gameFile(id, "play/")}?v=${version}`}
+          className={styles.frame}
+          style={{ aspectRatio: `${width} / ${height}`, width: `min(100cqw, 100cqh * ${width / height})` }}
+        />
+      )}
+      {!started && (
+        <div className={styles.cover}>
+          <Spinner />
+          Loading the game…
+        </div>
+      )}
+      {started && run === "paused" && (
+        <button type="button" title="Resume the game" className={styles.paused} onClick={playControls.play}>
+          Paused: click to resume
+        </button>
+      )}
+    </div>
+  );
+}
+
+/**
+ * A game takes the keyboard as soon as it starts. Whoever is writing at that moment keeps it: a new build can come while
+ * they tell the partner about the next one.
+ */
+function useKeyboardOfWriters(frame: { current: HTMLIFrameElement | null }, started: boolean): void {
+  useEffect(() => {
+    if (started) return;
+    const onLeave = ({ target }: FocusEvent) => {
+      const field = target as HTMLElement;
+      if (!field.matches(WRITING)) return;
+      setTimeout(() => {
+        if (document.activeElement === frame.current) field.focus({ preventScroll: true });
+      });
+    };
+    document.addEventListener("focusout", onLeave);
+    return () => document.removeEventListener("focusout", onLeave);
+  }, [frame, started]);
+}

@@ -1,0 +1,125 @@
+import { BookOpen, FileText, Music, Palette, Shapes, SlidersHorizontal, UserRound } from "lucide-react";
+import { type ComponentType, memo, Suspense } from "react";
+import { type GamePage, gameStrip } from "../../shared/planning/pages.ts";
+import { DesignPage } from "../design/design-page.tsx";
+import type { Icon } from "../kit/labels.tsx";
+import { Segments } from "../kit/page.tsx";
+import { LibraryPage } from "../library/library-page.tsx";
+import { ObjectPage } from "../object/object-page.tsx";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { type BlueprintRoute, type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
+import styles from "./pages.module.css";
+import { designProgress, PROGRESS_LABEL, type Progress } from "./progress.ts";
+
+type PageProps = {
+  /** What the user was sent to on the page, if anything in particular. */
+  id?: string;
+};
+
+/**
+ * The page of each segment, and that of one object, which takes the place of the list of objects. A new page gets its
+ * line here. With it come its tab, its step in the rail and its results in the go-to palette; before, nothing leads to it.
+ */
+const PAGES: { [Name in Segment | "object"]?: ComponentType<PageProps> } = {
+  concept: DesignPage,
+  objects: LibraryPage,
+  object: ObjectPage,
+};
+
+export const PAGE_ICON: Readonly<Record<GamePage, Icon>> = {
+  concept: FileText,
+  style: Palette,
+  player: UserRound,
+  mechanics: SlidersHorizontal,
+  story: BookOpen,
+  sounds: Music,
+};
+
+type SegmentInfo = {
+  label: string;
+  icon: Icon;
+  /** What the user does there. */
+  step?: string;
+};
+
+const SEGMENT_INFO: Readonly<Record<Segment, SegmentInfo>> = {
+  concept: { label: "Game document", icon: PAGE_ICON.concept, step: "Write what the game is" },
+  style: { label: "Style", icon: PAGE_ICON.style, step: "Find the look you like" },
+  story: { label: "Story", icon: PAGE_ICON.story, step: "Flesh out the story and plot" },
+  objects: { label: "Objects", icon: Shapes },
+  sounds: { label: "Sounds", icon: PAGE_ICON.sounds },
+};
+
+function segmentsOf(tab: RailTab): Segment[] {
+  return SEGMENTS[tab].filter((segment) => PAGES[segment]);
+}
+
+/** Whether there is something to see in a tab of the rail. */
+export const hasPages = (tab: RailTab) => segmentsOf(tab).length > 0;
+
+/** Whether there is something to see where a route leads. */
+export function leadsSomewhere(route: BlueprintRoute): boolean {
+  return Boolean(PAGES[route.view === "object" ? "object" : segmentOf(route)]);
+}
+
+function pageAt({ tab, segments, route }: Place): { name: Segment | "object"; id?: string } {
+  const segment = segments[tab];
+  if (segment === "objects" && route.view === "object" && PAGES.object) return { name: "object", id: route.id };
+  return { name: segment, id: route.view === "page" && segmentOf(route) === segment ? route.id : undefined };
+}
+
+/** The page that the user is on, under the heading of its tab. An object's page has a heading of its own. */
+export function OpenPage() {
+  const place = useBlueprintState((state) => state.place);
+  const { name, id } = pageAt(place);
+  const Page = PAGES[name] ?? PAGES.concept;
+  if (!Page) return null;
+  return (
+    <>
+      {name !== "object" && <PageTitle tab={place.tab} segment={name} />}
+      <Suspense fallback={<main />}>
+        <Page key={name === "object" ? id : name} id={id} />
+      </Suspense>
+    </>
+  );
+}
+
+const PageTitle = memo(function PageTitle({ tab, segment }: { tab: RailTab; segment: Segment }) {
+  const { pickTab } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const segments = segmentsOf(tab);
+  if (segments.length < 2) return null; // a single page has a title of its own
+  const progress: Partial<Record<Segment, Progress>> = tab === "design" ? designProgress(design) : {};
+  const counts: Partial<Record<Segment, number>> = { objects: design.board.length, sounds: design.sounds.length };
+  const status = segment === "concept" ? undefined : gameStrip(design).find(({ page }) => page === segment);
+  return (
+    <Segments
+      title={tab === "design" ? "Design" : "Library"}
+      label={tab === "design" ? "Design's parts" : "The Library's parts"}
+      value={segment}
+      onChange={(picked) => pickTab(tab, picked)}
+      segments={segments.map((id) => {
+        const { label, icon, step } = SEGMENT_INFO[id];
+        const stands = progress[id];
+        return {
+          id,
+          label,
+          icon,
+          title: stands && `${step} · ${PROGRESS_LABEL[stands]}`,
+          after: stands ? (
+            <span role="img" aria-label={PROGRESS_LABEL[stands]} data-progress={stands} className={styles.dot} />
+          ) : (
+            <span className={styles.count}>{counts[id]}</span>
+          ),
+        };
+      })}
+      right={
+        status && (
+          <span className={styles.status} data-unset={status.unset || undefined}>
+            {status.unset ? "Not set yet" : status.status}
+          </span>
+        )
+      }
+    />
+  );
+});

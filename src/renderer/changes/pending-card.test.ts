@@ -1,0 +1,71 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { launch } from "puppeteer-core";
+import { createServer } from "vite";
+import { expect, test } from "vitest";
+import { findBrowser } from "../../main/desktop/browser.ts";
+
+test("what an AI has changed shows a card while the pointer is there, which keeps it or takes it back", async () => {
+  const cacheDir = await mkdtemp(join(tmpdir(), "plumora-pending-"));
+  const server = await createServer({
+    cacheDir,
+    logLevel: "error",
+    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
+  });
+  await server.listen();
+  const browser = await launch({ executablePath: findBrowser() ?? undefined, args: ["--no-sandbox"] });
+  try {
+    const page = await browser.newPage();
+    await page.setViewport({ width: 1100, height: 680 });
+    await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
+    await page.evaluate('import("../../changes/testing/pending-stage.tsx")');
+    const run = (script: string) => page.evaluate(script);
+    const card = () =>
+      run(
+        'document.querySelector("body > div:not([style*=\\"width: 150px\\"])")?.innerText.replace(/\\n+/g, " ") ?? null',
+      );
+    const press = (name: string) => page.click(`::-p-xpath(//button[contains(., "${name}")])`);
+
+    await page.waitForSelector("#m_1");
+    await page.hover("#m_2");
+    expect(await card()).toBeNull();
+    await page.hover("#m_1");
+    expect(await card()).toBe("Added by Codex Step new height It changed what you wrote. Keep Undo");
+    // It is in the window, above what it belongs to, and the pointer has time to get there.
+    const { right, bottom } = (await run(
+      'document.querySelector("button").closest("[style]").getBoundingClientRect().toJSON()',
+    )) as DOMRect;
+    expect([right, bottom]).toEqual([1100 - 8, 600 - 6]);
+    await page.mouse.move(860, 560);
+    await wait(300);
+    expect(await card()).toContain("Keep");
+
+    await run('stage.answer = { ok: false, conflicts: ["mechanic:m_1"] }');
+    await press("Undo");
+    await page.waitForFunction('document.body.innerText.includes("It changed after this. Restore anyway?")');
+    await run("stage.answer = { ok: true, conflicts: [] }");
+    await press("Restore anyway");
+    await page.waitForFunction('!document.querySelector("button")');
+
+    await run('stage.review("old")');
+    await page.mouse.move(5, 5);
+    await page.hover("#m_1");
+    expect(await card()).toContain("Added by Design partner");
+    await run('stage.review("new", "old")');
+    await press("Keep");
+    await page.waitForFunction('!document.querySelector("button")');
+    const keys = ["mechanic:m_1"];
+    expect(await run("stage.asked")).toEqual([
+      ["undo", "light", "new", keys, { force: false }],
+      ["undo", "light", "new", keys, { force: true }],
+      ["keep", "light", "new", keys],
+      ["keep", "light", "old", keys],
+    ]);
+  } finally {
+    await browser.close();
+    await server.close();
+    await rm(cacheDir, { recursive: true, force: true });
+  }
+});

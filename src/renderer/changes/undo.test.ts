@@ -1,0 +1,56 @@
+import { expect, test } from "vitest";
+import type { ChangesetInfo } from "../../shared/history.ts";
+import { redoTarget, undoCommand, undoTarget } from "./undo.ts";
+
+let count = 0;
+const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => ({
+  id,
+  title: id,
+  author: { kind: "user" },
+  createdAt: new Date(++count).toISOString(),
+  open: false,
+  items: 2,
+  undone: 0,
+  pending: 0,
+  ...more,
+});
+const system = { author: { kind: "system", reason: "undo" } } as const;
+const partner = { author: { kind: "agent", agent: "partner", threadId: "main" } } as const;
+
+test("undoing goes back through everybody's changes, and passes over what isn't to be undone by a key", () => {
+  const isUnderWay = ({ id }: ChangesetInfo) => id === "running";
+  const history = [
+    step("running", partner),
+    step("undo", { ...system, undoOf: "gone" }),
+    step("gone", { undone: 2 }),
+    step("lost", { lost: true }),
+    step("partner", { ...partner, undone: 1 }),
+    step("mine"),
+  ];
+  expect(undoTarget(history, isUnderWay)?.id).toBe("partner");
+  expect(undoTarget(history.slice(0, 4), isUnderWay)).toBeUndefined();
+});
+
+test("redoing brings back what was undone last, but nothing from before the user's newest change", () => {
+  const [second, first] = [step("second", { undone: 2 }), step("first", { undone: 2 })];
+  const undid = (undoOf: string) => step(`undo of ${undoOf}`, { ...system, undoOf });
+  expect(redoTarget([undid("first"), undid("second"), second, first])?.id).toBe("first");
+  const redone = { ...first, undone: 0 };
+  const redo = step("redo", { ...system, redoOf: "first" });
+  expect(redoTarget([redo, undid("first"), undid("second"), second, redone])?.id).toBe("second");
+  expect(redoTarget([undid("pruned"), second])).toBeUndefined();
+  expect(redoTarget([step("new"), undid("first"), first])).toBeUndefined();
+});
+
+test.each([
+  ["z", "KeyZ", {}, "undo"],
+  ["Z", "KeyZ", { shiftKey: true }, "redo"],
+  ["y", "KeyZ", {}, "redo"], // a German keyboard
+  ["я", "KeyZ", {}, "undo"],
+  ["ن", "KeyY", {}, "redo"],
+  ["z", "KeyZ", { altKey: true }, undefined],
+  ["z", "KeyZ", { ctrlKey: false }, undefined],
+])("%s on %s with %j: %s", (key, code, held, command) => {
+  const event = { key, code, ctrlKey: true, metaKey: false, altKey: false, shiftKey: false, ...held };
+  expect(undoCommand(event as KeyboardEvent)).toBe(command);
+});

@@ -1,0 +1,131 @@
+/** Whole steps of the game's history: kept, taken back, brought back; and the keys that do it. */
+import { useRef } from "react";
+import type { ChangesetInfo } from "../../shared/history.ts";
+import { chatNews } from "../chat/chats.ts";
+import { useKeys } from "../kit/layers.tsx";
+import { type Blueprint, useBlueprint } from "../state/blueprint.ts";
+import { settled } from "../window/saving.ts";
+import { confirm, say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
+
+type Step = Pick<ChangesetInfo, "id" | "title">;
+
+/** What is done to one step, each with a word on how it went. None of these fails. */
+export function stepActions(gameId: string) {
+  const tell =
+    (what: string, act: (step: Step) => Promise<void>) =>
+    async (step: Step): Promise<void> => {
+      try {
+        await act(step);
+      } catch (error) {
+        say(because(`Couldn't ${what} “${step.title}”`, plainError(error)), "warn");
+      }
+    };
+
+  async function undo({ id, title }: Step, force = false): Promise<void> {
+    const { ok, conflicts, warnings = [] } = await plumora.changes.undo(gameId, id, undefined, { force });
+    const [warning] = warnings;
+    const asks = conflicts.length > 0 && !force;
+    if (ok) say(`Undid “${title}”${warning ? `. ${warning}` : ""}`);
+    else if (!asks) say(`Couldn't undo “${title}”${warning ? `: ${warning}` : "."}`, "warn");
+    if (!asks) return;
+    const things = conflicts.length === 1 ? "One thing" : `${conflicts.length} things`;
+    const isWanted = await confirm({
+      title: "Changed since",
+      note: `${things} in “${title}” changed after it. Restore anyway?`,
+      confirm: "Restore anyway",
+    });
+    if (isWanted) await undo({ id, title }, true);
+  }
+
+  return {
+    keep: tell("keep", async ({ id, title }) => {
+      await plumora.changes.keep(gameId, id);
+      say(`Kept “${title}”`);
+    }),
+    undo: tell("undo", (step) => undo(step)),
+    redo: tell("redo", async ({ id, title }) => {
+      const { ok, missing = [] } = await plumora.changes.redo(gameId, id);
+      if (ok) say(`Redid “${title}”`);
+      else {
+        const why = missing.length > 0 ? "the app stopped before its copy was saved" : "it changed since";
+        say(`Couldn't redo “${title}”: ${why}.`, "warn");
+      }
+    }),
+  };
+}
+
+/** Whether a reply that is still being given has made a change: it isn't done with it yet. */
+type IsUnderWay = (step: ChangesetInfo) => boolean;
+
+/** The newest change that is still there. Never one by the studio itself: an undo isn't undone. */
+export function undoTarget(history: readonly ChangesetInfo[], isUnderWay: IsUnderWay): ChangesetInfo | undefined {
+  return history.find(
+    (step) =>
+      step.items > step.undone &&
+      !step.undoOf &&
+      !step.redoOf &&
+      step.author.kind !== "system" &&
+      !step.lost &&
+      !isUnderWay(step),
+  );
+}
+
+/** What was taken back last. Once the user has gone on to change something else, nothing comes back by a key. */
+export function redoTarget(history: readonly ChangesetInfo[]): ChangesetInfo | undefined {
+  for (const { author, undoOf } of history) {
+    if (author.kind === "user") return undefined;
+    const undone = undoOf && history.find(({ id }) => id === undoOf);
+    if (undone && undone.undone > 0) return undone;
+  }
+  return undefined;
+}
+
+const isUnderWay: IsUnderWay = ({ author, createdAt }) =>
+  author.kind === "agent" &&
+  chatNews
+    .getState()
+    .some(({ threadId, busy, since }) => busy && threadId === author.threadId && Date.parse(createdAt) >= since);
+
+/** Whether a key belongs to a field that is typed in. A slider or a tick box has no words to take back. */
+export function inTextField(target: EventTarget | null): boolean {
+  if (!(target instanceof HTMLElement)) return false;
+  if (target.isContentEditable || target.matches("textarea, select")) return true;
+  return target instanceof HTMLInputElement && !NOT_TYPED.has(target.type);
+}
+
+const NOT_TYPED: ReadonlySet<string> = new Set(["button", "checkbox", "color", "file", "radio", "range", "submit"]);
+
+/** By the letter on the key, or by its place where it has none of ours, as on Greek and Arabic keyboards. */
+export function undoCommand(event: KeyboardEvent): "undo" | "redo" | undefined {
+  if (!(event.ctrlKey || event.metaKey) || event.altKey) return undefined;
+  const key = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() : event.code.replace("Key", "").toLowerCase();
+  if (key === "z") return event.shiftKey ? "redo" : "undo";
+  return key === "y" ? "redo" : undefined;
+}
+
+function targetOf(command: "undo" | "redo", { getState }: Blueprint): ChangesetInfo | undefined {
+  const { history } = getState().project;
+  return command === "undo" ? undoTarget(history, isUnderWay) : redoTarget(history);
+}
+
+/** Ctrl+Z takes back the newest change of the game, wherever the user is in the studio. */
+export function useUndoKeys(): void {
+  const game = useBlueprint();
+  const last = useRef<Promise<void>>(Promise.resolve());
+
+  async function run(command: "undo" | "redo"): Promise<void> {
+    await settled(); // the text of the field that was just left is the newest change
+    await plumora.changes.list(game.id, 1).catch(() => {}); // what came of it has arrived before this answer
+    const step = targetOf(command, game);
+    if (step) await stepActions(game.id)[command](step);
+  }
+
+  useKeys((event) => {
+    const command = undoCommand(event);
+    if (!command || inTextField(event.target)) return;
+    if (targetOf(command, game)) event.preventDefault();
+    if (event.repeat) return; // a step can be an hour's work
+    last.current = last.current.then(() => run(command));
+  });
+}

@@ -1,0 +1,84 @@
+/** Paid art waits here for the user's yes or no, with what it costs. */
+import { Sparkles } from "lucide-react";
+import { useEffect, useRef } from "react";
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import type { ApprovalRequest } from "../../shared/chats.ts";
+import { formatCents } from "../../shared/planning/prices.ts";
+import { Button, oncePressed, PaidButton } from "../kit/buttons.tsx";
+import { Words } from "../kit/labels.tsx";
+import { useSettings } from "../window/settings.ts";
+import { say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
+import styles from "./approvals.module.css";
+
+/** Of all games, in the order asked. */
+export const approvals = createStore<readonly ApprovalRequest[]>(() => []);
+
+function follow(requests: readonly ApprovalRequest[]): void {
+  approvals.setState(requests, true);
+}
+
+/** Keeps the list up to date for as long as a game is open. */
+export function followApprovals(): () => void {
+  const stop = plumora.approvals.onChanged(follow);
+  plumora.approvals.list().then(follow, () => {}); // the next change brings the whole list
+  return stop;
+}
+
+export function useArtApprovals(projectId: string, threadId: string) {
+  const all = useStore(approvals);
+  return {
+    pending: all.filter((request) => request.projectId === projectId && request.threadId === threadId),
+    answer(id: string, approved: boolean): void {
+      follow(approvals.getState().filter((request) => request.id !== id));
+      plumora.approvals.answer(id, approved).catch((error) => {
+        say(because("Your answer didn't arrive", plainError(error)), "warn");
+        plumora.approvals.list().then(follow, () => {});
+      });
+    },
+  };
+}
+
+/** When a card comes or goes, the others move: a press that was meant for one of them would hit another. */
+const STILL_MS = 500;
+
+type ArtApprovalsProps = { pending: readonly ApprovalRequest[]; onAnswer(id: string, approved: boolean): void };
+
+export function ArtApprovals({ pending, onAnswer }: ArtApprovalsProps) {
+  const changedAt = useRef(0);
+  useSettings(); // the prices are in credits for whoever has an account
+  const list = pending.map(({ id }) => id).join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each time the list is another
+  useEffect(() => {
+    changedAt.current = performance.now();
+  }, [list]);
+  const answer = (id: string, approved: boolean) => {
+    if (performance.now() - changedAt.current > STILL_MS) onAnswer(id, approved);
+  };
+  if (pending.length === 0) return null;
+  return (
+    <ul aria-label="Art that waits for your OK" className={styles.list}>
+      {pending.map(({ id, title, lines, cents }) => (
+        <li key={id} data-item className={styles.card}>
+          <Sparkles className={styles.icon} />
+          <div className={styles.words}>
+            <Words className={styles.title}>{title}</Words>
+            {lines.map((line, index) => (
+              // biome-ignore lint/suspicious/noArrayIndexKey: two things can have the same name
+              <Words key={index} className={styles.line}>
+                {line}
+              </Words>
+            ))}
+          </div>
+          <div className={styles.answers}>
+            <Button size="sm" variant="ghost" {...oncePressed(() => answer(id, false))}>
+              Not now
+            </Button>
+            <PaidButton variant="primary" label="Approve" price={formatCents(cents)} onPay={() => answer(id, true)} />
+          </div>
+        </li>
+      ))}
+    </ul>
+  );
+}

@@ -1,0 +1,339 @@
+import { createStore } from "zustand/vanilla";
+import type { Bridge } from "../../shared/bridge.ts";
+import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
+import type { ChatContext } from "../../shared/entities/chat-context.ts";
+import { recordOf } from "../../shared/record.ts";
+import { grown, NO_REPLY } from "../../shared/reply.ts";
+import { imageFileToPng } from "../kit/pictures/picture-files.ts";
+import { keepUnsaved } from "../window/saving.ts";
+import { dropStored, readStored, writeStored } from "../window/stored.ts";
+import { because, plainError, quoted } from "../window/words.ts";
+import { waitsForAnswer } from "./reply-parts.ts";
+
+/** What the user has sent and the partner doesn't have yet. Pictures are ids of the game's images. */
+export type Said = {
+  text: string;
+  pictures: readonly string[];
+  /** On its way into the reply that is being given, which may refuse it. */
+  isOut?: boolean;
+};
+
+export type ChatState = {
+  /** What was said, the oldest first. Null until it is known. */
+  messages: readonly ChatMessage[] | null;
+  /** What the reply under way has come to. Null while there is none. */
+  reply: ChatMessage | null;
+  /** When the reply began, in milliseconds since the epoch. */
+  since: number;
+  /** The user has stopped the reply, and it isn't over yet. */
+  stopping: boolean;
+  /** Why the last thing that was asked for failed, as a sentence. */
+  problem: string | null;
+  /** The reply that ran couldn't take these in: each is a message of its own once it is over. */
+  later: readonly Said[];
+  /** What stands in the composer. */
+  text: string;
+  pictures: readonly string[];
+  /** How many pictures are on their way into the game. */
+  uploading: number;
+  /** A reply has ended that nobody has looked at. */
+  unseen: boolean;
+  /** How often the user has said something since the chat was opened. */
+  spoken: number;
+};
+
+/** A reply that is being told. What it answers isn't known yet while it is being taken over. */
+type Stream = { id: string; reply: ChatMessage; isKnown: boolean; end?: { problem: string | null } };
+
+/** Words that come together are shown together: nobody reads faster, and the page stays free for whoever types. */
+const SHOW_MS = 50;
+const TITLE_CHARS = 60;
+
+export type Chat = ReturnType<typeof createChat>;
+
+/**
+ * One thread of a game as the window keeps it. It goes on while nobody looks: a reply grows, and what waits for its end is
+ * sent. `onRest` is called when nothing of that is left to do.
+ */
+export function createChat(
+  { chat: talk, threads, project }: Pick<Bridge, "chat" | "threads" | "project">,
+  projectId: string,
+  threadId: string,
+  onRest: () => void = () => {},
+) {
+  const draftKey = `plumora.chat.${threadId}.${projectId}`;
+  const store = createStore<ChatState>(() => ({
+    messages: null,
+    reply: null,
+    since: 0,
+    stopping: false,
+    problem: null,
+    later: [],
+    uploading: 0,
+    unseen: false,
+    spoken: 0,
+    ...keptDraft(draftKey),
+  }));
+  const { getState: get, setState: set } = store;
+  let stream: Stream | null = null;
+  let showing: ReturnType<typeof setTimeout> | undefined;
+  let taking: Promise<void> | undefined;
+  let context: ChatContext = { tab: "blueprints", selection: [] };
+  let watched = false;
+
+  const stops = [talk.onEvent(hear), store.subscribe(keepDraft(draftKey))];
+  const onReconnected = () => {
+    if (stream) taking = takeOver(); // what came while there was no connection is missing
+  };
+  addEventListener("plumora:reconnected", onReconnected);
+
+  function hear(event: ChatEvent): void {
+    if (event.streamId !== stream?.id || stream.end) return;
+    if (event.type === "chunk") {
+      stream.reply = grown(stream.reply, event.chunk);
+      showing ??= setTimeout(show, SHOW_MS);
+    } else {
+      stream.end = { problem: event.type === "error" ? event.message : null };
+      show();
+    }
+  }
+
+  function show(): void {
+    clearTimeout(showing);
+    showing = undefined;
+    if (!stream?.isKnown) return;
+    const { reply, end } = stream;
+    if (!end) {
+      set({ reply });
+      return;
+    }
+    stream = null;
+    const messages = get().messages ?? [];
+    const whole = reply.parts.length > 0 ? [...messages, reply] : messages;
+    set({ messages: whole, reply: null, stopping: false, problem: end.problem, unseen: !watched });
+    goOn();
+  }
+
+  /** Shows the reply that is being given, whoever asked for it. Without one, the thread itself has everything. */
+  async function takeOver(): Promise<void> {
+    const mine: Stream = { id: crypto.randomUUID(), reply: NO_REPLY, isKnown: false };
+    stream = mine;
+    const messages = await talk.takeOver(mine.id, projectId, threadId).catch(() => null);
+    if (stream !== mine) return;
+    if (messages) {
+      mine.isKnown = true;
+      set({ messages, reply: mine.reply, since: get().since || Date.now() });
+      show();
+      return;
+    }
+    stream = null;
+    if (!get().reply) return;
+    set({ messages: null, reply: null, stopping: false }); // it has ended unheard
+    await load();
+  }
+
+  async function load(): Promise<void> {
+    taking ??= takeOver();
+    await taking;
+    if (get().messages) return;
+    try {
+      const messages = await threads.history(projectId, threadId);
+      if (!get().messages) set({ messages, problem: null });
+      goOn();
+    } catch (error) {
+      set({ problem: because("This chat can't be read", plainError(error)) });
+    }
+  }
+
+  /** Sends what has waited longest, as soon as nothing is being answered. */
+  function goOn(): void {
+    const { later, messages, reply, uploading } = get();
+    const [next, ...rest] = later;
+    if (!next && !reply && !stream && uploading === 0) onRest();
+    if (!next || next.isOut || !messages || reply || stream) return;
+    set({ later: rest });
+    begin(next, messages);
+  }
+
+  function begin(said: Said, before: readonly ChatMessage[]): void {
+    const messages = [...before, userMessage(projectId, said, context)];
+    const streamId = crypto.randomUUID();
+    stream = { id: streamId, reply: NO_REPLY, isKnown: true };
+    set({ messages, reply: NO_REPLY, since: Date.now(), problem: null });
+    // A new chat is called after its first words, or nobody could tell it from the other new ones.
+    if (before.length === 0 && said.text && threadId.startsWith("t_")) {
+      threads.rename(projectId, threadId, said.text.replace(/\s+/g, " ").slice(0, TITLE_CHARS)).catch(() => {});
+    }
+    const unanswered = messages.slice(messages.findLastIndex(({ role }) => role === "assistant") + 1);
+    talk.send({ streamId, projectId, threadId, context, messages: unanswered }).catch((error) => {
+      if (stream?.id !== streamId) return;
+      stream = null;
+      // Nobody has the message but this page, so the user gets it back, and what was to follow it.
+      const state = get();
+      const back = unsent({ ...state, later: [said, ...state.later] });
+      set({ ...back, messages: before, reply: null, stopping: false, later: [], problem: plainError(error) });
+    });
+  }
+
+  /** Says something with these pictures. While a reply runs, its words go into that if it can take them. */
+  async function say(words: string, pictures: readonly string[]): Promise<void> {
+    const said: Said = { text: words.trim(), pictures };
+    if (!said.text && pictures.length === 0) return;
+    const { reply, stopping, later, spoken } = get();
+    set({ spoken: spoken + 1 });
+    // Whoever asked waits for the words alone; a picture can only come with a message.
+    const goesIn = reply && !stopping && said.text && (pictures.length === 0 || waitsForAnswer(reply.parts));
+    if (!goesIn) {
+      set({ later: [...later, said] });
+      goOn();
+      return;
+    }
+    const out = { ...said, isOut: true };
+    set({ later: [...later, out] });
+    const isTaken = await talk.steer(projectId, threadId, said.text).catch(() => false);
+    const left = isTaken ? { text: "", pictures } : said;
+    set({
+      later: get().later.flatMap((each) => (each !== out ? [each] : left.text || pictures.length > 0 ? [left] : [])),
+    });
+    goOn();
+  }
+
+  return {
+    ...store,
+    threadId,
+    /** Finds out whether a reply is being given. */
+    resume(): void {
+      taking ??= takeOver();
+    },
+    load,
+
+    /** What the user looks at: it goes along with what they say. */
+    lookAt(now: ChatContext): void {
+      context = now;
+    },
+    /** Whether the user sees the chat. */
+    watch(isWatched: boolean): void {
+      watched = isWatched;
+      if (watched) set({ unseen: false });
+    },
+
+    write: (text: string) => set({ text }),
+    /** Sends what stands in the composer. */
+    send(): void {
+      const { text, pictures } = get();
+      set({ text: "", pictures: [] });
+      void say(text, pictures);
+    },
+    /** Sends something else, and leaves the composer as it is. */
+    say: (text: string) => void say(text, []),
+    async answer(text: string): Promise<void> {
+      const isTaken = await talk.answer(projectId, threadId, text).catch(() => false);
+      if (!isTaken) await say(text, []); // it has waited too long
+    },
+    /** Puts what waits for the reply's end back into the composer. */
+    takeBack(said: Said): void {
+      const state = get();
+      if (!state.later.includes(said)) return;
+      set({ ...unsent({ ...state, later: [said] }), later: state.later.filter((each) => each !== said) });
+    },
+    stop(): void {
+      if (!stream) return;
+      set({ stopping: true });
+      talk.abort(stream.id).catch((error) => set({ stopping: false, problem: plainError(error) }));
+    },
+
+    async attach(files: readonly File[]): Promise<void> {
+      set({ uploading: get().uploading + files.length });
+      const refused: string[] = [];
+      for (const file of files) {
+        try {
+          const imageId = await upload(project, projectId, file);
+          set({ pictures: [...get().pictures, imageId] });
+        } catch (error) {
+          refused.push(because(`${quoted(file.name)} couldn't be added`, plainError(error)));
+        }
+        set({ uploading: get().uploading - 1 });
+      }
+      if (refused.length > 0) set({ problem: refused.join(" ") });
+      goOn();
+    },
+    detach: (imageId: string) => set({ pictures: get().pictures.filter((id) => id !== imageId) }),
+
+    isAtRest(): boolean {
+      const { reply, later, uploading } = get();
+      return !reply && !stream && later.length === 0 && uploading === 0;
+    },
+    close(): void {
+      clearTimeout(showing);
+      for (const stop of stops) stop();
+      removeEventListener("plumora:reconnected", onReconnected);
+    },
+  };
+}
+
+async function upload(project: Bridge["project"], projectId: string, file: File): Promise<string> {
+  const png = await imageFileToPng(file).catch(() => {
+    throw new Error("it isn't a picture that can be read here");
+  });
+  const answer = await project.upload(projectId, png, { chat: true });
+  if (!answer.ok) throw new Error(answer.error);
+  return answer.imageId ?? "";
+}
+
+/** Pictures stand in it by an address that holds wherever the game is opened; the page has its own for drawing them. */
+function userMessage(projectId: string, { text, pictures }: Said, context: ChatContext): ChatMessage {
+  const notes = pictures.map((id) => `[image ${id}]`).join(" ");
+  const files = pictures.map((id) => ({
+    type: "file",
+    mediaType: "image/png",
+    url: `game://${projectId}/images/${id}.thumb.png`,
+    filename: id,
+  }));
+  return {
+    id: crypto.randomUUID(),
+    role: "user",
+    metadata: { context },
+    parts: [{ type: "text", text: joined([text, notes]) }, ...files],
+  };
+}
+
+function joined(texts: readonly string[]): string {
+  return texts.filter(Boolean).join("\n\n");
+}
+
+type Draft = Pick<ChatState, "text" | "pictures">;
+
+/** Everything that the partner doesn't have yet, as one message. */
+function unsent({ later, text, pictures }: Pick<ChatState, "later" | "text" | "pictures">): Draft {
+  return {
+    text: joined([...later.map((said) => said.text), text]),
+    pictures: [...later.flatMap((said) => said.pictures), ...pictures],
+  };
+}
+
+/** Keeps what isn't sent yet until it is, whatever ends the window. */
+function keepDraft(key: string) {
+  let release = () => {};
+  return (state: ChatState, before: ChatState): void => {
+    if (state.text === before.text && state.pictures === before.pictures && state.later === before.later) return;
+    release();
+    const draft = unsent(state);
+    if (!draft.text && draft.pictures.length === 0) dropStored(key);
+    else if (!writeStored(key, JSON.stringify(draft))) {
+      release = keepUnsaved(async () => "A message to your AI partner isn't sent yet.");
+    }
+  };
+}
+
+/** What also waited for a reply's end comes back into the composer: nothing is sent without a press. */
+function keptDraft(key: string): Draft {
+  try {
+    const { text, pictures } = recordOf(JSON.parse(readStored(key) ?? "null"));
+    return {
+      text: typeof text === "string" ? text : "",
+      pictures: Array.isArray(pictures) ? pictures.filter((id) => typeof id === "string") : [],
+    };
+  } catch {
+    return { text: "", pictures: [] };
+  }
+}

@@ -1,0 +1,291 @@
+import { ChevronDown, PanelLeftClose, PanelLeftOpen, Pin, Plus } from "lucide-react";
+import { Activity, useEffect, useState } from "react";
+import { useStore } from "zustand";
+import type { ThreadMeta } from "../../shared/chats.ts";
+import type { WorkspaceTab } from "../../shared/entities/collections.ts";
+import { Button, IconButton } from "../kit/buttons.tsx";
+import { Badge, Spinner, Words } from "../kit/labels.tsx";
+import { useKeys } from "../kit/layers.tsx";
+import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
+import { Popover } from "../kit/overlays/panels.tsx";
+import { Boundary } from "../kit/page.tsx";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { mod } from "../window/platform.ts";
+import { say } from "../window/telling.ts";
+import { ago, because, counted, plainError } from "../window/words.ts";
+import { AGENTS, type AgentInfo, agentForTab, agentInfo, onAskAssistant, SHOWN_AGENTS } from "./agents.ts";
+import { approvals, followApprovals } from "./approvals.tsx";
+import { chatNews, leaveChats, openChat } from "./chats.ts";
+import styles from "./dock.module.css";
+import { AgentChat } from "./thread.tsx";
+
+/** What a thread is doing: the user is told also while they look elsewhere. */
+type ThreadState = { busy: boolean; waits: boolean; unseen: boolean };
+
+function useThreadStates(projectId: string): (threadId: string) => ThreadState {
+  const news = useStore(chatNews);
+  const requests = useStore(approvals);
+  return (threadId) => {
+    const isIts = (each: { projectId: string; threadId: string }) =>
+      each.projectId === projectId && each.threadId === threadId;
+    const { busy = false, asks = false, unseen = false } = news.find(isIts) ?? {};
+    return { busy, waits: asks || requests.some(isIts), unseen };
+  };
+}
+
+/** Whether AI agents reach the studio's tools. */
+function useConnection(): boolean | undefined {
+  const [running, setRunning] = useState<boolean>();
+  useEffect(() => {
+    const stop = plumora.onMcpStatus((status) => setRunning(status.running));
+    plumora.mcp.info().then(
+      (info) => setRunning(info.running),
+      () => {}, // its next news comes by itself
+    );
+    return stop;
+  }, []);
+  return running;
+}
+
+/** The threads of the game, and which of them is on screen. */
+function useThreads(tab: WorkspaceTab) {
+  const { id } = useBlueprint();
+  const [threads, setThreads] = useState<ThreadMeta[]>();
+  const [chosen, setChosen] = useState({ partner: AGENTS.partner.thread, level: AGENTS.level.thread });
+  const [pinned, setPinned] = useState<string>();
+  const [made, setMade] = useState<string>();
+  const agent = agentForTab(tab);
+  const listed = (threadId: string | undefined) => threads?.find((thread) => thread.id === threadId);
+
+  async function load(): Promise<void> {
+    try {
+      const found = await plumora.threads.list(id);
+      for (const thread of found) openChat(id, thread.id).resume();
+      setThreads(found);
+    } catch (error) {
+      say(because("The chats can't be read", plainError(error)), "warn");
+    }
+  }
+
+  function pick(thread: ThreadMeta): void {
+    const its = agentInfo(thread.agent).id;
+    setChosen({ ...chosen, [its]: thread.id });
+    if (pinned !== undefined || its !== agent) setPinned(thread.id);
+  }
+
+  return {
+    threads,
+    current: listed(pinned) ?? listed(chosen[agent]) ?? threads?.[0],
+    isPinned: pinned !== undefined,
+    /** The one that the user has just asked for. */
+    made,
+    load,
+    pick,
+    pin: (threadId: string) => setPinned(pinned === undefined ? threadId : undefined),
+    async create(agent: AgentInfo["id"]): Promise<void> {
+      try {
+        const thread = await plumora.threads.create(id, { agent });
+        await load();
+        setMade(thread.id);
+        pick(thread);
+      } catch (error) {
+        say(because("The new chat couldn't be made", plainError(error)), "warn");
+      }
+    },
+  };
+}
+
+/** The column in which the user talks with the AI partner, beside whatever the studio shows. */
+export function AssistantDock() {
+  const { id } = useBlueprint();
+  const tab = useBlueprintState(({ playing }) => (playing ? "game" : "blueprints"));
+  const connected = useConnection();
+  const stateOf = useThreadStates(id);
+  const { threads, current, isPinned, made, load, pick, pin, create } = useThreads(tab);
+  const [collapsed, setCollapsed] = useState(false);
+  /** Every thread that was on screen stays as the user left it. */
+  const [mounted, setMounted] = useState<readonly string[]>([]);
+  if (current && !mounted.includes(current.id)) setMounted([...mounted, current.id]);
+  const busy = useStore(chatNews, (all) => all.filter((news) => news.projectId === id && news.busy).length);
+
+  useEffect(followApprovals, []);
+  useEffect(() => () => leaveChats(id), [id]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at first, and as often as a reply begins or ends
+  useEffect(() => void load(), [id, busy]);
+  useEffect(
+    () =>
+      onAskAssistant(() => {
+        setCollapsed(false);
+        return false; // the chat itself takes it, when it can
+      }),
+    [],
+  );
+  useKeys((event) => {
+    const isMod = (event.ctrlKey || event.metaKey) && !event.altKey; // with Alt it is how some keyboards write a "\\"
+    if (!isMod || (event.code !== "Backslash" && event.key !== "\\")) return;
+    event.preventDefault();
+    setCollapsed(!collapsed);
+  });
+
+  const elsewhere = threads?.filter((thread) => collapsed || thread !== current).map(({ id }) => stateOf(id)) ?? [];
+  const news = elsewhere.some(({ waits }) => waits)
+    ? "Your AI partner waits for you"
+    : elsewhere.some(({ unseen }) => unseen)
+      ? "Your AI partner has answered"
+      : undefined;
+
+  return (
+    <aside aria-label="Assistant" data-collapsed={collapsed || undefined} className={styles.dock}>
+      {collapsed ? (
+        <CollapsedDock thread={current} news={news} onOpen={() => setCollapsed(false)} />
+      ) : (
+        <header className={styles.header}>
+          {threads && current ? (
+            <>
+              <ThreadSwitcher
+                threads={threads}
+                current={current}
+                stateOf={stateOf}
+                news={news}
+                onPick={pick}
+                onNew={create}
+              />
+              <IconButton
+                icon={Pin}
+                active={isPinned}
+                aria-pressed={isPinned}
+                label={isPinned ? "Follow the tab" : "Keep this thread open"}
+                title={isPinned ? "Unpin: the dock follows the tab" : "Pin: keep this thread open on every tab"}
+                onClick={() => pin(current.id)}
+              />
+            </>
+          ) : (
+            <h2 className={styles.title}>Assistant</h2>
+          )}
+          <IconButton
+            icon={PanelLeftClose}
+            label={`Hide the assistant (${mod("\\")})`}
+            onClick={() => setCollapsed(true)}
+          />
+        </header>
+      )}
+      {threads?.map(
+        (thread) =>
+          mounted.includes(thread.id) && (
+            <Activity key={thread.id} mode={thread === current && !collapsed ? "visible" : "hidden"}>
+              <Boundary what="section">
+                <AgentChat
+                  chat={openChat(id, thread.id)}
+                  thread={thread}
+                  isNew={thread.id === made}
+                  tab={tab}
+                  connected={connected}
+                />
+              </Boundary>
+            </Activity>
+          ),
+      )}
+    </aside>
+  );
+}
+
+function CollapsedDock({ thread, news, onOpen }: { thread?: ThreadMeta; news?: string; onOpen(): void }) {
+  const { icon: AgentIcon } = agentInfo(thread?.agent ?? "partner");
+  return (
+    <>
+      <IconButton size="md" icon={PanelLeftOpen} label={`Show the assistant (${mod("\\")})`} onClick={onOpen} />
+      {thread && (
+        <span className={styles.agent}>
+          <IconButton
+            size="md"
+            icon={AgentIcon}
+            label={news ? `${thread.title}: ${news}` : thread.title}
+            onClick={onOpen}
+          />
+          {news && <span className={styles.dot} />}
+        </span>
+      )}
+    </>
+  );
+}
+
+type ThreadSwitcherProps = {
+  threads: readonly ThreadMeta[];
+  current: ThreadMeta;
+  stateOf(threadId: string): ThreadState;
+  /** Something has happened in another thread. */
+  news?: string;
+  onPick(thread: ThreadMeta): void;
+  onNew(agent: AgentInfo["id"]): void;
+};
+
+function ThreadSwitcher({ threads, current, stateOf, news, onPick, onNew }: ThreadSwitcherProps) {
+  const { icon: AgentIcon, label, blurb } = agentInfo(current.agent);
+  return (
+    <Popover
+      width={300}
+      trigger={(props) => (
+        <Button
+          {...props}
+          variant="ghost"
+          icon={AgentIcon}
+          title={news ?? `${label}: ${blurb}`}
+          className={styles.switcher}
+        >
+          <Words className={styles.name}>{current.title}</Words>
+          {news && <span role="img" aria-label={news} className={styles.dot} />}
+          <ChevronDown className={styles.chevron} />
+        </Button>
+      )}
+    >
+      {(close) =>
+        SHOWN_AGENTS.map((agent) => (
+          <div key={agent.id}>
+            <MenuLabel>{agent.label}</MenuLabel>
+            {threads
+              .filter((thread) => agentInfo(thread.agent) === agent)
+              .map((thread) => {
+                const { busy, waits, unseen } = stateOf(thread.id);
+                return (
+                  <MenuItem
+                    key={thread.id}
+                    label={thread.title}
+                    hint={thread.messageCount > 0 ? ago(thread.updatedAt) : "Nothing said yet"}
+                    active={thread === current}
+                    right={
+                      waits ? (
+                        <Badge tone="accent">Waits for you</Badge>
+                      ) : busy ? (
+                        <Spinner />
+                      ) : unseen ? (
+                        <Badge tone="accent">New</Badge>
+                      ) : (
+                        thread.messageCount > 0 && (
+                          <span title={counted(thread.messageCount, "message")} className={styles.count}>
+                            {thread.messageCount}
+                          </span>
+                        )
+                      )
+                    }
+                    onClick={() => {
+                      close();
+                      onPick(thread);
+                    }}
+                  />
+                );
+              })}
+            <MenuDivider />
+            <MenuItem
+              icon={Plus}
+              label="New chat"
+              onClick={() => {
+                close();
+                onNew(agent.id);
+              }}
+            />
+          </div>
+        ))
+      }
+    </Popover>
+  );
+}

@@ -1,0 +1,101 @@
+import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { whenReleased } from "../kit/layers.tsx";
+
+/** The reader is at the end when no more than this is left below. */
+const NEAR_PX = 32;
+
+/**
+ * Keeps a list at its end while it grows, as long as its reader is there. It stands still while the pointer is on
+ * something that can be clicked, which would otherwise go from under it.
+ */
+export function useFollowEnd(list: RefObject<HTMLElement | null>) {
+  const follows = useRef(true);
+  const aimedAt = useRef<Element | null>(null);
+  /** Something is to be read further down. */
+  const [isBehind, setBehind] = useState(false);
+
+  const catchUp = useCallback(() => {
+    const box = list.current;
+    if (!box) return;
+    const isHeld = aimedAt.current?.isConnected || document.documentElement.matches(":active");
+    if (follows.current && !isHeld) box.scrollTop = box.scrollHeight;
+    setBehind(below(box) > NEAR_PX);
+  }, [list]);
+
+  useEffect(() => {
+    const box = list.current;
+    if (!box) return;
+    let top = box.scrollTop;
+    const onScroll = () => {
+      if (below(box) <= NEAR_PX) follows.current = true;
+      else if (box.scrollTop < top) follows.current = false; // what grows below doesn't scroll
+      top = box.scrollTop;
+      setBehind(below(box) > NEAR_PX);
+    };
+    const onPointer = ({ type, target }: PointerEvent) => {
+      const before = aimedAt.current;
+      aimedAt.current = type === "pointerleave" ? null : (target as Element).closest("button:enabled, a, input");
+      if (before && !aimedAt.current) whenReleased(catchUp);
+    };
+    const sizes = new ResizeObserver(catchUp);
+    for (const element of [box, ...box.children]) sizes.observe(element);
+    box.addEventListener("scroll", onScroll, { passive: true });
+    box.addEventListener("pointermove", onPointer);
+    box.addEventListener("pointerleave", onPointer);
+    return () => {
+      sizes.disconnect();
+      box.removeEventListener("scroll", onScroll);
+      box.removeEventListener("pointermove", onPointer);
+      box.removeEventListener("pointerleave", onPointer);
+    };
+  }, [list, catchUp]);
+
+  const toEnd = useCallback(() => {
+    follows.current = true;
+    aimedAt.current = null;
+    catchUp();
+  }, [catchUp]);
+
+  return { isBehind, toEnd };
+}
+
+/** So many entries are there at first, and as many more each time the reader nears the first of them. */
+const ENTRIES = 60;
+/** Earlier entries come before the reader has got to where they are missing. */
+const AHEAD_PX = 1000;
+
+/**
+ * Which of a long list's entries is the first on the page. The browser goes through everything there at each word and each
+ * key, so what nobody reads isn't.
+ */
+export function useFirstShown(list: RefObject<HTMLElement | null>, count: number, isBehind: boolean): number {
+  const [first, setFirst] = useState(() => Math.max(0, count - ENTRIES));
+  const belowTop = useRef(0);
+  const isLong = count - first > 3 * ENTRIES;
+  if (first > count || (isLong && !isBehind)) setFirst(Math.max(0, count - ENTRIES));
+
+  useLayoutEffect(() => {
+    const box = list.current;
+    // At the very top the browser shows what was put there, and the reader would lose their place.
+    if (box && first >= 0 && belowTop.current > 0) box.scrollTop = box.scrollHeight - belowTop.current;
+    belowTop.current = 0;
+  }, [list, first]);
+
+  useEffect(() => {
+    const box = list.current;
+    if (!box || first === 0) return;
+    const onScroll = () => {
+      if (box.scrollTop > AHEAD_PX || belowTop.current > 0) return;
+      belowTop.current = box.scrollHeight - box.scrollTop;
+      setFirst(Math.max(0, first - ENTRIES));
+    };
+    if (box.scrollHeight <= box.clientHeight) onScroll(); // nothing to scroll
+    box.addEventListener("scroll", onScroll, { passive: true });
+    return () => box.removeEventListener("scroll", onScroll);
+  }, [list, first]);
+  return first;
+}
+
+function below({ scrollHeight, scrollTop, clientHeight }: Element): number {
+  return scrollHeight - scrollTop - clientHeight;
+}

@@ -1,0 +1,164 @@
+/** What a reply consists of, in the order and the words in which the chat shows it. */
+import type { ChatPart } from "../../shared/chats.ts";
+import { isRecord, recordOf } from "../../shared/record.ts";
+import { STOPPED_STEP } from "../../shared/reply.ts";
+import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
+import { counted } from "../window/words.ts";
+
+export type MessageBlock =
+  | { kind: "text"; part: ChatPart }
+  /** What the user said meanwhile. */
+  | { kind: "note"; text: string }
+  /** The partner was sent on, or not: then the text says why. */
+  | { kind: "continue"; stuck: boolean; text: string }
+  | { kind: "ask"; part: ChatPart }
+  /** Calls of tools that follow one another. */
+  | { kind: "tools"; parts: ChatPart[] };
+
+const known = new WeakMap<readonly ChatPart[], MessageBlock[]>();
+
+export function blocksOf(parts: readonly ChatPart[]): readonly MessageBlock[] {
+  const before = known.get(parts);
+  if (before) return before;
+  const blocks: MessageBlock[] = [];
+  known.set(parts, blocks);
+  for (const part of parts) {
+    const { kind, text } = recordOf(part.data);
+    const words = typeof text === "string" ? text : "";
+    const last = blocks.at(-1);
+    if (part.type === "text") blocks.push({ kind: "text", part });
+    else if (part.type === "data-steer") blocks.push({ kind: "note", text: words });
+    else if (part.type === "data-continue") blocks.push({ kind: "continue", stuck: kind === "stuck", text: words });
+    else if (isQuestion(part)) blocks.push({ kind: "ask", part });
+    else if (!part.type.startsWith("tool-")) continue;
+    else if (last?.kind === "tools") last.parts.push(part);
+    else blocks.push({ kind: "tools", parts: [part] });
+  }
+  return blocks;
+}
+
+export const toolOf = ({ type }: ChatPart) => type.slice("tool-".length);
+
+const isQuestion = (part: ChatPart) => part.type.startsWith("tool-ask_user") && specByName(toolOf(part)) !== undefined;
+
+export type StepState = "running" | "done" | "failed" | "stopped";
+
+/** `live` tells that the step's reply is still being given. */
+export function stepState({ state, output, errorText }: ChatPart, live: boolean): StepState {
+  if (state === "input-streaming" || state === "input-available") return live ? "running" : "stopped";
+  if (state === "output-error") return errorText === STOPPED_STEP ? "stopped" : "failed";
+  return recordOf(output).ok === false ? "failed" : "done";
+}
+
+const labels = new WeakMap<ChatPart, string>();
+
+/** What the step did. A long reply is drawn at every word, and a part never changes. */
+export function labelOf(part: ChatPart): string {
+  let label = labels.get(part);
+  if (label === undefined) {
+    label = activityLabel(toolOf(part), recordOf(part.input), part.output);
+    labels.set(part, label);
+  }
+  return label;
+}
+
+/** "Doing it…", for as long as it takes. */
+export function runningLabel(part: ChatPart): string {
+  return specByName(toolOf(part))?.activity.running ?? `${labelOf(part)}…`;
+}
+
+const LISTED = 3;
+
+/** Several steps in one line: "Objects: added 3 objects, changed an object". */
+export function summaryOf(steps: readonly string[]): string {
+  const all = [...new Set(steps.map((label) => label.trim()).filter(Boolean))];
+  const split = all.map((label) => {
+    const at = label.indexOf(" · ");
+    return at > 0 ? [label.slice(0, at), label.slice(at + 3)] : ["", label];
+  });
+  const area = split[0]?.[0];
+  const isShared = all.length > 1 && area && split.every(([each]) => each === area);
+  const items = isShared ? split.map(([, done]) => done) : all;
+  const listed =
+    items.length > LISTED ? `${items.slice(0, 2).join(", ")} and ${items.length - 2} more` : items.join(", ");
+  return isShared ? `${area}: ${listed}` : listed;
+}
+
+/** What a folded run of steps says of itself. */
+export function foldOf(parts: readonly ChatPart[], live: boolean) {
+  const states = parts.map((part) => stepState(part, live));
+  const at = states.indexOf("running");
+  const count = (state: StepState) => states.filter((each) => each === state).length;
+  const [failed, stopped] = [count("failed"), count("stopped")];
+  const before = parts.slice(0, at < 0 ? parts.length : at);
+  const finished = before.filter((_, index) => states[index] !== "stopped").map(labelOf);
+  return {
+    current: parts[at],
+    summary: finished.length > 0 ? summaryOf(finished) : stopped > 0 ? `${counted(stopped, "step")} stopped` : "",
+    failed,
+    stopped: finished.length > 0 ? stopped : 0,
+  };
+}
+
+export type Question = {
+  question: string;
+  header?: string;
+  options: { label: string; description?: string }[];
+  multiSelect?: true;
+};
+
+/** The questions that the AI asks, as far as they can be answered. */
+export function questionsOf(input: unknown): Question[] {
+  const { questions } = recordOf(input);
+  if (!Array.isArray(questions)) return [];
+  return questions.filter(isRecord).flatMap(({ question, header, options, multiSelect }) => {
+    const usable = (Array.isArray(options) ? options : []).filter(isRecord).flatMap(({ label, description }) => {
+      if (!isText(label)) return [];
+      return [{ label, ...(isText(description) && { description }) }];
+    });
+    if (!isText(question) || usable.length === 0) return [];
+    return [
+      {
+        question,
+        ...(isText(header) && { header }),
+        options: usable,
+        ...(multiSelect === true && { multiSelect: true as const }),
+      },
+    ];
+  });
+}
+
+const isText = (value: unknown): value is string => typeof value === "string" && value.trim() !== "";
+
+/** A line for each question that was answered. Both lists go by the questions' places. */
+export function answerText(
+  questions: readonly Question[],
+  picked: readonly (readonly string[])[],
+  own: readonly string[],
+): string {
+  const lines = questions.flatMap(({ question, header }, index) => {
+    const said = [...(picked[index] ?? []), own[index]?.trim() ?? ""].filter(Boolean);
+    return said.length > 0 ? [`${header === undefined ? question : `${header}:`} ${said.join(", ")}`] : [];
+  });
+  return lines.join("\n");
+}
+
+const ANSWERED = /^The user answered:(.*?)(?:\nCarry on with it\.)?$/s;
+
+/** What the user has answered, from the result of the AI's call. */
+export function answeredIn(output: unknown): string | undefined {
+  return ANSWERED.exec(String(recordOf(output).text))?.[1]?.trim();
+}
+
+/** The question of the last message that can still be answered: only the newest can. */
+export function openQuestion(parts: readonly ChatPart[]): ChatPart | undefined {
+  const part = parts.findLast(isQuestion);
+  const isAsked = part?.state === "input-available" || part?.state === "output-available";
+  if (!part || !isAsked || answeredIn(part.output) !== undefined) return undefined;
+  return questionsOf(part.input).length > 0 ? part : undefined;
+}
+
+/** The AI stands still until the user answers. */
+export function waitsForAnswer(parts: readonly ChatPart[]): boolean {
+  return openQuestion(parts)?.state === "input-available";
+}

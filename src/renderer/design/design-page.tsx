@@ -1,0 +1,163 @@
+import { Check, ListTree, TriangleAlert, Undo2 } from "lucide-react";
+import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { useStore } from "zustand";
+import { GDD_PARTS, same } from "../../shared/brief/game-document.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import { usePendingAll } from "../changes/pending.ts";
+import { Button } from "../kit/buttons.tsx";
+import { InlineText } from "../kit/fields/text-fields.tsx";
+import { Strip } from "../kit/labels.tsx";
+import { Page } from "../kit/page.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { say } from "../window/telling.ts";
+import { because, counted, plainError } from "../window/words.ts";
+import { Contents, scrollPage } from "./contents.tsx";
+import styles from "./design-page.module.css";
+import { loadUiFonts, lookVars, useDocLook } from "./look.ts";
+import { type OpenDocument, openDocument } from "./open-document.ts";
+import { Questions, SyncStatus } from "./sync-status.tsx";
+import { Toolbar } from "./toolbar.tsx";
+
+/** What the game is, as one document that the user writes in and the AI partner too. */
+export function DesignPage({ id }: { id?: string }) {
+  const game = useBlueprint();
+  const readOnly = useReadOnly();
+  const look = useDocLook();
+  const page = useRef<HTMLElement>(null);
+  const [paper, setPaper] = useState<OpenDocument>();
+
+  useLayoutEffect(() => {
+    const opened = openDocument(game, readOnly);
+    setPaper(opened);
+    return () => {
+      // What was written last counts too. Whether it was saved or not, the user has left the document.
+      const left = opened.close().then(() => plumora.project.syncDesign(game.id, { leaving: true }));
+      left.catch(() => {}); // the document's own page says how it went, the next time it is open
+    };
+  }, [game, readOnly]);
+  useEffect(() => void requestIdleCallback(() => void loadUiFonts()), []);
+  useVisits(page, paper, id);
+
+  return (
+    <Page ref={page} data-page={look.page} className={styles.page} style={lookVars(look)}>
+      <div className={styles.row} data-contents={look.contents || undefined}>
+        <div className={styles.column}>
+          <h1
+            className={styles.title}
+            onKeyDown={({ key, nativeEvent }) => {
+              if (key === "Enter" && !nativeEvent.isComposing) paper?.editor.commands.focus("start");
+            }}
+          >
+            <GameTitle startsSelected={game.isNew} />
+          </h1>
+          <ReviewBar />
+          {paper && <Paper paper={paper} />}
+        </div>
+        {paper && look.contents && <Contents editor={paper.editor} page={page} />}
+      </div>
+    </Page>
+  );
+}
+
+function Paper({ paper }: { paper: OpenDocument }) {
+  const { id } = useBlueprint();
+  const readOnly = useReadOnly();
+  const sync = useBlueprintState(({ project }) => project.designSync);
+  const { empty, problem } = useStore(paper);
+  const text = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    if (text.current) paper.editor.mount(text.current);
+  }, [paper]);
+
+  async function updateNow(): Promise<void> {
+    try {
+      const refused = await paper.settle();
+      if (refused === undefined) await plumora.project.syncDesign(id);
+      else say(because("Save the document first", refused), "warn"); // the settings would follow the old text
+    } catch (error) {
+      say(because("Couldn't update the game's settings", plainError(error)), "warn");
+    }
+  }
+
+  return (
+    <>
+      {!readOnly && (
+        <div className={styles.top}>
+          <Toolbar editor={paper.editor}>
+            <SyncStatus sync={sync} onNow={updateNow} />
+          </Toolbar>
+          {problem !== undefined && <Strip tone="bad" icon={TriangleAlert} text={`Not saved: ${problem}.`} />}
+        </div>
+      )}
+      <div ref={text} className={styles.paper} />
+      {empty && !readOnly && (
+        <Button
+          variant="ghost"
+          icon={ListTree}
+          className={styles.outline}
+          title={`Its parts: ${GDD_PARTS.map(({ title }) => title).join(", ")}. Each says what it covers until you write in it.`}
+          onClick={paper.startOutline}
+        >
+          Start from a GDD outline: the game, gameplay, controls, art style, camera and more
+        </Button>
+      )}
+      {!empty && !readOnly && <Questions questions={sync?.questions ?? []} />}
+    </>
+  );
+}
+
+/** Each time the user is sent here, the page shows what they were sent to: a section, or else its beginning. */
+function useVisits(page: RefObject<HTMLElement | null>, paper: OpenDocument | undefined, id?: string): void {
+  const { latest } = useBlueprint();
+  const visit = useBlueprintState(({ place }) => place.visit);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every visit counts, also one to the same place
+  useEffect(() => {
+    const area = page.current;
+    if (!area || !paper) return;
+    const title = id === undefined ? undefined : byId(latest().concept).get(id)?.title;
+    const headings = [...paper.editor.view.dom.querySelectorAll(":scope > section > h1")];
+    const heading = headings.find(({ textContent }) => title && same(textContent, title));
+    const frame = requestAnimationFrame(() => scrollPage(area, heading));
+    return () => cancelAnimationFrame(frame);
+  }, [visit, paper]);
+}
+
+/** What the AI partner has changed in the document, to be kept or taken back. */
+function ReviewBar() {
+  const { keys, by = "The AI", keep, undo } = usePendingAll("section:");
+  const concept = useBlueprintState(({ project }) => project.design.concept);
+  if (keys.length === 0) return null;
+  const titles = keys.flatMap((key) => byId(concept).get(key.slice("section:".length))?.title ?? []);
+  const what = titles.map((title) => `“${title}”`).join(", ") || counted(keys.length, "part");
+  return (
+    <div role="status" className={styles.review}>
+      <span>
+        {by} changed {what}
+      </span>
+      <Button size="sm" icon={Check} onClick={keep}>
+        Keep
+      </Button>
+      <Button size="sm" icon={Undo2} onClick={undo}>
+        Undo
+      </Button>
+    </div>
+  );
+}
+
+const UNTITLED = "Untitled game";
+
+/** The open game's title, edited in place. A game that has no name yet shows an empty field: whoever clicks it names it. */
+export function GameTitle(props: { oneLine?: boolean; startsSelected?: boolean }) {
+  const { save } = useBlueprint();
+  const title = useBlueprintState(({ project }) => project.design.title);
+  return (
+    <InlineText
+      {...props}
+      value={title === UNTITLED ? "" : title}
+      placeholder={UNTITLED}
+      aria-label="The game's title"
+      onSave={(text) => save({ type: "rename", title: text })}
+    />
+  );
+}

@@ -1,0 +1,228 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { emptyDesign } from "../../shared/design/load.ts";
+import { applyEdit } from "../../shared/edits/apply.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
+import type { ProjectState } from "../../shared/games.ts";
+import { createBlueprint } from "../state/blueprint.ts";
+import { settled } from "../window/saving.ts";
+import { notices } from "../window/telling.ts";
+import { openDocument } from "./open-document.ts";
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  vi.stubGlobal("navigator", { platform: "Linux", userAgent: "" });
+  const kept = new Map<string, string>();
+  vi.stubGlobal("localStorage", {
+    getItem: (key: string) => kept.get(key) ?? null,
+    setItem: (key: string, value: string) => void kept.set(key, value),
+    removeItem: (key: string) => void kept.delete(key),
+  });
+});
+afterEach(() => vi.useRealTimers());
+
+const section = (title: string, body = "") => ({ id: `s_${title.toLowerCase().slice(0, 6)}`, title, body });
+
+/** A game whose main process takes `slow` milliseconds for an answer, with its document open. */
+function setup(concept = [section("Gameplay", "Run."), section("Audio", "Drums.")]) {
+  let design = { ...emptyDesign(), concept };
+  const world = { slow: 0, edits: 0 };
+  const state = () => ({ id: "game", design }) as ProjectState;
+  function apply(edit: Edit): boolean {
+    const result = applyEdit(design, edit);
+    if (result.ok) design = result.design;
+    return result.ok;
+  }
+  const game = createBlueprint(state(), {
+    async edit(_id, edit) {
+      world.edits++;
+      await new Promise((answer) => setTimeout(answer, world.slow));
+      return apply(edit) ? { ok: true, state: state() } : { ok: false, error: "no", state: state() };
+    },
+  });
+  const open = () => {
+    const paper = openDocument(game);
+    const { view, state, extensionManager } = paper.editor;
+    view.updateState(state.reconfigure({ plugins: extensionManager.plugins })); // otherwise a page brings them along
+    return paper;
+  };
+  let paper = open();
+  /** The line that holds these words. */
+  function placeOf(words: string): { start: number; end: number } {
+    let place = { start: 0, end: 0 };
+    paper.editor.state.doc.descendants((node, at) => {
+      if (node.isTextblock && node.textContent.includes(words))
+        place = { start: at + 1, end: at + 1 + node.content.size };
+    });
+    expect(place.start).toBeGreaterThan(0);
+    return place;
+  }
+
+  return {
+    world,
+    game,
+    get paper() {
+      return paper;
+    },
+    reopen: () => (paper = open()),
+    /** Somebody else writes a section. */
+    others(title: string, body: string): void {
+      apply({ type: "section.upsert", title, body });
+      game.follow(state());
+    },
+    /** The user writes on behind these words, or in new lines below them. */
+    type(after: string, text: string): void {
+      const { state, view } = paper.editor;
+      const end = placeOf(after).end;
+      if (!text.startsWith("\n")) {
+        view.dispatch(state.tr.insertText(text, end));
+        return;
+      }
+      const lines = text
+        .trim()
+        .split("\n")
+        .map((line) => {
+          const text = state.schema.text(line.replace("# ", ""));
+          return state.schema.node(line.startsWith("# ") ? "title" : "paragraph", null, text);
+        });
+      view.dispatch(state.tr.insert(end + 1, lines));
+    },
+    /** The user changes a whole line. */
+    rewrite(line: string, text: string): void {
+      const { state, view } = paper.editor;
+      const { start, end } = placeOf(line);
+      view.dispatch(state.tr.insertText(text, start, end));
+    },
+    leave: () => paper.editor.emit("blur", {} as never),
+    stored: () => design.concept.map(({ title, body }) => `${title}: ${body}`),
+    shown: () => paper.editor.getText({ blockSeparator: " " }).replace(/\s+/g, " ").trim(),
+  };
+}
+
+const wait = (ms: number) => vi.advanceTimersByTimeAsync(ms);
+
+test("what others write while the user writes stays, also in a document that somebody else formatted", async () => {
+  const game = setup([
+    section("Snake_case", "* one\n* two"),
+    section("Gameplay", "* run\n\n| a |\n|---|"),
+    section("Audio"),
+  ]);
+  game.world.slow = 300;
+  game.type("Audio", "\nDrums.\nMore."); // into the part that is still empty
+  await wait(800); // on its way
+  game.others("Gameplay", "Rewritten.");
+  game.others("Levels", "Ten.");
+  game.type("More.", " Loud.");
+  await wait(5000);
+  const all = ["Snake_case: * one\n* two", "Gameplay: Rewritten.", "Audio: Drums.\n\nMore. Loud.", "Levels: Ten."];
+  expect(game.stored()).toEqual(all);
+  expect(game.shown()).toContain("Rewritten.");
+  expect(game.world.edits).toBe(2);
+});
+
+test("a part that is new is stored once, however often the writer leaves the document while answers are slow", async () => {
+  const game = setup();
+  game.world.slow = 300;
+  game.type("Drums.", "\n# Levels\nTen.");
+  game.leave();
+  await wait(100);
+  game.type("Ten.", " Or twelve.");
+  game.leave();
+  game.others("Gameplay", "Jump.");
+  await wait(3000);
+  expect(game.stored()).toEqual(["Gameplay: Jump.", "Audio: Drums.", "Levels: Ten. Or twelve."]);
+  expect(game.shown()).toBe("Gameplay Jump. Audio Drums. Levels Ten. Or twelve.");
+});
+
+test("the page can go in the middle of a word", async () => {
+  const game = setup();
+  game.world.slow = 300;
+  game.type("Run.", " Jum");
+  game.leave();
+  game.type("Jum", "p.");
+  const closed = game.paper.close();
+  await wait(1000);
+  await closed;
+  expect(game.stored()[0]).toBe("Gameplay: Run. Jump.");
+  expect(await settled()).toEqual([]);
+});
+
+test("what others change comes in around the cursor, and is no step of the user's", async () => {
+  const game = setup();
+  const { editor } = game.paper;
+  game.type("Drums", " Loud.");
+  await wait(1000);
+  editor.commands.setTextSelection(editor.state.doc.content.size - 3); // "Drums. Loud|."
+  game.others("Gameplay", "Run, jump and climb.\n\nThen fall.");
+  expect(game.shown()).toBe("Gameplay Run, jump and climb. Then fall. Audio Drums. Loud.");
+  const { $from } = editor.state.selection;
+  expect([$from.parent.textContent, $from.parentOffset]).toEqual(["Drums. Loud.", 11]);
+  await wait(5000);
+  expect(game.world.edits).toBe(1);
+  editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: Run, jump and climb.\n\nThen fall.", "Audio: Drums."]);
+});
+
+test("a text that isn't taken waits for the next time, with what it was written on", async () => {
+  const game = setup();
+  const long = "A heading that ought to have been a sentence, since it goes on and on and never comes to its end";
+  game.type("Drums.", `\n# ${long}\nTen.`);
+  await wait(1000);
+  expect(notices.getState()?.text).toMatch(/^Couldn't save the document: the heading “A heading.*” has 96 characters/);
+  await game.paper.close();
+  game.others("Gameplay", "Rewritten.");
+  game.reopen();
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: Rewritten.", "Audio: Drums."]);
+  expect(game.paper.getState().problem).toContain("characters");
+  game.rewrite(long, "Levels");
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: Rewritten.", "Audio: Drums.", "Levels: Ten."]);
+  expect(game.paper.getState().problem).toBeUndefined();
+  await game.paper.close();
+  expect(localStorage.getItem("plumora.design.draft.game")).toBeNull();
+});
+
+test("whatever comes in which order, no word is lost and none is there twice", async () => {
+  for (let run = 1; run <= 25; run++) {
+    let seed = run;
+    const random = (most: number) => {
+      seed = (seed * 1103515245 + 12345) & 0x7fffffff;
+      return (seed >> 8) % most;
+    };
+    const game = setup([section("Mine", "m0."), section("Theirs", "t0.")]);
+    const mine = ["m0."];
+    const theirs = new Map<string, string>();
+    for (let step = 0; step < 40; step++) {
+      game.world.slow = random(4) * 200;
+      const word = `w${step}.`;
+      const what = random(10);
+      if (what < 4) {
+        game.type(
+          mine[random(mine.length)] as string,
+          [` ${word}`, `\n${word}`, `\n# H${step}\n${word}`][random(3)] ?? "",
+        );
+        mine.push(word);
+      } else if (what < 7) {
+        const title = ["Theirs", "New", "Newer"][random(3)] ?? "";
+        theirs.set(title, word);
+        game.others(title, `* ${word}\n* b`);
+      } else if (what < 9) game.leave();
+      else if (random(3) === 0) {
+        void game.paper.close();
+        await wait(4000);
+        game.reopen();
+      }
+      await wait(random(5) * 250);
+    }
+    await wait(8000);
+    const texts = [game.stored().join("\n"), game.shown()];
+    for (const word of [...mine, ...theirs.values()]) {
+      expect(
+        texts.map((text) => text.split(word).length - 1),
+        `${word} in run ${run}: ${texts}`,
+      ).toEqual([1, 1]);
+    }
+    await game.paper.close();
+  }
+});

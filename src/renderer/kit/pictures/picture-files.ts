@@ -1,0 +1,27 @@
+/** Pictures from the user's own files. */
+
+const MAX_SIDE = 2048;
+
+/** A picture file as PNG, made smaller where it is larger than that; never made larger. Throws when it is no picture. */
+export async function imageFileToPng(file: Blob, maxSide = MAX_SIDE): Promise<Uint8Array> {
+  const picture = await createImageBitmap(file);
+  const scale = Math.min(1, maxSide / Math.max(picture.width, picture.height));
+  const size = (side: number) => Math.max(1, Math.round(side * scale));
+  const canvas = new OffscreenCanvas(size(picture.width), size(picture.height));
+  const pen = canvas.getContext("2d");
+  if (!pen) throw new Error("this picture can't be drawn");
+  pen.imageSmoothingQuality = "high";
+  pen.drawImage(picture, 0, 0, canvas.width, canvas.height);
+  picture.close();
+  return new Uint8Array(await (await canvas.convertToBlob({ type: "image/png" })).arrayBuffer());
+}
+
+/** Has the user choose pictures. None when they cancel. */
+export function pickImages(multiple = false): Promise<File[]> {
+  const chooser = Object.assign(document.createElement("input"), { type: "file", accept: "image/*", multiple });
+  return new Promise((resolve) => {
+    chooser.onchange = () => resolve([...(chooser.files ?? [])]);
+    chooser.oncancel = () => resolve([]);
+    chooser.click();
+  });
+}

@@ -1,0 +1,158 @@
+import { useEffect, useRef, useState } from "react";
+import { sheetFor } from "../../../shared/design/node-facts.ts";
+import { type SpriteSize, spriteVersion } from "../../../shared/design/records/image.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { Facing } from "../../../shared/design/records/primitives.ts";
+import { gameFile, type ProjectState } from "../../../shared/games.ts";
+import { isPixelObject } from "../../../shared/planning/stages.ts";
+import { classes } from "../classes.ts";
+import styles from "./sprite-preview.module.css";
+
+type SpritePreviewProps = {
+  src: string;
+  frames?: number;
+  fps?: number;
+  /** Without them the picture is one row of frames. */
+  frameWidth?: number;
+  frameHeight?: number;
+  /** Every pixel stays a sharp square. */
+  pixel?: boolean;
+  /** The frames in the order in which they play, by their place in the sheet; they can repeat. */
+  order?: readonly number[];
+  className?: string;
+};
+
+/**
+ * A sheet of frames that plays in its place, or one picture. For people who ask for less motion it plays only under the
+ * pointer.
+ */
+export function SpritePreview({
+  src,
+  frames = 1,
+  fps = 8,
+  frameWidth,
+  frameHeight,
+  pixel,
+  order,
+  className,
+}: SpritePreviewProps) {
+  const canvas = useRef<HTMLCanvasElement>(null);
+  const picture = usePicture(src);
+  const [hovered, setHovered] = useState(false);
+  const still = !hovered && matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const steps = order?.length ? order.join(" ") : [...Array(frames).keys()].join(" ");
+
+  useEffect(() => {
+    const area = canvas.current;
+    const pen = area?.getContext("2d");
+    if (!picture || !area || !pen) return;
+    const width = frameWidth ?? Math.floor(picture.width / frames);
+    const height = frameHeight ?? picture.height;
+    const columns = Math.max(1, Math.floor(picture.width / width));
+    area.width = width;
+    area.height = height;
+    const played = steps.split(" ").map(Number);
+    let at = 0;
+    const draw = () => {
+      const frame = played[at++ % played.length] ?? 0;
+      pen.clearRect(0, 0, width, height);
+      const [x, y] = [(frame % columns) * width, Math.floor(frame / columns) * height];
+      pen.drawImage(picture, x, y, width, height, 0, 0, width, height);
+    };
+    draw();
+    if (played.length < 2 || still) return;
+    const timer = setInterval(draw, 1000 / Math.max(1, fps));
+    return () => clearInterval(timer);
+  }, [picture, frames, fps, frameWidth, frameHeight, steps, still]);
+
+  return (
+    <canvas
+      ref={canvas}
+      className={classes(styles.art, className)}
+      data-pixel={pixel || undefined}
+      onPointerEnter={() => setHovered(true)}
+      onPointerLeave={() => setHovered(false)}
+    />
+  );
+}
+
+/** The picture at an address, once it is there. One that arrives after the address has changed is nobody's. */
+function usePicture(src: string): HTMLImageElement | undefined {
+  const [loaded, setLoaded] = useState<HTMLImageElement>();
+  useEffect(() => {
+    const picture = new Image();
+    picture.onload = () => setLoaded(picture);
+    picture.src = src;
+    return () => {
+      picture.onload = null;
+      setLoaded(undefined);
+    };
+  }, [src]);
+  return loaded;
+}
+
+type ObjectArtProps = {
+  project: Pick<ProjectState, "id" | "design">;
+  node: BoardNode;
+  animationId?: string;
+  facing?: Facing;
+  /** Its picture, also when it has animations. */
+  still?: boolean;
+  className?: string;
+};
+
+/** Under this size a front picture looks better as its thumbnail, which is larger. */
+const SMALL_PX = 200;
+
+/** What an object looks like: its animation, or else its picture, or nothing while it has none. */
+export function ObjectArt({ project, node, animationId, facing = "down", still = false, className }: ObjectArtProps) {
+  const { image } = node;
+  const pixel = isPixelObject(project.design, node);
+  const file = (name: string, size?: SpriteSize) =>
+    gameFile(project.id, `images/${name}${size ? `?v=${spriteVersion(size)}` : ""}`);
+
+  const animation = still ? undefined : playedAnimation(node, facing, animationId);
+  const sheet = animation && sheetFor(animation, facing);
+  if (sheet) {
+    const { id, frames, frameWidth, frameHeight, order, rev } = sheet;
+    return (
+      <SpritePreview
+        src={file(`${id}.sheet.png`, { width: frameWidth, height: frameHeight, rev })}
+        fps={animation.fps}
+        {...{ frames, frameWidth, frameHeight, order, pixel, className }}
+      />
+    );
+  }
+  if (!image) return null;
+
+  const view = facing === "down" ? image.sprite : image.views?.[facing];
+  const isSmall = view && Math.max(view.width, view.height) < SMALL_PX;
+  if (!view || (isSmall && !pixel && !image.views && facing === "down")) {
+    const src = file(`${image.id}.thumb.png`, view);
+    return <img src={src} alt="" draggable={false} className={classes(styles.art, className)} />;
+  }
+  const variant = { down: "cut", side: "side", up: "up" }[facing];
+  return <SpritePreview src={file(`${image.id}.${variant}.png`, view)} pixel={pixel} className={className} />;
+}
+
+/** The one that is asked for; else the object standing still, or whatever it does first. */
+function playedAnimation({ animations }: BoardNode, facing: Facing, id?: string) {
+  if (id !== undefined) return animations.find((animation) => animation.id === id);
+  const drawn = animations.filter((animation) => sheetFor(animation, facing));
+  return drawn.find(({ name }) => /^idle/i.test(name)) ?? drawn[0];
+}
+
+type ThumbProps = Pick<ObjectArtProps, "project" | "node"> & {
+  size?: number;
+  /** Its animation plays. */
+  play?: boolean;
+};
+
+/** An object as a small square: what it looks like, or else the beginning of its name. */
+export function Thumb({ project, node, size = 40, play = false }: ThumbProps) {
+  return (
+    <span className={styles.thumb} style={{ width: size, height: size, fontSize: size / 3 }}>
+      {node.image ? <ObjectArt project={project} node={node} still={!play} /> : [...node.name].slice(0, 2).join("")}
+    </span>
+  );
+}

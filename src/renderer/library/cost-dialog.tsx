@@ -1,0 +1,79 @@
+import { useEffect, useState } from "react";
+import { useStore } from "zustand";
+import { type EstimateJob, estimate, sheetChoice } from "../../shared/planning/estimate.ts";
+import { formatCents, formatSpent } from "../../shared/planning/prices.ts";
+import { Button } from "../kit/buttons.tsx";
+import { Checkbox } from "../kit/fields/choices.tsx";
+import { Modal } from "../kit/overlays/panels.tsx";
+import { useBlueprintState } from "../state/blueprint.ts";
+import { useSettings } from "../window/settings.ts";
+import styles from "./cost-dialog.module.css";
+import { type CostAsk, costs, jobLabel } from "./paid-jobs.ts";
+
+/** Asks before several paid jobs start. Mounted once, in the studio. */
+export function CostDialog() {
+  const ask = useStore(costs);
+  useEffect(() => () => costs.getState()?.answer([], false), []); // a game that is left takes its question along
+  return ask && <Costs key={ask.jobs.map((job) => JSON.stringify(job)).join()} ask={ask} />;
+}
+
+function Costs({ ask }: { ask: CostAsk }) {
+  const design = useBlueprintState(({ project }) => project.design);
+  const spent = useBlueprintState(({ project }) => project.costUsd);
+  const model = useSettings().models.image;
+  const [left, setLeft] = useState<ReadonlySet<EstimateJob>>(new Set());
+  const [isAlone, setAlone] = useState(false);
+
+  const chosen = ask.jobs.filter((job) => !left.has(job));
+  const ids = [...new Set(chosen.flatMap((job) => (job.kind === "concepts" ? job.ids : [])))];
+  const others = chosen.filter(({ kind }) => kind !== "concepts");
+  const centsOf = (job: EstimateJob) => estimate(design, job, model).cents;
+  const concepts = ids.length > 0 ? centsOf({ kind: "concepts", ids, alone: isAlone }) : 0;
+  const total = others.reduce((sum, job) => sum + centsOf(job), concepts);
+  const choice = ids.length > 1 ? sheetChoice(design, ids, model) : null;
+  const cancel = () => ask.answer([], false);
+
+  return (
+    <Modal label={ask.title} width={480} onClose={cancel}>
+      <h2 className={styles.title}>{ask.title}</h2>
+      <ul className={styles.jobs}>
+        {ask.jobs.map((job) => (
+          <li key={JSON.stringify(job)}>
+            <Checkbox
+              label={jobLabel(design, job)}
+              checked={!left.has(job)}
+              onChange={(checked) => {
+                const next = new Set(left);
+                if (checked) next.delete(job);
+                else next.add(job);
+                setLeft(next);
+              }}
+            />
+            {job.kind !== "concepts" && <span className={styles.price}>{formatCents(centsOf(job))}</span>}
+          </li>
+        ))}
+      </ul>
+      {choice && (
+        <fieldset className={styles.ways} aria-label="How the concepts are drawn">
+          <button type="button" aria-pressed={!isAlone} onClick={() => setAlone(false)}>
+            Together on sheets
+            <span>{formatCents(choice.together)} · up to eight share an image and match</span>
+          </button>
+          <button type="button" aria-pressed={isAlone} onClick={() => setAlone(true)}>
+            Each on its own
+            <span>{formatCents(choice.apart)} · each drawn alone</span>
+          </button>
+        </fieldset>
+      )}
+      <footer className={styles.foot}>
+        <span>This game: {formatSpent(spent)}</span>
+        <Button variant="ghost" onClick={cancel}>
+          Cancel
+        </Button>
+        <Button variant="primary" disabled={chosen.length === 0} onClick={() => ask.answer(chosen, isAlone)}>
+          Start {ids.length + others.length} · {formatCents(total)}
+        </Button>
+      </footer>
+    </Modal>
+  );
+}

@@ -1,0 +1,260 @@
+import { Brush, Check, Shapes, Trash2, X } from "lucide-react";
+import { type MouseEvent, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { byId } from "../../shared/design/lookup.ts";
+import { ATTENTION_GROUPS } from "../../shared/planning/attention.ts";
+import { attentionRows, type LibraryFilter, type LibraryGroup, libraryView } from "../../shared/planning/library.ts";
+import { newEntryForGroup } from "../../shared/planning/pages.ts";
+import { formatCents } from "../../shared/planning/prices.ts";
+import { Button, PaidButton } from "../kit/buttons.tsx";
+import { Empty, SectionLabel } from "../kit/labels.tsx";
+import { useKeys } from "../kit/layers.tsx";
+import { Page } from "../kit/page.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { PLATFORM } from "../window/platform.ts";
+import { say } from "../window/telling.ts";
+import { CardGrid } from "./card-grid.tsx";
+import { emptyText, FilterBar, SearchBox } from "./filter-bar.tsx";
+import { GROUP_ICON } from "./groups.ts";
+import styles from "./library-page.module.css";
+import { NewMenu, useCreateObject } from "./new-menu.tsx";
+import { GhostCard, ObjectCard } from "./object-card.tsx";
+import { type ObjectsInput, useObjectsInput } from "./objects.ts";
+import { useRunJobs } from "./paid-jobs.ts";
+import { type Prefs, scrolledTo, usePrefs } from "./prefs.ts";
+import { RecutAll } from "./recut.tsx";
+import {
+  clickSelect,
+  deletePlan,
+  drawTargets,
+  jobsCents,
+  keepShown,
+  NO_SELECTION,
+  type Selection,
+} from "./selection.ts";
+import { ToDoList } from "./to-do-list.tsx";
+
+const CTRL_CLICK = PLATFORM === "darwin" ? "⌘-click" : "Ctrl-click";
+
+/** Every object of the game as a card: what it looks like, how far it is, and what it still needs. */
+export function LibraryPage() {
+  const { id: gameId, go, select, list } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const input = useObjectsInput();
+  const [prefs, setPrefs] = usePrefs(gameId);
+  const [selection, setSelection] = useState<Selection>(NO_SELECTION);
+  const readOnly = useReadOnly();
+  const create = useCreateObject();
+  const content = useRef<HTMLDivElement>(null);
+
+  const query = useShownQuery(prefs, design, input);
+  const { view, rows, order } = query;
+  const isToDo = query.filter === "attention";
+  const picked = isToDo ? [] : order.filter((id) => selection.ids.has(id));
+
+  const lastOrder = useRef(order);
+  if (lastOrder.current !== order) {
+    lastOrder.current = order;
+    const kept = keepShown(selection, isToDo ? [] : order);
+    if (kept !== selection) setSelection(kept);
+  }
+  useEffect(() => list(order), [list, order]);
+  useEffect(() => {
+    select(picked.map((id) => ({ kind: "node", id, label: byId(design.board).get(id)?.name ?? id })));
+  });
+  useKeys((event) => {
+    if (event.key !== "Escape" || selection.ids.size === 0) return;
+    event.preventDefault();
+    setSelection(NO_SELECTION);
+  });
+  useLayoutEffect(() => {
+    content.current?.scrollTo({ top: scrolledTo.get(gameId) ?? 0 });
+  }, [gameId]);
+
+  const onClick = (event: MouseEvent, id: string) => {
+    if (event.ctrlKey || event.metaKey || event.shiftKey)
+      setSelection(clickSelect(order, selection, id, event.shiftKey));
+    else go({ view: "object", id, part: null });
+  };
+
+  if (design.board.length === 0) {
+    return (
+      <Page className={styles.page}>
+        <Empty icon={Shapes} title="No objects yet.">
+          <p className={styles.emptyText}>
+            Objects are the pieces your game is built from: characters, creatures, items, props, tiles, backgrounds, UI
+            and effects.
+          </p>
+          <NewMenu />
+        </Empty>
+      </Page>
+    );
+  }
+
+  const clear = prefs.search.trim() ? () => setPrefs({ search: "" }) : undefined;
+  const nothing = (filter: LibraryFilter, isGood: boolean) => (
+    <div className={styles.nothing}>
+      {isGood && !clear && <Check className={styles.good} />}
+      <p>{emptyText(filter, query.search, query.kind)}</p>
+      {clear && (
+        <Button size="sm" onClick={clear}>
+          Clear the search
+        </Button>
+      )}
+    </div>
+  );
+  const hasGhosts = query.filter === "all" && !query.search.trim() && !readOnly;
+
+  return (
+    <Page className={styles.page}>
+      <div className={styles.top}>
+        <SearchBox value={prefs.search} onChange={(search) => setPrefs({ search })} />
+        <RecutAll />
+        <NewMenu />
+      </div>
+      {picked.length > 0 ? (
+        <BulkBar ids={picked} input={input} onClear={() => setSelection(NO_SELECTION)} />
+      ) : (
+        <FilterBar
+          prefs={{ ...prefs, kind: query.kind }}
+          counts={view.counts}
+          kinds={view.kinds}
+          onChange={setPrefs}
+          hint={isToDo || readOnly ? undefined : `${CTRL_CLICK} to select several`}
+        />
+      )}
+      <div
+        ref={content}
+        className={styles.content}
+        onScroll={({ currentTarget }) => scrolledTo.set(gameId, currentTarget.scrollTop)}
+      >
+        {isToDo ? (
+          rows && order.length > 0 ? (
+            <ToDoList rows={rows} />
+          ) : (
+            nothing("attention", true)
+          )
+        ) : view.groups.length === 0 ? (
+          nothing(query.filter, query.filter === "notDrawn")
+        ) : (
+          <CardGrid
+            groups={view.groups}
+            head={(group, count) => <GroupHead group={group} count={count} />}
+            card={(card, tabIndex) => {
+              const object = byId(design.board).get(card.id);
+              return (
+                object && (
+                  <ObjectCard
+                    {...{ gameId, design, object, card, tabIndex, onClick }}
+                    selected={selection.ids.has(card.id)}
+                    pending={input.pending.get(card.id)}
+                    onMark={(id) => setSelection(clickSelect(order, selection, id, false))}
+                  />
+                )
+              );
+            }}
+            onReach={(id) => setSelection((now) => clickSelect(order, now, id, true))}
+            ghost={
+              hasGhosts
+                ? ({ id, newLabel }) => (
+                    <GhostCard
+                      label={newLabel}
+                      onClick={() => {
+                        const entry = newEntryForGroup(id);
+                        if (entry) void create(entry, newLabel);
+                      }}
+                    />
+                  )
+                : undefined
+            }
+          />
+        )}
+      </div>
+    </Page>
+  );
+}
+
+/** What the preferences lead to. A key in the search is on screen before the cards have followed. */
+function useShownQuery(prefs: Prefs, design: Parameters<typeof libraryView>[0], input: ObjectsInput) {
+  const search = useDeferredValue(prefs.search);
+  const { filter } = prefs;
+  // A kind that has no objects any more waits until it has some again.
+  const whole = useMemo(() => libraryView(design, input), [design, input]);
+  const kind = whole.kinds.some(({ id }) => id === prefs.kind) ? prefs.kind : null;
+  const view = useMemo(
+    () => libraryView(design, input, { filter, group: kind, search }),
+    [design, input, filter, kind, search],
+  );
+  const rows = useMemo(
+    () => (filter === "attention" ? attentionRows(view.groups.flatMap(({ cards }) => cards)) : undefined),
+    [view, filter],
+  );
+  const ids = rows
+    ? [...new Set(ATTENTION_GROUPS.flatMap(({ id }) => rows[id].map(({ object }) => object.id)))]
+    : view.groups.flatMap(({ cards }) => cards.map(({ id }) => id));
+  const text = ids.join();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the text stands for the list
+  const order = useMemo(() => ids, [text]);
+  return { view, rows, order, filter, kind, search };
+}
+
+function GroupHead({ group, count }: { group: LibraryGroup; count: number }) {
+  const GroupIcon = GROUP_ICON[group.id];
+  return (
+    <h2 className={styles.head}>
+      <GroupIcon />
+      <SectionLabel>
+        {group.label} · {count}
+      </SectionLabel>
+    </h2>
+  );
+}
+
+type BulkBarProps = { ids: readonly string[]; input: ObjectsInput; onClear(): void };
+
+/** Stands in the filter bar's place, at its height, while cards are selected. */
+function BulkBar({ ids, input, onClear }: BulkBarProps) {
+  const { applyPlan, latest } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const run = useRunJobs();
+  const readOnly = useReadOnly();
+  const targets = drawTargets(design, ids, input.busy);
+  const jobs = targets.map((id) => ({ kind: "concepts", ids: [id] }) as const);
+
+  async function remove(): Promise<void> {
+    const names = ids.map((id) => byId(latest().board).get(id)?.name);
+    const result = await applyPlan((newest) => deletePlan(newest, ids, input.busy));
+    if (!result?.ok) return;
+    onClear();
+    say(names.length === 1 ? `Deleted ${names[0]}.` : `Deleted ${names.length} objects.`);
+  }
+
+  return (
+    <div className={styles.bar} role="toolbar" aria-label="What is done to the selected objects">
+      <span className={styles.count}>
+        <Check /> {ids.length} selected
+      </span>
+      <span className={styles.divider} />
+      {targets.length > 0 && (
+        <PaidButton
+          icon={Brush}
+          label={`Draw ${targets.length}`}
+          price={formatCents(jobsCents(design, jobs, input.model))}
+          title={`Draws the concept of the ${
+            targets.length === 1 ? "selected object that has none" : `${targets.length} selected objects that have none`
+          }`}
+          onPay={() => run(jobs, `Draw ${targets.length} concepts?`)}
+        />
+      )}
+      {!readOnly && (
+        <Button size="sm" variant="danger" icon={Trash2} onClick={remove}>
+          Delete
+        </Button>
+      )}
+      <Button size="sm" variant="ghost" icon={X} onClick={onClear}>
+        Clear
+      </Button>
+      <span className={styles.hint}>The chat sees what's selected · Esc clears</span>
+    </div>
+  );
+}

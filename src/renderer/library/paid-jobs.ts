@@ -1,0 +1,156 @@
+import { createStore } from "zustand/vanilla";
+import type { Outcome } from "../../shared/art.ts";
+import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import { counted, type EstimateJob } from "../../shared/planning/estimate.ts";
+import { useBlueprint } from "../state/blueprint.ts";
+import { openSettings } from "../window/dialogs.ts";
+import { useSettings } from "../window/settings.ts";
+import { type NoticeTone, say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
+
+/** Art that the user is to agree to, with its price, before it starts. */
+export type CostAsk = {
+  title: string;
+  jobs: readonly EstimateJob[];
+  /** `alone` draws each concept on a picture of its own. */
+  answer(chosen: readonly EstimateJob[], alone: boolean): void;
+};
+
+/** The one question about costs on screen. */
+export const costs = createStore<CostAsk | null>(() => null);
+
+type Report = { text: string; tone: NoticeTone };
+
+function nameOf(design: Design, id: string): string {
+  return byId(design.board).get(id)?.name ?? id;
+}
+
+/** "Wolf, Hare and Owl" */
+export function joined(names: readonly string[]): string {
+  return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
+}
+
+/** Names for a sentence; of many, the first six. */
+export function listNames(names: readonly string[], limit = 6): string {
+  if (names.length <= limit) return joined(names);
+  return `${names.slice(0, limit).join(", ")} and ${names.length - limit} more`;
+}
+
+export function jobLabel(design: Design, job: EstimateJob): string {
+  switch (job.kind) {
+    case "concepts": {
+      const [id = ""] = job.ids;
+      return job.ids.length === 1 ? `${nameOf(design, id)} · concept` : `${job.ids.length} concepts`;
+    }
+    case "parts":
+      return `${nameOf(design, job.id)} · rig parts`;
+    case "autotile":
+      return `${nameOf(design, job.id)} · edges and corners`;
+    case "sheet":
+      return `${nameOf(design, job.id)} · concept sheet`;
+    case "frames": {
+      const [name] = animationNames(design, job.id, job.animations);
+      const one = job.animations.length === 1 && name;
+      return `${nameOf(design, job.id)} · ${one || counted(job.animations.length, "state")}`;
+    }
+    case "breakdown":
+      return "Break down the game";
+  }
+}
+
+function animationNames(design: Design, id: string, animations: readonly string[]): string[] {
+  const own = byId(design.board).get(id)?.animations ?? [];
+  return own.filter((animation) => animations.includes(animation.id)).map(({ name }) => name);
+}
+
+/** What to tell of a job that is over: what couldn't be made, and why. */
+export function jobReport(design: Design, job: EstimateJob, outcomes: readonly Outcome[]): string | undefined {
+  const failed = outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome]));
+  const [first] = failed;
+  if (!first) return undefined;
+  const why = first.error || "unknown error";
+  if (job.kind === "concepts") {
+    if (failed.length === 1) return `${nameOf(design, first.id)} · concept: ${why}`;
+    const names = joined(failed.map(({ id }) => nameOf(design, id)));
+    return `${failed.length} concepts couldn't be drawn: ${names}. ${why.charAt(0).toUpperCase()}${why.slice(1).replace(/\.$/, "")}.`;
+  }
+  if (job.kind === "frames") {
+    const ids = failed.map(({ id }) => id);
+    const names = animationNames(design, job.id, ids);
+    if (names.length > 0) return `${nameOf(design, job.id)} · ${joined(names)}: ${why}`;
+  }
+  return `${jobLabel(design, job)}: ${why}`;
+}
+
+function start(gameId: string, job: Exclude<EstimateJob, { kind: "breakdown" }>): Promise<Outcome[]> {
+  switch (job.kind) {
+    case "concepts":
+      return plumora.project.generateImages(gameId, [...job.ids], job.alone ? { alone: true } : {});
+    case "sheet":
+      return plumora.sheets.draw(gameId, job.id);
+    case "autotile":
+      return plumora.project.generateTerrain(gameId, [job.id]);
+    case "parts":
+      return plumora.project.generateRig(gameId, job.id, undefined, { noConcept: true });
+    case "frames": {
+      const options = { noConcept: true, ...(job.missingOnly && { missingOnly: true }) };
+      return plumora.project.generateAnimations(gameId, job.id, [...job.animations], options);
+    }
+  }
+}
+
+async function runJob(gameId: string, job: EstimateJob, latest: () => Design): Promise<Report | undefined> {
+  if (job.kind === "breakdown") {
+    const made = await plumora.project.breakDownObjects(gameId);
+    if (!made.ok) return { text: `Break down the game: ${made.error || "it couldn't be broken down"}`, tone: "warn" };
+    const added = made.added ?? [];
+    return added.length === 0
+      ? { text: "Nothing missing: the Library already has every object the concept needs.", tone: "info" }
+      : { text: `Added ${counted(added.length, "object")}: ${listNames(added)}.`, tone: "good" };
+  }
+  const text = jobReport(latest(), job, await start(gameId, job));
+  return text === undefined ? undefined : { text, tone: "warn" };
+}
+
+/** All concepts of one run are one job: then they can share sheets. */
+export function gathered(jobs: readonly EstimateJob[], alone: boolean): EstimateJob[] {
+  const ids = [...new Set(jobs.flatMap((job) => (job.kind === "concepts" ? job.ids : [])))];
+  const others = jobs.filter(({ kind }) => kind !== "concepts");
+  return ids.length > 0 ? [{ kind: "concepts", ids, ...(alone && { alone }) }, ...others] : others;
+}
+
+/**
+ * Starts paid jobs, for the `onPay` of a `PaidButton`. Several are agreed to first, with their prices. It is over when
+ * they have started; how they end is told then.
+ */
+export function useRunJobs(): (jobs: readonly EstimateJob[], title?: string) => Promise<void> {
+  const { id, latest } = useBlueprint();
+  const { canMakeArt } = useSettings();
+  return async (jobs, title = "Draw these?") => {
+    const [first] = jobs;
+    if (!first) return;
+    if (!canMakeArt && jobs.some(({ kind }) => kind !== "breakdown")) {
+      say("Pictures are paid with credits: sign in to your Plumora account in Settings.", "warn");
+      openSettings();
+      return;
+    }
+    const isOne = jobs.length === 1 && !(first.kind === "concepts" && first.ids.length > 1);
+    const chosen = isOne
+      ? gathered(jobs, first.kind === "concepts" && first.alone === true)
+      : await new Promise<EstimateJob[]>((resolve) => {
+          costs.getState()?.answer([], false); // a newer question takes its place
+          const answer: CostAsk["answer"] = (picked, alone) => {
+            costs.setState(null, true);
+            resolve(gathered(picked, alone));
+          };
+          costs.setState({ title, jobs, answer }, true);
+        });
+    for (const job of chosen) {
+      runJob(id, job, latest).then(
+        (report) => report && say(report.text, report.tone),
+        (error) => say(because(jobLabel(latest(), job), plainError(error)), "warn"),
+      );
+    }
+  };
+}

@@ -1,0 +1,54 @@
+import { useStore } from "zustand";
+import { createStore } from "zustand/vanilla";
+import { LIBRARY_GROUPS, type LibraryFilter, type LibraryGroupId } from "../../shared/planning/library.ts";
+import { readStored, writeStored } from "../window/stored.ts";
+
+/** What the Library shows of a game. */
+export type Prefs = { filter: LibraryFilter; kind: LibraryGroupId | null; search: string };
+
+export const DEFAULT_PREFS: Prefs = { filter: "all", kind: null, search: "" };
+const FILTER_IDS: readonly LibraryFilter[] = ["all", "attention", "notDrawn", "aiChanged"];
+const SEARCH_MAX = 120;
+
+const keyOf = (gameId: string) => `plumora.blueprints.library.${gameId}`;
+
+/** Stored preferences, field by field as far as they can be read. */
+export function parsePrefs(stored: string | null): Prefs {
+  let found: Partial<Record<keyof Prefs, unknown>> | null = null;
+  try {
+    found = JSON.parse(stored ?? "null");
+  } catch {
+    // as nothing stored
+  }
+  const { filter, kind, search } = found ?? {};
+  return {
+    filter: FILTER_IDS.find((id) => id === filter) ?? "all",
+    kind: LIBRARY_GROUPS.find(({ id }) => id === kind)?.id ?? null,
+    search: typeof search === "string" ? search.slice(0, SEARCH_MAX) : "",
+  };
+}
+
+/** By game. The Library of a game that isn't on screen can be told what to show, too. */
+const known = createStore<Readonly<Record<string, Prefs>>>(() => ({}));
+
+const prefsOf = (gameId: string) => known.getState()[gameId] ?? parsePrefs(readStored(keyOf(gameId)));
+
+export function usePrefs(gameId: string): [Prefs, (changes: Partial<Prefs>) => void] {
+  const prefs = useStore(known, (all) => all[gameId]);
+  return [prefs ?? prefsOf(gameId), (changes) => change(gameId, changes)];
+}
+
+function change(gameId: string, changes: Partial<Prefs>): void {
+  const prefs = { ...prefsOf(gameId), ...changes };
+  known.setState({ [gameId]: prefs });
+  writeStored(keyOf(gameId), JSON.stringify(prefs));
+}
+
+/** How far each game's Library is scrolled, for as long as the window is open. */
+export const scrolledTo = new Map<string, number>();
+
+/** Has the Library show everything that needs something. Whoever calls it goes there. */
+export function showToDo(gameId: string): void {
+  scrolledTo.delete(gameId);
+  change(gameId, { ...DEFAULT_PREFS, filter: "attention" });
+}

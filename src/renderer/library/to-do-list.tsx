@@ -1,0 +1,132 @@
+import { ChevronRight } from "lucide-react";
+import { useState } from "react";
+import { byId } from "../../shared/design/lookup.ts";
+import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem } from "../../shared/planning/attention.ts";
+import type { AttentionRow } from "../../shared/planning/library.ts";
+import { formatCents } from "../../shared/planning/prices.ts";
+import type { Stage } from "../../shared/planning/stages.ts";
+import { Button, PaidButton } from "../kit/buttons.tsx";
+import { Words } from "../kit/labels.tsx";
+import { Section } from "../kit/page.tsx";
+import { Thumb } from "../kit/pictures/sprite-preview.tsx";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { useSettings } from "../window/settings.ts";
+import { needEdits, RunButton } from "./actions.tsx";
+import { useRunJobs } from "./paid-jobs.ts";
+import { freeBulkEdits, groupBulk, keepBulkEdits } from "./selection.ts";
+import styles from "./to-do-list.module.css";
+
+export type AttentionRows = Record<AttentionGroup, AttentionRow[]>;
+
+/** A new game can need thousands of things: they aren't all drawn at once. */
+const FIRST_ROWS = 60;
+
+/** Everything that the shown objects need, by kind of need, each with what settles it. */
+export function ToDoList({ rows }: { rows: AttentionRows }) {
+  return (
+    <div className={styles.groups}>
+      {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => (
+        <Section key={id} title={`${label} · ${rows[id].length}`} right={<GroupButtons group={id} rows={rows[id]} />}>
+          <GroupRows rows={rows[id]} />
+        </Section>
+      ))}
+    </div>
+  );
+}
+
+function GroupRows({ rows }: { rows: readonly AttentionRow[] }) {
+  const [isWhole, setWhole] = useState(false);
+  const shown = isWhole ? rows : rows.slice(0, FIRST_ROWS);
+  return (
+    <div className={styles.rows}>
+      {shown.map((row) => (
+        <Row key={`${row.object.id} ${row.item.id}`} row={row} />
+      ))}
+      {shown.length < rows.length && (
+        <button type="button" className={styles.more} onClick={() => setWhole(true)}>
+          Show {rows.length - shown.length} more
+        </button>
+      )}
+    </div>
+  );
+}
+
+function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly AttentionRow[] }) {
+  const { apply } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const run = useRunJobs();
+  const { paid, keep, free } = groupBulk(design, group, rows, useSettings().models.image);
+  return (
+    <div className={styles.bulk}>
+      {paid && (
+        <PaidButton
+          label={paid.label}
+          price={formatCents(paid.cents)}
+          title={paid.jobs.length > 1 ? "Asks first, with the total: untick what you don't want" : undefined}
+          onPay={() => run(paid.jobs, paid.title)}
+        />
+      )}
+      {keep && (
+        <PaidButton
+          variant="ghost"
+          label={keep.label}
+          price="free"
+          onPay={() => apply((newest) => keepBulkEdits(newest, rows))}
+        />
+      )}
+      {free && (
+        <PaidButton
+          label={free.label}
+          price="free"
+          title={`${free.count === 1 ? "The one fix" : `All ${free.count} fixes`} as one step: one undo`}
+          onPay={() => apply((newest) => freeBulkEdits(newest, rows))}
+        />
+      )}
+    </div>
+  );
+}
+
+function toneOf({ group, severity }: AttentionItem): "bad" | "warn" | "muted" {
+  if (group === "problems" && severity === "error") return "bad";
+  return group === "notDrawn" ? "muted" : "warn";
+}
+
+function Row({ row: { object, item } }: { row: AttentionRow }) {
+  const { go, id: gameId } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const node = byId(design.board).get(object.id);
+  const open = (part: Stage) => go({ view: "object", id: object.id, part });
+  const actions = item.actions.filter(({ open: stage, label }) => !(stage && label === "Open"));
+  return (
+    <div data-item className={styles.row}>
+      <button type="button" title={`Open ${object.name}`} className={styles.main} onClick={() => open(item.stage)}>
+        {node ? <Thumb project={{ id: gameId, design }} node={node} size={36} /> : <span className={styles.gone} />}
+        <span className={styles.words}>
+          <span className={styles.line}>
+            <Words className={styles.name}>{object.name}</Words>
+            <span data-tone={toneOf(item)}>{item.short}</span>
+          </span>
+          <span className={styles.message}>{item.message}</span>
+        </span>
+      </button>
+      {actions.map((action, at) =>
+        action.open ? (
+          <Button key={action.label} size="sm" variant="ghost" onClick={() => open(action.open ?? item.stage)}>
+            {action.label}
+            <ChevronRight className={styles.chevron} />
+          </Button>
+        ) : (
+          <RunButton
+            key={action.label}
+            action={action}
+            edits={action.edits && needEdits(object.id, item.id, action.label)}
+            variant={at === 0 ? "secondary" : "ghost"}
+          />
+        ),
+      )}
+      <Button size="sm" variant="ghost" onClick={() => open(item.stage)}>
+        Open
+      </Button>
+    </div>
+  );
+}

@@ -1,0 +1,181 @@
+import { Plus } from "lucide-react";
+import { useState } from "react";
+import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import { isDirectional } from "../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
+import { moveAnimationEdit } from "../../shared/edits/nodes.ts";
+import { MOTION_LIBRARY, moveLabel, moveNote } from "../../shared/moves/library.ts";
+import { ANIMATION_PRESETS } from "../../shared/moves/presets.ts";
+import { guidedAnimation } from "../../shared/planning/estimate.ts";
+import { addStateEdit, neededStates } from "../../shared/planning/states.ts";
+import { Button } from "../kit/buttons.tsx";
+import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
+import { fieldCls } from "../kit/fields/text-fields.tsx";
+import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
+import { Popover } from "../kit/overlays/panels.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { AnimationCard } from "./animation-card.tsx";
+import styles from "./animations-step.module.css";
+import { Frame, Runs } from "./frames.tsx";
+import type { StepProps } from "./picture-steps.tsx";
+
+/** A state's name as people read it: "wall slide". */
+export const stateWords = (name: string) => name.replaceAll("_", " ");
+
+/** A typed name as the name of a state: "Big Jump" gives big_jump. */
+export function stateKey(typed: string): string {
+  return typed.trim().toLowerCase().replace(/\s+/g, "_");
+}
+
+/** Every way that the object moves in the game. */
+export function AnimationsStep({ n, step, object, view }: StepProps) {
+  const { apply } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const readOnly = useReadOnly();
+  const { id, animations } = object;
+  const isGuided = guidedAnimation(object);
+  const needed = neededStates(design, object);
+  const stage = view.views.animations;
+
+  const add = (edit: (live: BoardNode) => Edit) =>
+    void apply((newest: Design) => {
+      const live = byId(newest.board).get(id);
+      return live ? edit(live) : null;
+    });
+
+  return (
+    <Frame
+      id="animations"
+      n={n}
+      title={step.title}
+      blurb={
+        isGuided
+          ? "Each move it makes, shown on a mannequin, then made in its look."
+          : "Each way it moves, from a video clip of its sprite."
+      }
+      view={stage}
+      right={<span className={styles.model}>{isGuided ? <GuidedModel /> : <ModelPicker kind="video" />}</span>}
+      footer={stage && (stage.run || stage.alt) && <Runs object={object} view={stage} />}
+    >
+      {animations.length === 0 && needed.length === 0 && (
+        <p className={styles.none}>{noneYet(object, isGuided, isDirectional(design.style, object))}</p>
+      )}
+      <div className={styles.cards} data-directional={isDirectional(design.style, object) || undefined}>
+        {animations.map((animation) => (
+          <AnimationCard key={animation.id} object={object} animation={animation} />
+        ))}
+      </div>
+      {!readOnly && (
+        <div className={styles.add}>
+          {needed.map(({ name, why }) => (
+            <Button
+              key={name}
+              size="sm"
+              icon={Plus}
+              title={`The game plays ${stateWords(name)} for ${why}: add it (free)`}
+              className={styles.needed}
+              onClick={() => add((live) => addStateEdit(live, name))}
+            >
+              {stateWords(name)} <span>· needed</span>
+            </Button>
+          ))}
+          <Popover
+            width={240}
+            trigger={(props) => (
+              <Button {...props} size="sm" icon={Plus} className={styles.other}>
+                Animation
+              </Button>
+            )}
+          >
+            {(close) =>
+              isGuided ? (
+                <MoveMenu
+                  onPick={(move) => {
+                    close();
+                    add((live) => moveAnimationEdit(live, move));
+                  }}
+                />
+              ) : (
+                <StateMenu
+                  taken={animations.map(({ name }) => name)}
+                  onAdd={(name) => {
+                    close();
+                    add((live) => addStateEdit(live, name));
+                  }}
+                />
+              )
+            }
+          </Popover>
+        </div>
+      )}
+    </Frame>
+  );
+}
+
+function noneYet({ kind, name }: BoardNode, isGuided: boolean, isThreeSided: boolean): string {
+  if (isGuided) {
+    const facing = isThreeSided ? ", facing front, side and back" : "";
+    return `None yet. Add the moves the game uses (idle, walk and its actions): each plays on a mannequin first, then it's made in ${name}'s look${facing}.`;
+  }
+  if (kind === "character" || kind === "creature") {
+    const facing = isThreeSided ? "; each is made facing front, side and back" : "";
+    return `None yet. Characters and creatures usually want idle, walk and the actions the game uses${facing}.`;
+  }
+  return "None yet: add one if it moves (a flickering flame, a door swinging open).";
+}
+
+function MoveMenu({ onPick }: { onPick(move: string): void }) {
+  return (
+    <div className={styles.menu}>
+      <MenuLabel>Moves</MenuLabel>
+      {MOTION_LIBRARY.moves.map(({ name }) => (
+        <MenuItem key={name} label={moveLabel(name)} hint={moveNote(name)} onClick={() => onPick(name)} />
+      ))}
+    </div>
+  );
+}
+
+/** The usual states that an object doesn't have yet, and a field for any other. */
+function StateMenu({ taken, onAdd }: { taken: readonly string[]; onAdd(name: string): void }) {
+  const [typed, setTyped] = useState("");
+  const has = (name: string) => taken.some((one) => one.trim().toLowerCase() === name);
+  const presets = ANIMATION_PRESETS.filter(({ name }) => !has(name));
+  const name = stateKey(typed);
+  const why = !name ? "Name it first" : has(name) ? `It has ${stateWords(name)} already` : undefined;
+  return (
+    <div className={styles.menu}>
+      <MenuLabel>Usual states</MenuLabel>
+      {presets.map((preset) => (
+        <MenuItem
+          key={preset.name}
+          label={stateWords(preset.name)}
+          hint={`${preset.frames} frames`}
+          onClick={() => onAdd(preset.name)}
+        />
+      ))}
+      {presets.length === 0 && <p className={styles.none}>It has all of them.</p>}
+      <MenuDivider />
+      <div className={styles.named}>
+        <input
+          className={fieldCls}
+          value={typed}
+          maxLength={40}
+          placeholder="Or name one: dig, cast…"
+          aria-label="The new state's name"
+          onChange={({ target }) => setTyped(target.value)}
+          onKeyDown={(event) => {
+            if (event.key === "Escape" || event.nativeEvent.isComposing) return;
+            event.stopPropagation();
+            if (event.key === "Enter" && !why) onAdd(name);
+          }}
+        />
+        <Button size="sm" disabled={why !== undefined} title={why} onClick={() => onAdd(name)}>
+          Add {name ? stateWords(name) : "it"} · free
+        </Button>
+      </div>
+    </div>
+  );
+}

@@ -1,0 +1,98 @@
+import { type ReactNode, useState } from "react";
+import { formatOf } from "../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { ObjectView } from "../../shared/planning/object-view.ts";
+import { Checkbox } from "../kit/fields/choices.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { Fold, Frame } from "./frames.tsx";
+import { Hands, Held, HeldGrip } from "./hands.tsx";
+import { Light } from "./light.tsx";
+import { BodySize, PlayerMovement } from "./movement.tsx";
+import { Numbers } from "./numbers.tsx";
+import { OwnStyle } from "./own-style.tsx";
+import { Size } from "./size.tsx";
+import { Summary, Versions } from "./summary.tsx";
+import { useUpdate } from "./use-object.ts";
+
+/** What the object does in the game, in numbers. */
+export function Mechanics({ object, isPlayer }: { object: BoardNode; isPlayer: boolean }) {
+  return isPlayer ? (
+    <Frame
+      id="mechanics"
+      title="How it plays"
+      blurb="The player: how it moves, its abilities, its numbers and its size."
+    >
+      <PlayerMovement object={object} />
+      <Numbers object={object} />
+      <BodySize />
+    </Frame>
+  ) : (
+    <Frame id="mechanics" title="What it does in the game" blurb="Its numbers, worked out from How it plays.">
+      <Numbers object={object} />
+    </Frame>
+  );
+}
+
+type DetailsProps = { object: BoardNode; view: ObjectView; showsSummary: boolean; onSummary(shows: boolean): void };
+
+export function Details({ object, view, showsSummary, onSummary }: DetailsProps) {
+  const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
+  const readOnly = useReadOnly();
+  const { update } = useUpdate(object.id);
+  const isBackground = formatOf(object) === "background";
+  const fold = (title: string, hint: string, content: ReactNode) => (
+    <Fold
+      title={title}
+      hint={hint}
+      open={open.has(title)}
+      onOpen={(opens) => setOpen((all) => new Set(opens ? [...all, title] : [...all].filter((one) => one !== title)))}
+    >
+      {content}
+    </Fold>
+  );
+  return (
+    <Frame id="details" title="Details" blurb="Its own style, size and placement, light, versions and what uses it.">
+      {fold(
+        "Its own style",
+        object.style ? "drawn in a style of its own" : "drawn in the game's style",
+        <OwnStyle object={object} />,
+      )}
+      {fold(
+        "Size and placement",
+        isBackground ? "how it's held" : "how big it is, whether it's solid, how it's held",
+        <>
+          {!isBackground && (
+            <>
+              <Size object={object} />
+              <Checkbox
+                label="Solid: blocks walking in levels"
+                checked={object.solid === true}
+                disabled={readOnly}
+                onChange={(solid) => void update({ solid })}
+              />
+            </>
+          )}
+          <Hands object={object} />
+          <Held object={object} />
+        </>,
+      )}
+      {fold(
+        "Light and grip",
+        "the light it gives off, and where a held item is gripped",
+        <>
+          <Light object={object} />
+          <HeldGrip object={object} />
+        </>,
+      )}
+      {fold("Versions", "every concept it had, with what it was drawn from", <Versions object={object} />)}
+      <Fold
+        title="Summary"
+        hint="what needs attention, what uses it, where it's placed"
+        open={showsSummary}
+        onOpen={onSummary}
+      >
+        <Summary object={object} view={view} />
+      </Fold>
+    </Frame>
+  );
+}

@@ -1,0 +1,198 @@
+import { Lightbulb } from "lucide-react";
+import { useEffect, useRef, useState } from "react";
+import { formatOf } from "../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { LightSpec } from "../../shared/design/records/traits.ts";
+import { isPixelObject } from "../../shared/planning/stages.ts";
+import { Checkbox } from "../kit/fields/choices.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { keepUnsaved } from "../window/saving.ts";
+import { say } from "../window/telling.ts";
+import { cutSrc } from "./hands.tsx";
+import styles from "./light.module.css";
+import { useUpdate } from "./use-object.ts";
+
+export const LIGHT_DEFAULT: LightSpec = { color: "#ffd9a0", radius: 4, energy: 1, flicker: 0, shadow: false };
+
+const RANGES = {
+  radius: { min: 0.5, max: 40, step: 0.5 },
+  energy: { min: 0, max: 4, step: 0.05 },
+  flicker: { min: 0, max: 1, step: 0.05 },
+} as const;
+type Slider = keyof typeof RANGES;
+
+/** A light as it is stored: every value in its range and on its step. */
+export function cleanLight(light: Partial<LightSpec>): LightSpec {
+  const number = (name: Slider) => {
+    const { min, max, step } = RANGES[name];
+    const value = Number((Math.round((light[name] ?? LIGHT_DEFAULT[name]) / step) * step).toFixed(4));
+    return Number.isFinite(value) ? Math.min(Math.max(value, min), max) : min;
+  };
+  const color = light.color ?? "";
+  return {
+    color: /^#[0-9a-f]{6}$/i.test(color) ? color.toLowerCase() : LIGHT_DEFAULT.color,
+    radius: number("radius"),
+    energy: number("energy"),
+    flicker: number("flicker"),
+    shadow: Boolean(light.shadow),
+  };
+}
+
+const SETTLE_MS = 400;
+
+type Shown = {
+  light: LightSpec | null;
+  /** What was stored when it was sent: once something else is, that holds. */
+  over: LightSpec | undefined;
+  waits: boolean;
+};
+
+/**
+ * The light as the user is setting it. A drag becomes one edit, once it is over or rests; whatever closes the page or the
+ * window sends it first.
+ */
+function useLight({ id, light: stored }: BoardNode) {
+  const { save } = useUpdate(id);
+  const [shown, setShown] = useState<Shown>();
+  const waiting = useRef<{ light: LightSpec | null; timer: ReturnType<typeof setTimeout>; safe(): void }>(undefined);
+
+  async function send(): Promise<string | undefined> {
+    const next = waiting.current;
+    if (!next) return undefined;
+    clearTimeout(next.timer);
+    waiting.current = undefined;
+    setShown({ light: next.light, over: stored, waits: false });
+    const refusal = await save({ light: next.light });
+    next.safe();
+    if (refusal) {
+      say(refusal, "warn");
+      setShown(undefined);
+    }
+    return refusal;
+  }
+  const newest = useRef(send);
+  newest.current = send;
+  useEffect(() => () => void newest.current(), []);
+
+  function set(light: LightSpec | null, isOver = false): void {
+    const before = waiting.current;
+    clearTimeout(before?.timer);
+    waiting.current = {
+      light,
+      timer: setTimeout(() => newest.current(), SETTLE_MS),
+      safe: before?.safe ?? keepUnsaved(() => newest.current()),
+    };
+    setShown({ light, over: stored, waits: true });
+    if (isOver) void send();
+  }
+
+  const isShown = shown && (shown.waits || shown.over === stored);
+  return { light: isShown ? shown.light : stored ? cleanLight(stored) : null, set, send: () => void newest.current() };
+}
+
+/** The light that every placement of the object gives off. */
+export function Light({ object }: { object: BoardNode }) {
+  const takesLight = formatOf(object) !== "background" && object.kind !== "ui";
+  return takesLight || object.light ? <LightSection object={object} /> : null; // what has one can lose it
+}
+
+function LightSection({ object }: { object: BoardNode }) {
+  const { light, set, send } = useLight(object);
+  const readOnly = useReadOnly();
+  const change = (changes: Partial<LightSpec>, isOver?: boolean) => set(cleanLight({ ...light, ...changes }), isOver);
+
+  const slider = (name: Slider, label: string, shown: string) => (
+    <label className={styles.slider}>
+      <span>
+        {label} <output>{shown}</output>
+      </span>
+      <input
+        type="range"
+        {...RANGES[name]}
+        disabled={readOnly}
+        value={light?.[name]}
+        onChange={({ target }) => change({ [name]: target.valueAsNumber })}
+        onPointerUp={send}
+        onKeyUp={send}
+        onBlur={send}
+      />
+    </label>
+  );
+
+  return (
+    <div className={styles.card}>
+      <header>
+        <Lightbulb />
+        Light
+        <span className={styles.note}>every placement glows; levels can override it</span>
+        <Checkbox
+          label="Gives off light"
+          checked={light !== null}
+          disabled={readOnly}
+          onChange={(on) => set(on ? cleanLight(object.light ?? LIGHT_DEFAULT) : null, true)}
+        />
+      </header>
+      {light && (
+        <>
+          <Glow light={light} object={object} />
+          <div className={styles.controls}>
+            <label className={styles.slider}>
+              <span>Colour</span>
+              <input
+                type="color"
+                disabled={readOnly}
+                value={light.color}
+                onChange={({ target }) => change({ color: target.value })}
+                onBlur={send}
+              />
+            </label>
+            {slider("radius", "Radius", `${light.radius} ${light.radius === 1 ? "cell" : "cells"}`)}
+            {slider("energy", "Energy", light.energy.toFixed(2))}
+            {slider("flicker", "Flicker", light.flicker === 0 ? "steady" : `${Math.round(100 * light.flicker)}%`)}
+          </div>
+          <Checkbox
+            label="Casts shadows (walls and solid objects block it)"
+            checked={light.shadow}
+            disabled={readOnly}
+            onChange={(shadow) => change({ shadow }, true)}
+          />
+        </>
+      )}
+    </div>
+  );
+}
+
+const CELL_PX = 10;
+
+function Glow({ light, object }: { light: LightSpec; object: BoardNode }) {
+  const { id: gameId } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const { color, radius, energy, flicker, shadow } = light;
+  const [dim, setDim] = useState(0);
+  useEffect(() => {
+    setDim(0);
+    if (flicker === 0 || matchMedia("(prefers-reduced-motion: reduce)").matches) return;
+    const timer = setInterval(() => setDim(flicker * (0.25 + 0.5 * Math.random())), 90);
+    return () => clearInterval(timer);
+  }, [flicker]);
+
+  const reach = Math.max(1, Math.min(CELL_PX * radius, 400));
+  const strength = Math.min(Math.max((energy / 2) * (1 - dim), 0), 1);
+  const shine = (share: number) =>
+    `${color}${Math.round(255 * strength * share)
+      .toString(16)
+      .padStart(2, "0")}`;
+  const src = cutSrc(gameId, object);
+  return (
+    <div className={styles.glow} title={`Radius ${radius} ${radius === 1 ? "cell" : "cells"}; the grid is one cell`}>
+      {src && <img src={src} alt="" data-pixel={isPixelObject(design, object) || undefined} />}
+      <span
+        style={{
+          background: `radial-gradient(circle ${reach}px at 50% 55%, ${shine(1)}, ${shine(0.45)} 45%, ${shine(0)})`,
+        }}
+      />
+      {shadow && <small>shadows on</small>}
+    </div>
+  );
+}

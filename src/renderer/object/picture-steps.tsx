@@ -1,0 +1,257 @@
+import { ImageUp, Maximize2 } from "lucide-react";
+import { type DragEvent, type ReactNode, useState } from "react";
+import { byId } from "../../shared/design/lookup.ts";
+import { formatOf } from "../../shared/design/node-facts.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import { FACINGS, type Facing } from "../../shared/design/records/primitives.ts";
+import { earlierConcepts, restoreConceptEdit } from "../../shared/planning/concepts.ts";
+import type { ObjectView } from "../../shared/planning/object-view.ts";
+import { Button, PaidButton } from "../kit/buttons.tsx";
+import { ModelPicker } from "../kit/fields/model-fields.tsx";
+import { Spinner } from "../kit/labels.tsx";
+import { pickImages } from "../kit/pictures/picture-files.ts";
+import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
+import { viewImages } from "../kit/pictures/viewer.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import type { LateEdits } from "../library/actions.tsx";
+import { RunButton } from "../library/actions.tsx";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { Frame, Runs } from "./frames.tsx";
+import styles from "./picture-steps.module.css";
+import { conceptSrc, pictureSrc, uploadEach, usePreview, VersionStrip } from "./pictures.tsx";
+import type { Step } from "./steps.ts";
+
+export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", side: "Side", up: "Back" };
+
+export type StepProps = { n: number; step: Step; object: BoardNode; view: ObjectView };
+
+/** While an earlier version is looked at, this stands in the step's foot. */
+function PreviewFoot({ label, edits, onBack }: { label: string; edits: LateEdits; onBack(): void }) {
+  return (
+    <div className={styles.previewFoot}>
+      <RunButton action={{ label, edits: [] }} edits={edits} variant="primary" size="md" onDone={onBack} />
+      <Button variant="ghost" onClick={onBack}>
+        Back to the current one
+      </Button>
+    </div>
+  );
+}
+
+/** A character seen from every side, before it is drawn for the game. */
+export function SheetStep({ n, step, object, view }: StepProps) {
+  const { id: gameId } = useBlueprint();
+  const { id, name, sheet, sheetVersions } = object;
+  const earlier = sheetVersions.filter((one) => one.id !== sheet?.id);
+  const { shown, preview } = usePreview(earlier);
+  const stage = view.views.sheet;
+  const picture = shown ?? sheet;
+
+  let content: ReactNode;
+  if (stage?.state === "busy") content = <Busy text="Drawing the concept sheet…" />;
+  else if (picture) {
+    const src = pictureSrc(gameId, picture);
+    const title = `${name} · concept sheet${shown ? " (earlier)" : ""}`;
+    content = (
+      <button
+        type="button"
+        title="See it full size"
+        className={styles.look}
+        onClick={() => viewImages([{ src, title }])}
+      >
+        <img src={src} alt={`${name}: concept sheet`} draggable={false} />
+        <Maximize2 className={styles.enlarge} />
+      </button>
+    );
+  } else {
+    content = (
+      <div className={styles.sides}>
+        {["Front", "3/4", "Side", "Back"].map((side) => (
+          <span key={side}>{side}</span>
+        ))}
+        <p>
+          Like a studio's model sheet: {name} from every side in the game's look, to see and approve before the sprite
+          and animations are made from it.
+        </p>
+      </div>
+    );
+  }
+
+  return (
+    <Frame
+      id="sheet"
+      n={n}
+      title={step.title}
+      blurb={step.blurb}
+      view={stage}
+      footer={
+        shown ? (
+          <PreviewFoot
+            label="Use this sheet"
+            edits={({ board }) => {
+              const found = byId(board)
+                .get(id)
+                ?.sheetVersions.find((one) => one.id === shown.id);
+              return found ? [{ type: "node.sheet", id, sheet: found }] : [];
+            }}
+            onBack={() => preview(undefined)}
+          />
+        ) : (
+          <Runs object={object} view={stage} extra={<ModelPicker kind="image" />} />
+        )
+      }
+    >
+      <div className={styles.sheet} data-empty={(!picture && stage?.state !== "busy") || undefined}>
+        {content}
+        {shown && <span className={styles.badge}>Earlier sheet</span>}
+      </div>
+      <VersionStrip
+        wide
+        current={sheet}
+        earlier={earlier}
+        preview={shown?.id}
+        onPreview={preview}
+        src={(image) => pictureSrc(gameId, image, "thumb")}
+      />
+    </Frame>
+  );
+}
+
+function Busy({ text }: { text: string }) {
+  return (
+    <span role="status" className={styles.busy}>
+      <Spinner />
+      {text}
+    </span>
+  );
+}
+
+/** The picture that the game uses: drawn, redrawn or the user's own. */
+export function PictureStep({ n, step, object, view }: StepProps) {
+  const { id: gameId } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const readOnly = useReadOnly();
+  const { id, name, image } = object;
+  const earlier = earlierConcepts(object);
+  const { shown, preview } = usePreview(earlier);
+  const [isUploading, setUploading] = useState(false);
+  const [isOver, setOver] = useState(false);
+  const stage = view.views.concept;
+  const isDrawing = stage?.state === "busy";
+  const outdated = stage?.attention.find(({ kind }) => kind === "concept")?.message;
+  const facings: readonly Facing[] = image?.views && !shown ? FACINGS : ["down"];
+
+  async function upload(files: readonly File[]): Promise<void> {
+    const file = files.find(({ type, name }) => type.startsWith("image/") || /\.(heic|heif|avif)$/i.test(name));
+    if (!file || isDrawing || readOnly) return;
+    setUploading(true);
+    await uploadEach([file], (png) => plumora.project.upload(gameId, png, { objectId: id }));
+    setUploading(false);
+  }
+
+  function lookClosely(): void {
+    const all = [...(image ? [image] : []), ...earlier];
+    const pictures = all.map((one) => ({
+      src: conceptSrc(gameId, one),
+      title: one === image ? `${name} · sprite` : `${name} · earlier, ${new Date(one.createdAt).toLocaleDateString()}`,
+    }));
+    viewImages(pictures, Math.max(0, shown ? all.indexOf(shown) : 0));
+  }
+
+  const drop = readOnly
+    ? {}
+    : {
+        onDragOver(event: DragEvent) {
+          if (!event.dataTransfer.types.includes("Files")) return;
+          event.preventDefault();
+          setOver(true);
+        },
+        onDragLeave: () => setOver(false),
+        onDrop(event: DragEvent) {
+          event.preventDefault();
+          setOver(false);
+          void upload([...event.dataTransfer.files]);
+        },
+      };
+
+  return (
+    <Frame
+      id="concept"
+      n={n}
+      title={step.title}
+      blurb={step.blurb}
+      view={stage}
+      right={
+        !readOnly && (
+          <PaidButton
+            variant="ghost"
+            icon={ImageUp}
+            label="Upload"
+            price="free"
+            busy={isUploading}
+            disabled={isDrawing && "It's being drawn"}
+            onPay={async () => upload(await pickImages())}
+          />
+        )
+      }
+      footer={
+        shown ? (
+          <PreviewFoot
+            label="Use this version"
+            edits={({ board }) => {
+              const live = byId(board).get(id);
+              const edit = live && restoreConceptEdit(live, shown.id);
+              return edit ? [edit] : [];
+            }}
+            onBack={() => preview(undefined)}
+          />
+        ) : (
+          <Runs
+            object={object}
+            view={stage}
+            outdated={outdated}
+            extra={<ModelPicker kind={formatOf(object) === "background" ? "painter" : "image"} />}
+          />
+        )
+      }
+    >
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: files are dropped here; "Upload" does the same by keyboard */}
+      <div
+        className={styles.panels}
+        data-over={isOver || undefined}
+        data-three={facings.length > 1 || undefined}
+        {...drop}
+      >
+        {facings.map((facing) => (
+          <div key={facing} className={styles.panel}>
+            {isUploading || isDrawing ? (
+              <Busy text={isUploading ? "Uploading…" : "Drawing…"} />
+            ) : shown || image ? (
+              <button type="button" title="Look at it closely" className={styles.look} onClick={lookClosely}>
+                {shown ? (
+                  <img src={conceptSrc(gameId, shown)} alt={`${name}, as it was earlier`} draggable={false} />
+                ) : (
+                  <ObjectArt project={{ id: gameId, design }} node={object} facing={facing} still />
+                )}
+                <Maximize2 className={styles.enlarge} />
+              </button>
+            ) : (
+              <p className={styles.undrawn}>
+                <ImageUp />
+                Not drawn yet. Draw it below, or drop an image here.
+              </p>
+            )}
+            {facings.length > 1 && <span className={styles.badge}>{FACING_LABEL[facing]}</span>}
+            {shown && <span className={styles.badge}>Earlier version</span>}
+          </div>
+        ))}
+      </div>
+      <VersionStrip
+        current={image}
+        earlier={earlier}
+        preview={shown?.id}
+        onPreview={preview}
+        src={(one) => conceptSrc(gameId, one)}
+      />
+    </Frame>
+  );
+}

@@ -1,0 +1,24 @@
+import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import { useBlueprint } from "../state/blueprint.ts";
+
+/** Some of an object's properties; null takes one away. */
+export type Patch = { [Field in keyof BoardNode]?: BoardNode[Field] | null };
+type PatchInput = Patch | ((object: BoardNode, design: Design) => Patch | null);
+
+/** Changes one object. As a function the change is built from what the object is when its turn comes. */
+export function useUpdate(id: string) {
+  const { apply, save } = useBlueprint();
+  const edit = (input: PatchInput) => (design: Design) => {
+    const object = byId(design.board).get(id);
+    const patch = typeof input === "function" ? object && input(object, design) : input;
+    return patch ? { type: "node.update", id, patch } : null;
+  };
+  return {
+    /** For what no field can show the answer of. */
+    update: (input: PatchInput) => apply(edit(input)),
+    /** For a field's `onSave`. */
+    save: (input: PatchInput) => save(edit(input)),
+  };
+}
