@@ -8,6 +8,7 @@ const checks = [
   ["typescript", "bin/tsc", ["-p", "src/renderer"]],
   ["typescript", "bin/tsc", ["-p", "src/renderer/tsconfig.tests.json"]],
   ["typescript", "bin/tsc", ["-p", "."]],
+  ["typescript", "bin/tsc", ["-p", "test"]],
   ["@biomejs/biome", "bin/biome", ["ci", "--error-on-warnings", "."]],
   ["vitest", "vitest.mjs", ["run", ...process.argv.slice(2)]],
 ];

@@ -2,7 +2,16 @@ import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
 import { decodePng, encodePng } from "../src/main/imaging/files.ts";
 import { PicturePool } from "../src/main/imaging/pool.ts";
-import { drawn, FIGURES, MARKER, SEA, strip, walker } from "../src/main/imaging/testing/drawn-pictures.ts";
+import {
+  drawn,
+  FIGURES,
+  GROUND,
+  MARKER,
+  SEA,
+  strip,
+  walker,
+  walkingFilm,
+} from "../src/main/imaging/testing/drawn-pictures.ts";
 
 /** The studio's own program for picture threads, as it is built. */
 const pool = new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") });
@@ -37,7 +46,18 @@ test("three views, strips, sheets, tiles and backgrounds are prepared the same w
   const floor = await pool.run("prepareTile", await drawing(SEA), 64, 32, { seamless: true });
   expect(floor).toMatchObject({ width: 64, height: 32 });
   expect(await pool.run("prepareBackground", await drawing(SEA), 96, 54)).toMatchObject({ width: 96, height: 54 });
-  expect(await decodePng(await pool.run("boardSheet", pieces as Uint8Array[]))).toMatchObject({ width: 792 });
+  const pngs = pieces?.map(({ png }) => png) ?? [];
+  expect(await decodePng(await pool.run("boardSheet", pngs))).toMatchObject({ width: 792 });
+});
+
+test("a film becomes a clip, and a drawing becomes ground, on a thread too", async () => {
+  const pngs = await walkingFilm({ height: 180, frames: 40, stride: 16 });
+  const wanted = [{ part: 0, how: "cycle", height: 90, loop: true } as const];
+  const [clip] = await pool.run("cutClipParts", { pngs, wanted });
+  expect(clip?.made).toMatchObject({ moves: true, sheet: { frames: 16 } });
+  expect(Buffer.from(clip?.made?.first as Uint8Array).toString("base64")).toMatch(/^iVBOR/);
+  const { atlas, warnings } = await pool.run("makeTerrain", await drawing(GROUND), 32, { view: "top" });
+  expect([await decodePng(atlas), warnings]).toMatchObject([{ width: 256, height: 192 }, []]);
 });
 
 test("a job that fails says why", async () => {

@@ -42,21 +42,30 @@ export type Studio = {
 };
 
 /** The built studio, as a user starts it, with a hand in its window. */
-export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {}): Promise<Studio> {
+export async function startStudio(
+  folders: Folders,
+  env: NodeJS.ProcessEnv = {},
+  installed = program,
+): Promise<Studio & { port: number }> {
   const port = await freePort();
-  const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env });
+  const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env }, installed);
   const page = await studioPage(port, studio);
   page.setDefaultTimeout(10_000); // sooner than the test's own limit, which doesn't say what was waited for
   await page.waitForSelector("#root > *");
-  return { ...studio, page };
+  return { ...studio, page, port };
 }
 
 /** Only the program, for starts that may not come to a window. */
-export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEnv = {}): Omit<Studio, "page"> {
-  const child = spawn(process.execPath, [program], {
+export function runStudio(
+  { userData, projects }: Folders,
+  env: NodeJS.ProcessEnv = {},
+  installed = program,
+): Omit<Studio, "page"> {
+  const child = spawn(process.execPath, [installed], {
     env: {
       ...process.env,
       PLUMORA_HEADLESS: "1",
+      PLUMORA_CHECKLIST: "0",
       PLUMORA_MOCK_KEYCHAIN: "1",
       PLUMORA_USER_DATA: userData,
       PLUMORA_PROJECTS_DIR: projects,
@@ -84,7 +93,7 @@ export function runStudio({ userData, projects }: Folders, env: NodeJS.ProcessEn
 }
 
 /** The window's page, once the studio's own has taken the place of the empty one that a browser opens with. */
-async function studioPage(port: number, { process, output }: Omit<Studio, "page">): Promise<Page> {
+export async function studioPage(port: number, { process, output }: Pick<Studio, "process" | "output">): Promise<Page> {
   for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {
     const browser = await puppeteer
       .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })

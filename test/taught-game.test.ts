@@ -1,142 +1,64 @@
 /**
  * The code that the AI partner is taught, put together as the skills say and played in the real engine. The folder beside
- * this file has only what every game writes for itself, and stand-ins for what the studio puts into a project.
+ * this file has only what every game writes for itself.
  */
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { uiThemeData } from "../src/shared/design/records/ui-theme.ts";
+import { syncAssets } from "../src/main/godot/export/art.ts";
+import { syncData } from "../src/main/godot/export/data.ts";
+import { syncSounds } from "../src/main/godot/export/sounds.ts";
+import { parseRunOutput } from "../src/main/godot/markers.ts";
+import { scaleScript } from "../src/main/godot/project/scale-script.ts";
+import { picturesHere } from "../src/main/imaging/testing/pictures-here.ts";
 import { designGuide, getGuide, SKILLS } from "../src/shared/guide/guide.ts";
 import { GUIDE_TOPICS } from "../src/shared/guide/names.ts";
-import { uiColors } from "../src/shared/look/ui-colors.ts";
 import { isRecord } from "../src/shared/record.ts";
-import { RUN_GAME_INPUT } from "../src/shared/tools/build.ts";
+import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
 import { readProject } from "./engine/project.ts";
 import { compile, runGame } from "./engine/run.ts";
+import { TAUGHT_DESIGN, TAUGHT_SCENARIO, taughtFiles, writeTaughtArt } from "./taught-files.ts";
 
-const TAUGHT_DATA: Record<string, string> = {
-  "levels-in-godot": "game/levels/cave.txt",
-  dialogue: "game/dialogue/mira.json",
-};
-
-/** Every example of the skills as the file that it is. */
-function taughtFiles(): Record<string, string> {
-  const examples = SKILLS.flatMap(({ name, body }) =>
-    [...body.matchAll(/(?:^ {4}.*\n|^\n(?= {4}))+/gm)].map(([lines]) => {
-      const text = `${lines.replace(/^ {4}/gm, "").trim()}\n`;
-      return [/^# res:\/\/(\S+)/.exec(text)?.[1] ?? TAUGHT_DATA[name] ?? `nowhere/${name}`, text];
-    }),
-  );
-  return Object.fromEntries(examples);
+/** The design's art, sounds and numbers as the studio puts them into the game. */
+async function exported(): Promise<Record<string, Buffer>> {
+  const folder = await mkdtemp(join(tmpdir(), "taught-"));
+  await writeTaughtArt(folder);
+  const assets = await syncAssets(folder, TAUGHT_DESIGN, picturesHere);
+  const sounds = await syncSounds(folder, TAUGHT_DESIGN, picturesHere);
+  await syncData(folder, TAUGHT_DESIGN, { assets, sounds });
+  const files = Object.fromEntries(await readProject(folder));
+  await rm(folder, { recursive: true });
+  return files;
 }
 
-const picture = (width: number, height: number) =>
-  `[gd_resource type="PlaceholderTexture2D" format=3]\n\n[resource]\nsize = Vector2(${width}, ${height})\n`;
-
-/** As the studio lists an object. */
-function object(kind: string, display_height: number, fields = {}) {
-  const nothing = { png: null, lit: null, frames: null, rig: null, grip: null, held: null, terrain: null };
-  return { kind, display_height, cells: display_height / 43, ...nothing, ...fields };
-}
-
-/** The masks in which each corner lies between two edges: 47. */
-const MASKS = [...Array(256).keys()].filter((mask) => {
-  const corners = [
-    [2, 1 + 4],
-    [8, 4 + 16],
-    [32, 16 + 64],
-    [128, 64 + 1],
-  ] as const;
-  return corners.every(([corner, edges]) => !(mask & corner) || (mask & edges) === edges);
-});
-
-const DATA = {
-  "data/objects.json": {
-    hero: object("character", 108),
-    rock: object("tile", 43, {
-      terrain: { atlas: "res://assets/rock.terrain.tres", layout: "res://assets/rock.terrain.json", tile: 86 },
-    }),
-    plank: object("tile", 43),
-    chest: object("prop", 43, { png: "res://assets/chest.tres" }),
-    cave_rat: object("creature", 20, { png: "res://assets/cave_rat.still.tres", frames: "res://assets/cave_rat.tres" }),
-    sword: object("item", 30, {
-      png: "res://assets/sword.tres",
-      held: "swing",
-      grip: { x: 10, y: 50, tip_x: 10, tip_y: 0, angle: -90, use: "swing" },
-    }),
-  },
-  "data/tuning.json": { player_health: { max_hp: 3 } },
-  "data/theme.json": { palette: [], ...uiColors([]), ui: uiThemeData({ body: "tiny5", frame: "#b5673f" }) },
-  "data/sounds.json": {
-    jump: { path: null, kind: "sfx", volume_db: 0, pitch_var: 0.08, loop: false },
-    cave_music: { path: "res://assets/sounds/cave_music.tres", kind: "music", volume_db: -6, pitch_var: 0, loop: true },
-  },
-  "assets/rock.terrain.json": {
-    tile: 86,
-    cells: Object.fromEntries(MASKS.map((mask, n) => [mask, [n % 8, Math.floor(n / 8)]])),
-    interior: [7, 5],
-  },
-};
-
-const ASSETS = {
-  "assets/rock.terrain.tres": picture(8 * 86, 6 * 86),
-  "assets/chest.tres": picture(80, 86),
-  "assets/cave_rat.still.tres": picture(60, 40),
-  "assets/sword.tres": picture(20, 60),
-  "assets/fonts/tiny5/tiny5-400.woff2": '[gd_resource type="FontFile" format=3]\n\n[resource]\n',
-  "assets/sounds/cave_music.tres": '[gd_resource type="AudioStreamMP3" format=3]\n\n[resource]\n',
-  "assets/cave_rat.tres": `[gd_resource type="SpriteFrames" format=3]
-
-[sub_resource type="PlaceholderTexture2D" id="1"]
-size = Vector2(80, 60)
-
-[resource]
-animations = [{ "frames": [{ "duration": 1.0, "texture": SubResource("1") }], "loop": true, "name": &"idle", "speed": 5.0 }]
-metadata/sockets = { "hand": { "idle": PackedVector3Array(20, -10, 45) } }
-metadata/use_animations = PackedStringArray("idle")
-metadata/ground = 6
-`,
-};
-
-const SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
-  steps: [
-    { do: "expect", expr: "title_size == 24 and player_hp == 3 and music_loops and seen('music_cave_music')" },
-    { do: "expect", expr: "ground_masks == 47" },
-    { do: "press", action: "ui_accept", hold: 0.1 },
-    { do: "wait_until", expr: "player_cell == 1", timeout: 1 },
-    { do: "press", action: "move_right", hold: 2 },
-    { do: "wait_until", expr: "player_cell == 6", timeout: 1 },
-    { do: "expect", expr: "sword_tip == Vector2(28, 13)" },
-    { do: "press", action: "jump", hold: 0.4 },
-    { do: "wait_until", expr: "player_cell == 11 and seen('silent_jump')", timeout: 1 },
-    { do: "press", action: "jump", hold: 0.4 },
-    { do: "wait_until", expr: "seen('talk_started')", timeout: 1 },
-    ...[1, 2, 3].flatMap(() => [
-      { do: "press", action: "ui_accept", hold: 0.1 },
-      { do: "wait", seconds: 0.3 },
-    ]),
-    { do: "expect", expr: "seen('talk_ended') and seen('won') and coins == 2" },
-    { do: "press", action: "move_down", hold: 0.5 },
-    { do: "wait_until", expr: "gardener.y > 43 and gardener_view == 'down'", timeout: 1 },
-  ],
-});
-
-async function taughtGame() {
-  const exported = Object.entries(DATA).map(([path, data]) => [path, JSON.stringify(data)]);
+async function taughtGame(): Promise<Record<string, string | Uint8Array>> {
   const written = Object.fromEntries(await readProject(join(import.meta.dirname, "taught-game")));
-  return { ...written, ...taughtFiles(), ...Object.fromEntries(exported), ...ASSETS };
+  const runtime = Object.fromEntries(await readProject("resources/game"));
+  const fonts = [...(await readProject("resources/fonts"))].map(([path, font]) => [`assets/fonts/${path}`, font]);
+  const scale = { "plumora/scale.gd": scaleScript(TAUGHT_DESIGN) };
+  return { ...written, ...runtime, ...scale, ...Object.fromEntries(fonts), ...taughtFiles(), ...(await exported()) };
 }
 
 test("a game made of what the partner is taught runs, is played and is won", async () => {
   const game = await taughtGame();
   expect((await compile(game)).errors.join("\n")).toBe("");
 
+  const flags = ["--plumora-seconds=60", "--plumora-scenario=/userfs/scenario.json"];
   const { lines } = await runGame(game, {
-    args: ["--headless", "--fixed-fps", "60"],
-    saved: { "scenario.json": Buffer.from(JSON.stringify(SCENARIO.steps)) },
+    args: ["--headless", "--fixed-fps", "60", "--", ...flags],
+    files: {
+      "/userfs/scenario.json": Buffer.from(JSON.stringify({ ...TAUGHT_SCENARIO, start: { state: { coins: 5 } } })),
+    },
   });
-  const checks = SCENARIO.steps.flatMap((step) => (step.expr ? [`ok: ${step.expr}`] : []));
-  expect(lines.filter((line) => /^(ok|failed): /.test(line))).toEqual(checks);
+  const { expects, timeouts, result, facts } = parseRunOutput(lines.join("\n"));
+  expect({ failed: expects.filter(({ ok }) => !ok), timeouts, result }).toEqual({
+    failed: [],
+    timeouts: [],
+    result: { steps: TAUGHT_SCENARIO.steps.length, of: TAUGHT_SCENARIO.steps.length },
+  });
+  expect(facts?.sound).toMatchObject({ played: { cave_music: {} }, silent: [{ key: "jump" }] });
 });
 
 /** A schema's field names and choices. */
@@ -174,10 +96,27 @@ const ONE_NODE = `[gd_scene format=3]
 script = ExtResource("1")
 `;
 
+/** The sentences in which the tools answer, as they are written in the source. */
+async function answers(): Promise<string[]> {
+  const rooms = ["handlers", "mcp", "partner", "godot/builds"].map((room) =>
+    join(import.meta.dirname, "..", "src", "main", room),
+  );
+  const files = await Promise.all(rooms.map((room) => readdir(room, { recursive: true, withFileTypes: true })));
+  const sources = files.flat().filter(({ name }) => name.endsWith(".ts") && !name.endsWith(".test.ts"));
+  const texts = await Promise.all(sources.map(({ parentPath, name }) => readFile(join(parentPath, name), "utf8")));
+  const hidden = TOOL_CATALOG.filter(({ surfaces }) => surfaces.length === 0);
+  const quoted = texts.flatMap((text) => {
+    const own = hidden.filter(({ name }) => text.includes(`async ${name}(`)); // these may name each other
+    const told = own.reduce((left, { name }) => left.replaceAll(name, ""), text);
+    return told.match(/"(?:[^"\\\n]|\\.)*"|`(?:[^`\\]|\\.)*`/g) ?? [];
+  });
+  return quoted.filter((text) => text.includes(" ")).map((text) => text.replace(/\$\{[^}]*\}|\\n/g, " "));
+}
+
 /** Names that the texts make up as examples, and a few that no list of the engine's has. */
 const MADE_UP = `OpenAI ElevenLabs OpenRouter snake_case door_creak rat_bite ui_click ui_move _on_hit PLUMORA_LOG walk_side
   walk_up walk_down frame_height player_hp enemy_died run_seed room_index linear_to_db health_changed canvas_item attack_damage
-  attack_cooldown`;
+  attack_cooldown img_ab12cd`;
 
 test("what the partner's texts name exists: tools and their fields, files of the game, the engine's classes and members", async () => {
   const tools = servedTools({ chat: true });
@@ -186,7 +125,10 @@ test("what the partner's texts name exists: tools and their fields, files of the
   for (const [word] of Object.values(game).join("\n").matchAll(/\w+/g)) known.add(word);
 
   const texts = [designGuide(), ...GUIDE_TOPICS.map(getGuide), ...SKILLS.map(({ body }) => body)];
-  const told = [...texts, ...tools.map(({ description }) => description)].join("\n").replace(/^ {4}.*$/gm, "");
+  for (const name of [...RIG_TOOLS, "read_more"]) known.add(name); // told of where there are rigs and long answers
+  const told = [...texts, ...tools.map(({ description }) => description), ...(await answers())]
+    .join("\n")
+    .replace(/^ {4}.*$/gm, "");
   const written = new Set(told.match(/(?<!\w)_?(?:[A-Za-z]\w*_\w+|[A-Z]?[a-z]+\w*[A-Z]\w*)/g)); // like_this or likeThis
   const { lines } = await runGame(
     { "main.gd": ASK_ENGINE, "main.tscn": ONE_NODE },

@@ -1,3 +1,6 @@
+import type { ChatContext } from "./entities/chat-context.ts";
+import { recordOf } from "./record.ts";
+
 /** Whom the user can talk to in a game. */
 export const AGENTS = ["partner", "level", "story", "data"] as const;
 export type AgentId = (typeof AGENTS)[number];
@@ -25,8 +28,53 @@ export function isThreadId(value: unknown): value is string {
 }
 
 /** A message as the chat's message stream builds it. Only what the studio reads is named; the rest is kept as it is. */
-export type ChatMessage = { role: string; parts: ChatPart[] };
+export type ChatMessage = { id?: string; role: string; parts: ChatPart[]; metadata?: unknown };
 export type ChatPart = { type: string; [field: string]: unknown };
+
+export function isChatMessage(value: unknown): value is ChatMessage {
+  const { role, parts } = recordOf(value);
+  return (
+    typeof role === "string" && Array.isArray(parts) && parts.every((part) => typeof recordOf(part).type === "string")
+  );
+}
+
+export type ReplyMetadata = {
+  agent: AgentId;
+  threadId: string;
+  /** What the reply has changed in the game, as steps of its history. */
+  changesetIds?: string[];
+};
+
+/** A piece of a reply, as the chat's message stream takes it. A text comes in pieces that share its id. */
+export type ReplyChunk =
+  | { type: "start" | "finish"; messageId?: string; messageMetadata: ReplyMetadata }
+  | { type: "text-start" | "text-end"; id: string }
+  | { type: "text-delta"; id: string; delta: string }
+  | { type: "tool-input-available"; toolCallId: string; toolName: string; input: Record<string, unknown> }
+  | { type: "tool-output-available"; toolCallId: string; output: { ok: true; text: string } }
+  | { type: "tool-output-error"; toolCallId: string; errorText: string }
+  /** What the user said meanwhile, where the reply had got to. It comes again, under the same id, once the AI has read it. */
+  | { type: "data-steer"; id?: string; data: { text: string; unread?: true } }
+  /** The AI was sent on, since it hasn't finished; or it wasn't, and the text says why. */
+  | { type: "data-continue"; data: { kind: "continue" } | { kind: "stuck"; text: string } };
+
+/** Begins a reply. */
+export type ChatRequest = {
+  /** Made by the page: what comes of the reply is told under it. */
+  streamId: string;
+  projectId: string;
+  threadId: string;
+  context: ChatContext;
+  /** The user's new message last. Those before it can be left out where the thread has them already. */
+  messages: ChatMessage[];
+};
+
+/** Exactly one "end" or "error" ends a reply; its message is a sentence for the user. */
+export type ChatEvent = { streamId: string } & (
+  | { type: "chunk"; chunk: ReplyChunk }
+  | { type: "end" }
+  | { type: "error"; message: string }
+);
 
 /** Paid art that waits for the user's yes or no. */
 export type ApprovalRequest = {

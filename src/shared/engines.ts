@@ -49,12 +49,34 @@ export const ENGINES: Record<EngineId, Engine> = {
     id: "gemini",
     name: "Gemini",
     app: "Gemini CLI",
-    account: "your Google account",
-    plan: "your Google account",
+    account: "a Gemini API key or your company's Code Assist licence",
+    plan: "a Gemini API key or your company's Code Assist licence",
     site: "https://geminicli.com",
     install: { mac: "npm install -g @google/gemini-cli", windows: "npm install -g @google/gemini-cli" },
     needs: "Node.js",
   },
+};
+
+/** Whether an engine can work for the user. */
+export type EngineStatus = {
+  engine: EngineId;
+  installed: boolean;
+  /** Null when its program doesn't say. */
+  signedIn: boolean | null;
+  /** An e-mail address, or what the user signed in with. */
+  who?: string;
+  /** The studio's connection for AIs is on. */
+  connected: boolean;
+};
+
+export type SignInResult = {
+  ok: boolean;
+  /** A sentence for the user. None when they cancelled. */
+  error?: string;
+  /** The rest happens in a terminal window. */
+  terminal?: true;
+  /** Of the engine that was signing in, which may no longer be the chosen one. */
+  status: EngineStatus;
 };
 
 export const CHAT_MODELS = [

@@ -1,3 +1,4 @@
+import type { AccountSync } from "./account.ts";
 import type { Design } from "./design/design.ts";
 import type { HistorySlice } from "./history.ts";
 
@@ -37,6 +38,18 @@ export function gameFile(id: string, file: string): string {
   return `/game/${id}/${file}`;
 }
 
+/** Something that happened in a build, as the window lists it. */
+export type BuildLogEntry = {
+  /** Seconds since the build began. */
+  t: number;
+  kind: "info" | "error" | "action" | "note";
+  text: string;
+  detail?: string[];
+  ok?: boolean;
+  /** The addresses of pictures. */
+  shots?: string[];
+};
+
 /** Where a game's build stands. */
 export type BuildState = {
   state: "idle" | "building" | "ok" | "failed" | "stopped";
@@ -44,9 +57,44 @@ export type BuildState = {
   version: number;
   hasWebBuild: boolean;
   hasCode: boolean;
-  log: string[];
+  log: BuildLogEntry[];
   summary?: string;
   controls?: string;
+  /** What the build was asked to do. */
+  request?: string;
+  /** The report of the last play-test. */
+  playtest?: string;
+  /** What the builder says it checked, and what it noticed. */
+  checked?: string;
+  problems?: string[];
+};
+
+/** Whether the web build is behind the design, and the export that brings it up to date. */
+export type ContentSlice = {
+  contentChanged: boolean;
+  contentUpdate: { state: "idle" | "updating" | "failed"; error?: string };
+};
+
+/** Whether the game's settings are in step with its document. */
+export type DesignSyncState = {
+  /** "off" when no AI can do it; "waiting" when the document was changed since. */
+  state: "off" | "waiting" | "running" | "done" | "failed";
+  /** When the last run ended. */
+  at?: string;
+  /** What was changed, or why nothing could be, in one line. */
+  note?: string;
+  /** What the document doesn't say yet, asked of the user. */
+  questions?: string[];
+};
+
+/** Whether the game engine can be used, and how far its download is. */
+export type GodotStatus = {
+  ready: boolean;
+  installing: boolean;
+  /** An earlier one is there, which is being replaced or will be. */
+  updating?: true;
+  progress?: { file: string; written: number; total: number };
+  error?: string;
 };
 
 /** A job that the studio was closed in the middle of. */
@@ -66,7 +114,12 @@ export type ProjectState = {
   readOnly: boolean;
   /** Why the latest changes aren't on the disk yet, as a sentence; null once everything is. */
   notSaved: string | null;
-} & HistorySlice;
+  /** Only of a game that the user's account keeps. */
+  accountSync?: AccountSync;
+  /** Nothing until the document was changed. */
+  designSync?: DesignSyncState;
+} & HistorySlice &
+  ContentSlice;
 
 /** A game whose latest changes would be lost if the studio ended now: quitting asks about it first. */
 export type UnsavedGame = { id: string; title: string; reason: string };

@@ -4,7 +4,15 @@ import { removeBackground } from "../../src/main/imaging/cutout/background.ts";
 import { decodePng, encodePng } from "../../src/main/imaging/files.ts";
 import { PicturePool } from "../../src/main/imaging/pool.ts";
 import { fillTransparent } from "../../src/main/imaging/sheets/tiles.ts";
-import { drawn, FIGURES, type FigureName, MARKER } from "../../src/main/imaging/testing/drawn-pictures.ts";
+import {
+  drawn,
+  FIGURES,
+  type FigureName,
+  GROUND,
+  MARKER,
+  walker,
+  walkingFilm,
+} from "../../src/main/imaging/testing/drawn-pictures.ts";
 import { blank } from "../../src/shared/pictures/raster.ts";
 import { median, type Report } from "./measure.ts";
 
@@ -26,11 +34,19 @@ export async function bench(report: Report): Promise<void> {
   const pool = new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") });
   const prepare = () => pool.run("prepareFigure", png, { spec: { height: 400, anchor: "bottom" }, marker: MARKER });
   await prepare();
+  const pngs = await walkingFilm({ drift: 30 }); // three seconds
+  const concept = await encodePng((await drawn(walker(0), 512)).figure);
+  const ground = await encodePng((await drawn(GROUND, size)).picture);
   const held = monitorEventLoopDelay({ resolution: 1 });
   held.enable();
   report("prepare.one", await median(prepare), "ms");
   report("prepare.eight-at-once", await median(() => Promise.all(Array.from({ length: 8 }, prepare))), "ms");
+  const wanted = [{ part: 0, how: "cycle", cycleSeconds: 0.9, height: 216, loop: true } as const];
+  const cut = () => pool.run("cutClipParts", { pngs, concept, wanted });
+  report("clip.walk", await median(cut), "ms");
+  report("clip.four-at-once", await median(() => Promise.all([cut(), cut(), cut(), cut()])), "ms");
+  report("terrain.atlas", await median(() => pool.run("makeTerrain", ground, 64, {})), "ms");
   held.disable();
-  report("prepare.main-thread-held-up", held.max / 1e6, "ms");
+  report("main-thread-held-up", held.max / 1e6, "ms");
   await pool.close();
 }

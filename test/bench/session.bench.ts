@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { performance } from "node:perf_hooks";
 import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import { ProjectStore } from "../../src/main/games/project-store.ts";

@@ -44,7 +44,7 @@ export async function bench(report: Report): Promise<void> {
   }
 }
 
-async function addGame({ projects }: Folders, id: string, design: Design): Promise<void> {
+export async function addGame({ projects }: Folders, id: string, design: Design): Promise<void> {
   await mkdir(dataPath(join(projects, id)), { recursive: true });
   await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
 }
@@ -105,7 +105,7 @@ async function keyTime(page: Page): Promise<number> {
 }
 
 /** How long the page's own thread works while a job runs. */
-async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
+export async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
   const before = await page.metrics();
   await job();
   const after = await page.metrics();

@@ -13,6 +13,16 @@ export function isHeadless(): boolean {
   return !["", "0", "false"].includes(process.env.PLUMORA_HEADLESS ?? "");
 }
 
+/** Off for scripts that drive the window: nobody is there to read what the studio needs on this computer. */
+export function showsChecklist(): boolean {
+  return process.env.PLUMORA_CHECKLIST !== "0";
+}
+
+/** A file that gets the addresses of the account's pages in place of a browser, for whoever tries the studio by a script. */
+export function openUrlsFile(): string | null {
+  return process.env.PLUMORA_OPEN_URLS || null;
+}
+
 /** A games folder that wins over the one the user picked, so that test runs never touch the user's games. */
 export function projectsDirOverride(): string | null {
   const folder = process.env.PLUMORA_PROJECTS_DIR?.trim();

@@ -1,27 +1,48 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
-import packageFile from "../../../package.json" with { type: "json" };
+import { watchWith } from "../account/sync-watch.ts";
+import { keepArt, workshopOf } from "../art/keep-art.ts";
+import { useAccountMotions } from "../art/motions/account-motions.ts";
+import { motionLibrary } from "../art/motions/motion-library.ts";
 import { answerWindow } from "../bridge/answer-window.ts";
+import { tellSettings } from "../bridge/settings.ts";
 import { WindowBridge } from "../bridge/window-bridge.ts";
+import { AgentRuns } from "../chats/agent-runs.ts";
 import { Approvals } from "../chats/approvals.ts";
 import { findBrowser, noBrowser } from "../desktop/browser.ts";
 import { startLocalServer } from "../desktop/local-server.ts";
 import { secretStore } from "../desktop/secrets.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
 import { openWindow, type StudioWindow } from "../desktop/window.ts";
-import { inPlainWords } from "../games/files.ts";
+import { startRun } from "../engines/start-run.ts";
+import { inPlainWords, readText } from "../games/files.ts";
 import { ProjectStore } from "../games/project-store.ts";
 import { moveGamesOut, moveOldDataFolder, moveOldGamesFolder } from "../games/upgrade.ts";
+import { Builds } from "../godot/builds/builds.ts";
+import { Engine } from "../godot/engine/engine.ts";
+import { withPreviewControls } from "../godot/project/export-presets.ts";
 import { PicturePool } from "../imaging/pool.ts";
+import { mcpWithTools, startMcp } from "../mcp/connection.ts";
+import { abortAllChats, keepChats } from "../partner/chats.ts";
+import { keepInStep } from "../partner/design-sync.ts";
+import { Goals } from "../partner/goals.ts";
+import { Questions } from "../partner/questions.ts";
+import { Replies } from "../partner/replies.ts";
+import { accountWiki } from "../partner/wiki.ts";
+import { Reports } from "../reports/reports.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
+import { together } from "../session/project-session.ts";
 import { Settings } from "../settings/settings.ts";
+import { hasStarted, newerProgram, Publisher, releaseFeed } from "../updates/releases.ts";
+import { Updates, whatsNewOnStart } from "../updates/updates.ts";
 import type { Deps } from "./deps.ts";
 import { accountServer, isHeadless, projectsDirOverride } from "./environment.ts";
 import { APP_NAME, appFolder, applicationData, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
-import { quitInOrder, savePage } from "./quit.ts";
+import { leaveGame, quitInOrder, savePage } from "./quit.ts";
 
-const { version } = packageFile;
+/** As this copy was published, not as it was built. */
+const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
 
 async function start(): Promise<void> {
   const browser = findBrowser();
@@ -40,6 +61,15 @@ async function start(): Promise<void> {
   if ("message" in only) {
     console.log(only.message);
     process.exit(only.answers ? 0 : 1);
+  }
+
+  if (isPackaged) {
+    const newer = await newerProgram(join(userData, "versions"), version);
+    if (newer) {
+      await only.release();
+      await import(newer);
+      return;
+    }
   }
 
   const paths = appPaths(userData);
@@ -64,12 +94,39 @@ async function start(): Promise<void> {
   const bridge = new WindowBridge();
   const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
   const store = new ProjectStore(gamesFolder, join(userData, "listings.json"));
-  const sessions = new OpenSessions(store, { onChange: (state) => bridge.push("project:changed", state) });
+  const pictures = new PicturePool({ script: pictureProgram });
+  const godot = new Engine({
+    baseDir: paths.godotBase,
+    background: paths.background,
+    onStatus: (status) => bridge.push("godot:status", status),
+  });
+  const builds = new Builds({ godot: () => godot.ensure(), runtimeDir: paths.runtimeDir, version, pictures });
+  const sessions = new OpenSessions(store, {
+    onChange: (state) => bridge.push("project:changed", state),
+    accompany: together(
+      builds.accompany,
+      keepArt,
+      watchWith(() => settings.account()),
+      keepChats(() => deps),
+      keepInStep(() => deps),
+    ),
+    workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
+  });
   const server = await startLocalServer({
     addressFile: join(userData, "window.json"),
     pageFolder,
     gameFolder: (id) => store.dir(id),
+    previewControls: withPreviewControls,
     onUpgrade: (request, socket, head) => bridge.accept(request, socket, head),
+  });
+  const reports = new Reports({ settings, server: accountServer, version });
+  process.on("uncaughtExceptionMonitor", (error) => void reports.crash("main", error));
+  const versions = join(userData, "versions");
+  const updates = new Updates({
+    version,
+    updater: isPackaged ? releaseFeed(Publisher.parse(publisher), versions, version) : null,
+    channel: () => settings.updateChannel,
+    onStatus: (status) => bridge.push("updates:status", status),
   });
   const deps: Deps = {
     paths,
@@ -78,12 +135,38 @@ async function start(): Promise<void> {
     sessions,
     approvals: new Approvals((requests) => bridge.push("approvals:changed", requests)),
     bridge,
-    pictures: new PicturePool({ script: pictureProgram }),
-    games: { window: null, mcp: null },
+    showWindow,
+    leaveGame: () => leaveGame(window),
+    quit: (options) => quit.ask(options),
+    reports,
+    updates,
+    pictures,
+    godot,
+    builds,
+    mcp: mcpWithTools(version, () => deps),
+    chatRuns: new AgentRuns(startRun),
+    replies: new Replies(),
+    goals: new Goals(),
+    questions: new Questions(),
+    wiki: accountWiki(async () => {
+      const account = await settings.account();
+      return account && { ...account, version };
+    }),
+    games: { window: null },
   };
   answerWindow(deps);
+  useAccountMotions(() => settings.account());
+  void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
+  void tellSettings(deps); // prices are as they say
 
-  const quit = quitInOrder({ window: () => window, sessions, only });
+  const quit = quitInOrder({
+    window: () => window,
+    endChats: () => abortAllChats(deps),
+    mcp: deps.mcp,
+    sessions,
+    reports,
+    only,
+  });
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit.now());
   process.on("uncaughtException", (error, origin) => {
     console.error(error);
@@ -92,7 +175,16 @@ async function start(): Promise<void> {
     void quit.now(1); // nothing is known to be sound any more, but what was typed can still be saved
   });
 
-  if (settings.lastVersion !== version) void settings.setLastVersion(version).catch(() => {}); // said again next time
+  if (settings.lastVersion !== version) {
+    const previous = settings.lastVersion ?? (settings.existed ? "earlier" : undefined);
+    const changelog = isPackaged ? await readText(join(appFolder, "CHANGELOG.md")).catch(() => null) : null;
+    updates.setWhatsNew(whatsNewOnStart(previous, version, changelog));
+    void settings.setLastVersion(version).catch(() => {}); // said again next time
+  }
+  // Before the window, which has the AI partner made ready at once. The settings show why it couldn't start.
+  if (settings.mcpEnabled) void startMcp(deps).catch(() => {});
+  updates.start();
+  void godot.update();
   void store.list().catch(() => {}); // home asks for it as soon as it is there, and hears of a failure then
   try {
     window = await openWindow({
@@ -107,6 +199,7 @@ async function start(): Promise<void> {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
     return quit.now(1);
   }
+  await hasStarted(versions, version);
   await window.closed;
   await quit.now();
 }

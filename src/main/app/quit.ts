@@ -1,9 +1,15 @@
+import { spawn } from "node:child_process";
 import type { OnlyStudio } from "../desktop/single.ts";
 import type { StudioWindow } from "../desktop/window.ts";
+import { handleErrors } from "../handle-errors.ts";
+import type { McpHost } from "../mcp/host.ts";
+import type { Reports } from "../reports/reports.ts";
 import type { OpenSessions } from "../session/open-sessions.ts";
 
 /** A page or a disk that hangs must not keep the studio from ending. */
 const STEP_MS = 5000;
+/** What ended the studio is worth a moment. */
+const REPORT_MS = 2000;
 
 /**
  * Has the page leave its field, save its document and send what is still on its way. Gives a sentence for each thing that
@@ -14,17 +20,33 @@ export async function savePage(window: StudioWindow | null): Promise<string[]> {
   return Array.isArray(unsaved) ? unsaved.map(String) : []; // a page that hangs or is gone has nothing to ask about
 }
 
-type Studio = { window(): StudioWindow | null; sessions: OpenSessions; only: OnlyStudio };
+/** Has the page show home, once everything of its game is saved. Gives what couldn't be; then the game stays on screen. */
+export async function leaveGame(window: StudioWindow | null): Promise<string[]> {
+  const unsaved = await savePage(window);
+  if (unsaved.length === 0) await atMost(STEP_MS, window?.evaluate("plumoraGoHome()"));
+  return unsaved;
+}
+
+type Studio = {
+  window(): StudioWindow | null;
+  /** Ends what the AI partner is doing. */
+  endChats(): Promise<void>;
+  mcp: Pick<McpHost, "stop">;
+  sessions: OpenSessions;
+  reports: Pick<Reports, "sent">;
+  only: OnlyStudio;
+};
 
 export type Quit = {
   /** The user wants to leave. What can't be saved holds the studio back until they say that it may go. */
-  ask(): Promise<void>;
+  ask(options?: { andStartAgain?: boolean }): Promise<void>;
   /** Nobody can be asked: the system ends, or the studio is no longer sound. */
   now(exitCode?: number): Promise<void>;
 };
 
 /** Every road to quitting leads through the same steps, once, in this order. */
-export function quitInOrder({ window, sessions, only }: Studio): Quit {
+export function quitInOrder({ window, endChats, mcp, sessions, reports, only }: Studio): Quit {
+  let startsAgain = false;
   let asking: Promise<void> | undefined;
   let over: Promise<void> | undefined;
 
@@ -46,10 +68,17 @@ export function quitInOrder({ window, sessions, only }: Studio): Quit {
     only.ending();
     await savePage(window());
     await atMost(STEP_MS, window()?.close());
+    await atMost(STEP_MS, endChats());
+    await atMost(STEP_MS, mcp.stop()); // what AI agents are told is done from here on would be lost
     const unsaved = (await atMost(STEP_MS, sessions.unsaved())) ?? [];
     for (const { title, reason } of unsaved) console.error(`The latest changes of "${title}" are lost: ${reason}`);
     await atMost(STEP_MS, sessions.closeAll());
+    await atMost(REPORT_MS, reports.sent());
     await only.release();
+    if (startsAgain) {
+      // By the way it was started: that leads to the newest version.
+      handleErrors(spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "ignore" })).unref();
+    }
     process.exit(exitCode);
   }
 
@@ -59,7 +88,8 @@ export function quitInOrder({ window, sessions, only }: Studio): Quit {
   }
 
   return {
-    ask() {
+    ask({ andStartAgain = false } = {}) {
+      startsAgain = andStartAgain;
       asking ??= ask().finally(() => {
         asking = undefined;
       });

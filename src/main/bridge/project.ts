@@ -1,6 +1,7 @@
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import type { Deps } from "../app/deps.ts";
 import { openFolder } from "../desktop/system.ts";
+import { designSyncOf } from "../partner/design-sync.ts";
 import { fields, flags, gameId, matching, text, texts } from "./arguments.ts";
 
 const LISTED = 30;
@@ -14,6 +15,11 @@ export function registerProject({ bridge, sessions }: Deps): void {
     const state = session.state();
     if (!result.ok) return { ok: false, error: result.error, state };
     return { ok: true, id: result.id, warnings: result.warnings, state };
+  });
+
+  bridge.handle("project:syncDesign", [gameId, flags("leaving")], async (id, options) => {
+    const sync = designSyncOf(await sessions.session(id));
+    await (options?.leaving ? sync?.leftDesign() : sync?.runDesignSync());
   });
 
   bridge.handle("project:setContext", [gameId, matching(ChatContext, "a chat context")], async (id, context) => {

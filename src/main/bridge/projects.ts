@@ -1,15 +1,24 @@
 import { execFile } from "node:child_process";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
 import { promisify } from "node:util";
+import type { AccountGames } from "../../shared/account.ts";
 import type { Done } from "../../shared/bridge.ts";
+import { fetchAccountGame } from "../account/game-sync.ts";
+import { gamesApi, signInFirst } from "../account/games-api.ts";
+import { readSyncState } from "../account/ledger.ts";
+import { watchOf } from "../account/sync-watch.ts";
 import type { Deps } from "../app/deps.ts";
 import { moveToTrash, showInFolder } from "../desktop/system.ts";
 import { claimedTitle } from "../games/design-file.ts";
 import { exists, inPlainWords } from "../games/files.ts";
+import type { ProjectStore } from "../games/project-store.ts";
+import { gameAppHome } from "../godot/builds/mac-app.ts";
 import { boolean, flags, gameId } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */
 export function registerProjects(deps: Deps): void {
-  const { bridge, store, sessions, games } = deps;
+  const { bridge, settings, store, sessions, games } = deps;
 
   bridge.handle("projects:list", [flags("includeDamaged")], async (options) => {
     const all = await store.list();
@@ -43,9 +52,57 @@ export function registerProjects(deps: Deps): void {
   });
 
   bridge.handle("projects:delete", [gameId], (id) => deleteGame(deps, id));
+
+  bridge.handle("projects:accountGames", [], () => accountGames(deps));
+
+  const fetching = new Map<string, Promise<string>>(); // who asks twice gets one
+  bridge.handle("projects:fetchFromAccount", [accountGame], async (game) => {
+    const account = await settings.account();
+    if (!account) throw signInFirst();
+    let id = (await gamesHere(store)).get(game);
+    if (id === undefined) {
+      const fetched = fetching.get(game) ?? fetchAccountGame(store, account, game).finally(() => fetching.delete(game));
+      fetching.set(game, fetched);
+      id = await fetched;
+    }
+    return show(id);
+  });
+
+  bridge.handle("projects:keepInAccount", [gameId], async (id) => {
+    try {
+      await watchOf(await sessions.session(id)).keep();
+      return { ok: true };
+    } catch (error) {
+      return { ok: false, error: inPlainWords(error) };
+    }
+  });
 }
 
-async function deleteGame({ store, sessions, games }: Deps, id: string): Promise<Done> {
+function accountGame(id: unknown): string {
+  if (typeof id !== "string" || !/^g_[A-Za-z0-9_-]{4,40}$/.test(id)) throw new Error("invalid account game id");
+  return id;
+}
+
+/** What the account keeps, and which of it is on this computer. */
+async function accountGames({ settings, store }: Deps): Promise<AccountGames> {
+  try {
+    const account = await settings.account();
+    if (!account) return { signedIn: false, games: [] };
+    const [games, here] = await Promise.all([gamesApi(account).list(), gamesHere(store)]);
+    return { signedIn: true, games: games.map((game) => ({ ...game, here: here.get(game.id) ?? null })) };
+  } catch (error) {
+    return { signedIn: true, games: [], error: inPlainWords(error) };
+  }
+}
+
+/** The games of this computer by the ids that the account keeps them under; of two that are one there, the older. */
+async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
+  const kept = (await store.list()).filter((game) => game.kept);
+  const states = await Promise.all(kept.map(({ id }) => readSyncState(store.dir(id)).catch(() => null)));
+  return new Map(kept.flatMap(({ id }, i) => (states[i] ? [[states[i].game, id] as const] : [])));
+}
+
+async function deleteGame({ store, sessions, games, paths }: Deps, id: string): Promise<Done> {
   const dir = store.dir(id);
   if (!(await exists(dir))) return { ok: true };
   if (games.window === id) return { ok: false, error: "Close the game first." };
@@ -61,10 +118,9 @@ async function deleteGame({ store, sessions, games }: Deps, id: string): Promise
   if (await isPlayed(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
 
   try {
-    await sessions.whileDeleting(id, async () => {
-      if (games.mcp === id) games.mcp = null;
-      await moveToTrash(dir);
-    });
+    await sessions.whileDeleting(id, () => moveToTrash(dir));
+    const app = gameAppHome(join(paths.userData, "play"), id);
+    await rm(app, { recursive: true, force: true }).catch(() => {}); // a copy of the engine, and nothing of the game's
     return { ok: true };
   } catch (error) {
     const trash = process.platform === "win32" ? "Recycle Bin" : "Trash";
@@ -83,7 +139,7 @@ async function isPlayed(dir: string): Promise<boolean> {
 }
 
 export function playsGame(commandLine: string, dir: string): boolean {
-  if (/--wait-for-args|--headless/.test(commandLine)) return false;
+  if (/--wait-for-args|--headless|--plumora-/.test(commandLine)) return false;
   const option = `--path ${dir}`;
   const at = commandLine.indexOf(option);
   return at >= 0 && ["", " ", "/"].includes(commandLine.charAt(at + option.length));

@@ -1,7 +1,10 @@
+import { priceBy } from "../../shared/planning/prices.ts";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import type { Deps } from "../app/deps.ts";
 import { chooseFolder } from "../desktop/system.ts";
 import { findEngine } from "../engines/find-engine.ts";
+import { designSyncAutomatic } from "../partner/design-sync.ts";
+import { useGamesFolder } from "../setup/games-folder.ts";
 import { fields } from "./arguments.ts";
 
 /** The settings as the window sees them. */
@@ -10,16 +13,19 @@ export async function settingsForUi({ settings, store }: Deps): Promise<WindowSe
   return { ...rest, projectsDir: store.root, ai: { engine, installed: findEngine(engine) !== null } };
 }
 
+/** Whatever is said of a setting from now on, here and in the window, is as it stands now. */
+export async function tellSettings(deps: Deps): Promise<WindowSettings> {
+  const changed = await settingsForUi(deps);
+  priceBy(changed);
+  deps.bridge.push("settings:changed", changed);
+  return changed;
+}
+
 export function registerSettings(deps: Deps): void {
   const { bridge, settings, approvals } = deps;
-  const forWindow = () => settingsForUi(deps);
-  const tellWindow = async () => {
-    const changed = await forWindow();
-    bridge.push("settings:changed", changed);
-    return changed;
-  };
+  const tellWindow = () => tellSettings(deps);
 
-  bridge.handle("settings:get", [], forWindow);
+  bridge.handle("settings:get", [], () => settingsForUi(deps));
 
   bridge.handle("settings:setModels", [fields], async (models) => {
     await settings.setModels(models);
@@ -30,36 +36,26 @@ export function registerSettings(deps: Deps): void {
     await settings.setChat(chat);
     // Who no longer wants to be asked doesn't want to answer what still waits either.
     if (chat.art === settings.artMode && settings.artMode !== "ask") approvals.answerAll(settings.artMode === "yolo");
-    return forWindow();
+    return tellWindow();
   });
 
   bridge.handle("settings:setLab", [fields], async (lab) => {
     await settings.setLab(lab);
-    return forWindow();
+    return tellWindow();
   });
 
   bridge.handle("settings:setDesignSync", [(mode) => (mode === "ask" ? "ask" : "auto")], async (mode) => {
     await settings.setDesignSync(mode);
+    if (mode === "auto") void designSyncAutomatic(deps);
     return tellWindow();
   });
 
   bridge.handle("settings:chooseProjectsDir", [], async () => {
     const folder = await chooseFolder({ title: "Projects folder", from: deps.store.root });
-    if (folder !== null && folder !== settings.projectsDir) await switchFolder(deps, folder);
-    return forWindow();
+    // The games stay where they are.
+    if (folder !== null && folder !== settings.projectsDir) {
+      await useGamesFolder(deps, () => settings.setProjectsDir(folder));
+    }
+    return tellWindow();
   });
-}
-
-/** The games stay where they are; those that are open are closed, since another folder may have the same ids. */
-async function switchFolder({ settings, sessions, games }: Deps, folder: string): Promise<void> {
-  const working = (await sessions.all()).find((session) => session.generating.size > 0);
-  if (working) throw new Error(`${working.design.title} is having art made. Choose the folder once that's done.`);
-  try {
-    await settings.setProjectsDir(folder);
-  } finally {
-    // Also when the choice couldn't be saved: it holds for this run.
-    games.window = null;
-    games.mcp = null;
-    await sessions.closeAll();
-  }
 }

@@ -1,20 +1,39 @@
 import { execFile, spawn } from "node:child_process";
+import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { handleErrors } from "../handle-errors.ts";
 import { hasDisplay } from "./launch.ts";
 
 const run = promisify(execFile);
+const OPENED_MS = 5000;
 
 /** Opens a web page in the system's browser. Any other kind of address could start a program, and is dropped. */
 export async function openLink(address: string): Promise<void> {
   if (URL.canParse(address) && new URL(address).protocol === "https:") await openWithSystem(new URL(address).href);
 }
 
+/** As `openLink`, for an address of the account server: a developer's own may run without encryption. */
+export async function openPage(address: string): Promise<void> {
+  if (!/^https?:\/\//.test(address)) throw new Error(`"${address}" is no address of a web page.`);
+  await openWithSystem(new URL(address).href);
+}
+
 export async function openFolder(path: string): Promise<void> {
   await openWithSystem(path);
+}
+
+/** Opens a file with the program that the system has for it. Fails when there is none. */
+export async function openFile(path: string): Promise<void> {
+  const { default: open } = await import("open");
+  const opener = await open(path);
+  // Some openers stay for as long as the program runs: then it has opened.
+  const ended = once(opener, "exit").then(([code]) => code);
+  const code = opener.exitCode ?? (await Promise.race([ended, wait(OPENED_MS, 0, { ref: false })]));
+  if (code !== 0) throw new Error("no program for it was found");
 }
 
 /** Shows a file or folder selected in the system's file manager. */

@@ -1,3 +1,4 @@
+import { findBrowser } from "./browser.ts";
 import { launchBrowser } from "./launch.ts";
 
 const DECODE_LIMIT_MS = 120_000;
@@ -52,6 +53,33 @@ const PAGE_SCRIPT = `
     return canvas.toDataURL("image/png").split(",")[1];
   }
 `;
+
+/** Whether the browser plays the clips that are made: one that comes without licences may not. */
+async function playsClips(browserPath: string): Promise<boolean> {
+  const browser = await launchBrowser(browserPath, ["about:blank"], true);
+  try {
+    const [page] = await browser.pages();
+    const canPlay = `document.createElement("video").canPlayType('video/mp4; codecs="avc1.64001f"')`;
+    return (await page?.evaluate(canPlay)) !== "";
+  } finally {
+    await browser.close();
+  }
+}
+
+/** Clips as the window's browser plays them. */
+export function clipsIn(browserPath = findBrowser() ?? "") {
+  let plays: Promise<boolean> | undefined;
+  return {
+    canDecode() {
+      plays ??= playsClips(browserPath);
+      plays.catch(() => {
+        plays = undefined; // it couldn't start: asked anew
+      });
+      return plays;
+    },
+    decode: (mp4: Uint8Array, framesPerSecond: number) => decodeVideo(browserPath, mp4, framesPerSecond),
+  };
+}
 
 /**
  * An MP4 clip's frames as PNG files, each from the middle of its time slot. The clip came from outside, so a browser of

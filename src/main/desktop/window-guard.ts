@@ -151,6 +151,6 @@ async function answerDialog(session: CDPSession, accept: boolean): Promise<void>
   });
 }
 
-function openOutside(address: string): void {
+export function openOutside(address: string): void {
   openLink(address).catch((error: Error) => console.warn(`couldn't open ${address}: ${error.message}`));
 }

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { stat as statFile } from "node:fs";
 import {
   access,
   copyFile,
@@ -12,7 +13,7 @@ import {
   rm,
   stat,
 } from "node:fs/promises";
-import { dirname, extname, join, resolve } from "node:path";
+import { dirname, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { DesignLoadError } from "../../shared/design/load.ts";
 
@@ -51,6 +52,12 @@ export function isMissing(error: unknown): boolean {
   return codeOf(error) === "ENOENT";
 }
 
+/** Whether a path leads to something in a folder, at any depth. Only the names are looked at. */
+export function isInside(folder: string, path: string): boolean {
+  const way = relative(folder, path);
+  return way !== "" && way.split(sep)[0] !== ".." && !isAbsolute(way); // absolute: on another disk
+}
+
 export function exists(path: string): Promise<boolean> {
   return access(path).then(
     () => true,
@@ -59,19 +66,17 @@ export function exists(path: string): Promise<boolean> {
 }
 
 /** Tells one state of a file from another without reading it; empty when there is no such file. */
-export async function stampOf(path: string): Promise<string> {
-  try {
-    return stampText(await stat(path));
-  } catch {
-    return "";
-  }
+export function stampOf(path: string): Promise<string> {
+  // Asked of a thousand files at once, where promises would take twice as long.
+  return new Promise((resolve) => statFile(path, (error, stats) => resolve(error ? "" : stampText(stats))));
 }
 
 function stampText({ mtimeMs, size }: { mtimeMs: number; size: number }): string {
   return `${mtimeMs}:${size}`;
 }
 
-async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
+/** Does it again a few times when another program has the file. */
+export async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
   for (let attempt = 1; ; attempt++) {
     try {
       return await step();
@@ -172,7 +177,9 @@ async function replaceFile(path: string, content: Content, { mode, beforeReplaci
   const temporary = `${target}.${randomBytes(6).toString("hex")}.tmp`; // another studio may write the same file
   const file = await open(temporary, "w", mode).catch(async (error) => {
     if (!isMissing(error)) throw error;
-    await mkdir(folder);
+    await mkdir(folder).catch((failure) => {
+      if (codeOf(failure) !== "EEXIST") throw failure; // another write has just made it
+    });
     return open(temporary, "w", mode);
   });
   void tidy(folder);

@@ -19,7 +19,7 @@ export function webBuildPage(gameFolder: string): string {
  * anywhere: what isn't an id must never become a path.
  */
 export function imagePath(gameFolder: string, id: string, variant?: string): string {
-  if (!/^[A-Za-z0-9_.-]{1,120}$/.test(id)) throw new Error(`"${id}" is not a picture's id`);
+  if (!/^[A-Za-z0-9_.-]{1,120}$/.test(id)) throw new Error(`"${id.slice(0, 60)}" isn't an image's id`);
   return dataPath(gameFolder, "images", variant ? `${id}.${variant}.png` : `${id}.png`);
 }
 
@@ -54,6 +54,8 @@ export type ProjectFile = {
   build?: LastBuild;
   cover?: Cover;
   archived?: true;
+  /** The game's own code was written since the last web build. */
+  codeChanged?: true;
 };
 
 function lastBuildOf(raw: unknown): LastBuild {
@@ -80,7 +82,7 @@ export function coverOf(raw: unknown, nested = false): Cover | undefined {
 /** A stored project file, whatever it holds: what can't be used has its default. */
 export function projectFileOf(raw: unknown): ProjectFile {
   const now = new Date().toISOString();
-  const { version, createdAt, updatedAt, costUsd, build, cover, archived } = recordOf(raw);
+  const { version, createdAt, updatedAt, costUsd, build, cover, archived, codeChanged } = recordOf(raw);
   const shown = coverOf(cover);
   return {
     version: 2,
@@ -90,5 +92,6 @@ export function projectFileOf(raw: unknown): ProjectFile {
     ...(version === 2 && build ? { build: lastBuildOf(build) } : {}),
     ...(shown ? { cover: shown } : {}),
     ...(archived === true ? { archived } : {}),
+    ...(codeChanged === true ? { codeChanged } : {}),
   };
 }

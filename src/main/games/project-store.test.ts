@@ -94,7 +94,7 @@ test("a cover is shown once its small picture is there, with the title it was dr
 test("a picture's id that is a path leads nowhere", async () => {
   expect(imagePath("/games/lit", "img_a1", "thumb")).toBe("/games/lit/.plumora/images/img_a1.thumb.png");
   for (const id of ["../design", "a/b", "", "C:", "x".repeat(121)])
-    expect(() => imagePath("/games/lit", id)).toThrow("not a picture's id");
+    expect(() => imagePath("/games/lit", id)).toThrow("isn't an image's id");
 });
 
 test("an old design is kept once as it was before parts of it are dropped", async () => {

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
@@ -75,6 +75,14 @@ export class ProjectStore {
       await rm(dir, { recursive: true, force: true }).catch(() => {}); // what went wrong first is told
       throw error;
     }
+    return id;
+  }
+
+  /** Makes a game of a folder that holds a whole one, and gives its id. The folder moves; it is in this store's root. */
+  async adopt(folder: string): Promise<string> {
+    const id = await this.#claim(`game-${new Date().toISOString().slice(0, 10)}`);
+    await rmdir(this.dir(id)); // not every system moves a folder onto an empty one
+    await rename(folder, this.dir(id));
     return id;
   }
 

@@ -90,6 +90,9 @@ test("the sizes that a change of style carried along go back with it", () => {
     [undefined, 2, "Old"],
   ]);
   expect(plan.restored.sort()).toEqual(["node:button", "style:style"]); // the hero's description is still to be judged
+
+  const since = apply(after, remove("hero"));
+  expect(apply(since, ...undoEdits(since, meta, snaps, ["style:style"]).edits).style).toEqual(start.style);
 });
 
 test("moving one object is one change", () => {

@@ -3,7 +3,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
-import { type Fields, recordOf } from "../../shared/record.ts";
+import { recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { certainlyInOrder, entityHash } from "./diff.ts";
 
@@ -98,16 +98,12 @@ function sizeEdits(
   const restored = new Set(restores.map(({ item }) => item.id));
   const [left, wanted] = redo ? [snaps.before, snaps.after] : [snaps.after, snaps.before];
   return items.flatMap(({ id, key, kind, op }) => {
-    if (kind !== "node" || op !== "change" || restored.has(id)) return [];
-    const [now, old, next] = [byId(live.board).get(id), left[key], wanted[key]].map(recordOf) as [
-      Fields,
-      Fields,
-      Fields,
-    ];
-    const isAsLeft = SIZES.every((field) => now[field] === old[field]);
-    const differs = SIZES.some((field) => next[field] !== old[field]);
-    if (!isAsLeft || !differs) return [];
-    return [{ type: "node.update", id, patch: Object.fromEntries(SIZES.map((field) => [field, next[field] ?? null])) }];
+    const now = byId(live.board).get(id);
+    if (kind !== "node" || op !== "change" || restored.has(id) || !now) return [];
+    const [old, next] = [recordOf(left[key]), recordOf(wanted[key])];
+    const isAsLeft = now.cells === old.cells && now.size === old.size;
+    if (!isAsLeft || (next.cells === old.cells && next.size === old.size)) return [];
+    return [{ type: "node.update", id, patch: { cells: next.cells ?? null, size: next.size ?? null } }];
   });
 }
 

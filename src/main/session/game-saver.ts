@@ -81,6 +81,15 @@ export class GameSaver {
     }, ms);
   }
 
+  /** Writes what waits for a quieter moment, too. */
+  async flush(): Promise<void> {
+    await this.unsaved();
+    if (!this.#costs) return;
+    clearTimeout(this.#costs);
+    this.#costs = undefined;
+    await this.saveFile().catch(() => this.saveFileSoon());
+  }
+
   /** Why the latest changes aren't on the disk, after one more try; null when they are. */
   async unsaved(): Promise<string | null> {
     if (this.notSaved !== null) this.save();

@@ -14,6 +14,8 @@ export class OpenSessions {
   /** A game must be wholly on the disk before it can be read from there again. */
   readonly #closing = new Map<string, Promise<void>>();
   readonly #deleting = new Set<string>();
+  /** Over when the games are where they belong: until then none opens. */
+  #moving: Promise<unknown> = Promise.resolve();
 
   constructor(store: ProjectStore, deps: SessionDeps) {
     this.#store = store;
@@ -35,6 +37,7 @@ export class OpenSessions {
   }
 
   async #open(id: string): Promise<ProjectSession> {
+    await this.#moving;
     await this.#closing.get(id);
     const dir = this.#store.dir(id);
     await this.#store.upgrade(dir);
@@ -89,6 +92,18 @@ export class OpenSessions {
 
   async closeAll(): Promise<void> {
     await Promise.allSettled([...this.#sessions.keys(), ...this.#closing.keys()].map((id) => this.close(id)));
+  }
+
+  /** Closes every game and keeps them closed while the job changes where they are. Who asks for one meanwhile waits. */
+  async whileClosed<T>(job: () => Promise<T>): Promise<T> {
+    const before = this.#moving;
+    const open = [...this.#sessions.keys(), ...this.#closing.keys()];
+    const moved = before.then(async () => {
+      await Promise.allSettled(open.map((id) => this.close(id)));
+      return job();
+    });
+    this.#moving = moved.catch(() => {}); // whoever asked for the move hears of it; the games open again all the same
+    return moved;
   }
 
   /** Closes the game for good and keeps it from being opened while the job takes its folder away. */

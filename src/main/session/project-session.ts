@@ -6,14 +6,21 @@ import { type Edit, type EditResult, type Failure, fail } from "../../shared/edi
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
 import type { BuildState, InterruptedJob, ProjectState } from "../../shared/games.ts";
 import { type EditOrigin, USER_ORIGIN } from "../../shared/history.ts";
+import type { ModelRole } from "../../shared/paid-models.ts";
+import { generatingName } from "../../shared/planning/generating.ts";
 import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { DesignFile } from "../games/design-file.ts";
 import { exists, readJson } from "../games/files.ts";
 import { dataPath, type ProjectFile, projectFileOf, webBuildPage } from "../games/game-folder.ts";
 import { lockGame } from "../games/game-lock.ts";
+import { hasGameCode } from "../godot/project/files.ts";
 import { ChangeStore } from "../history/change-store.ts";
 import { diffEntities } from "../history/diff.ts";
+import type { PicturePool } from "../imaging/pool.ts";
+import type { TextModel } from "../models/planner.ts";
+import type { ModelAccount } from "../models/sending.ts";
+import { charge } from "./charges.ts";
 import { GameSaver } from "./game-saver.ts";
 import { type JobRow, JobSet } from "./job-set.ts";
 
@@ -28,7 +35,53 @@ const OUTSIDE: EditOrigin["author"] = { kind: "system", reason: "Changed outside
 export type SessionDeps = {
   /** Tells the window, at most once per turn of the event loop for edits. */
   onChange(state: ProjectState): void;
+  /** What goes along with every open game, such as its exchange with the account. */
+  accompany?(session: ProjectSession): Companion;
+  /** What art and sounds are made with; a session without it makes none. */
+  workshop?: Workshop;
 };
+
+/** What plays the clips that are paid for. */
+export type Clips = {
+  /** Asked before one is paid for: not every browser plays them. */
+  canDecode(): Promise<boolean>;
+  /** A clip's frames as PNG files. */
+  decode(mp4: Uint8Array, framesPerSecond: number): Promise<Uint8Array[]>;
+};
+
+export type Workshop = {
+  pictures: PicturePool;
+  /** The signed-in account, which pays, and the models that the user has chosen; null when nobody is signed in. */
+  paying(): Promise<{ account: ModelAccount; models: Record<ModelRole, string> } | null>;
+  clips: Clips;
+  /** The user's own AI, for single questions; null when it isn't installed. */
+  textModel(): TextModel | null;
+};
+
+/** What one step did to a design. It has no edits when another program made it. */
+export type Change = { before: Design; after: Design; edits: readonly Edit[] };
+
+export type Companion = {
+  /** The game's design was changed. */
+  changed(origin: EditOrigin, change: Change): void;
+  /** The game is about to close: all of it is on the disk, and it can still be changed. */
+  leave(): Promise<void>;
+};
+
+/** Several companions as one. */
+export function together(...each: ((session: ProjectSession) => Companion)[]): (session: ProjectSession) => Companion {
+  return (session) => {
+    const companions = each.map((accompany) => accompany(session));
+    return {
+      changed(origin, change) {
+        for (const companion of companions) companion.changed(origin, change);
+      },
+      async leave() {
+        await Promise.all(companions.map((companion) => companion.leave()));
+      },
+    };
+  };
+}
 
 /** What other rooms add to the state that the window gets of an open game, in the order they registered. */
 const slices = new Map<string, (session: ProjectSession) => object>();
@@ -65,6 +118,7 @@ export class ProjectSession {
   readonly #designFile: DesignFile;
   readonly #saver: GameSaver;
   readonly #unlock: () => Promise<void>;
+  readonly #companion: Companion | undefined;
   #design: Design;
   /** The tail of the edits; it never fails. */
   #lock: Promise<unknown> = Promise.resolve();
@@ -104,7 +158,11 @@ export class ProjectSession {
     });
     this.threads = new ThreadStore(dataPath(dir));
     this.generating = new JobSet(parts.readOnly ? null : dataPath(dir, "jobs.json"));
-    this.interrupted = parts.leftJobs.map(({ key, startedAt }) => ({ name: jobName(parts.design, key), startedAt }));
+    this.interrupted = parts.leftJobs.map(({ key, startedAt }) => ({
+      name: generatingName(parts.design, key),
+      startedAt,
+    }));
+    this.#companion = parts.readOnly ? undefined : deps.accompany?.(this);
   }
 
   /** A design file that is there and can't be read fails the opening: nothing ever takes its place. */
@@ -127,7 +185,7 @@ export class ProjectSession {
       state: "idle",
       version: hasWebBuild ? 1 : 0,
       hasWebBuild,
-      hasCode: await exists(dataPath(dir, "game.json")),
+      hasCode: await hasGameCode(dir),
       log: [],
       ...(file.build?.summary === undefined ? {} : { summary: file.build.summary }),
       ...(file.build?.controls === undefined ? {} : { controls: file.build.controls }),
@@ -159,6 +217,16 @@ export class ProjectSession {
 
   get design(): Design {
     return this.#design;
+  }
+
+  get workshop(): Workshop {
+    if (!this.#deps.workshop) throw new Error("this session has nothing to make art with");
+    return this.#deps.workshop;
+  }
+
+  /** Why the game can't be changed, as a sentence; null when it can. */
+  get refusal(): string | null {
+    return this.#refusal()?.error ?? null;
   }
 
   get file(): Readonly<ProjectFile> {
@@ -216,8 +284,15 @@ export class ProjectSession {
     return this.#origins.getStore() ?? USER_ORIGIN;
   }
 
-  async edit(edit: Edit, origin = this.currentOrigin()): Promise<EditResult> {
-    return this.#change(origin, (design) => applyEdit(design, edit));
+  /** A function makes the edit from the design that its turn finds, or says why there is none any more. */
+  async edit(edit: Edit | ((live: Design) => Edit | Failure), origin = this.currentOrigin()): Promise<EditResult> {
+    const done: Edit[] = [];
+    return this.#change(origin, done, (design) => {
+      const made = typeof edit === "function" ? edit(design) : edit;
+      if (!("type" in made)) return made as Failure;
+      done.push(made as Edit);
+      return applyEdit(design, made as Edit);
+    });
   }
 
   /**
@@ -229,10 +304,12 @@ export class ProjectSession {
     origin: EditOrigin,
     committed?: (before: Design, after: Design) => void,
   ): Promise<EditResult> {
+    const done: Edit[] = [];
     const applyAll = (before: Design): EditResult => {
       let design = before;
       const warnings: string[] = [];
       for (const edit of typeof edits === "function" ? edits(before) : edits) {
+        done.push(edit);
         const applied = applyEdit(design, edit);
         if (!applied.ok) return applied;
         design = applied.design;
@@ -240,7 +317,7 @@ export class ProjectSession {
       }
       return { ok: true, design, ...(warnings.length > 0 && { warnings }) };
     };
-    return this.#change(origin, applyAll, (before, after) => {
+    return this.#change(origin, done, applyAll, (before, after) => {
       committed?.(before, after);
       this.changes.closeFor(origin);
     });
@@ -248,6 +325,7 @@ export class ProjectSession {
 
   async #change(
     origin: EditOrigin,
+    edits: readonly Edit[],
     apply: (design: Design) => EditResult,
     committed?: (before: Design, after: Design) => void,
   ): Promise<EditResult> {
@@ -258,7 +336,7 @@ export class ProjectSession {
       const before = this.#design;
       const result = apply(before);
       if (!result.ok || result.design === before) return { result, saved: null };
-      const saved = this.#commit(result.design, origin);
+      const saved = this.#commit(result.design, origin, edits);
       committed?.(before, result.design);
       return { result, saved }; // in a record, since a bare promise would keep the next edit waiting for the disk
     });
@@ -276,7 +354,7 @@ export class ProjectSession {
     if (found?.readOnly) this.#state = "closed"; // a newer studio has it now; opened again, it is read-only
     if (!found || found.readOnly || diffEntities(this.#design, found.design).length === 0) return;
     const origin = { author: OUTSIDE, batch: `outside-${Date.now()}` };
-    this.#commit(found.design, origin);
+    this.#commit(found.design, origin, []);
     this.changes.closeFor(origin);
   }
 
@@ -293,12 +371,15 @@ export class ProjectSession {
   }
 
   /** Makes the design the game's and starts its writes. */
-  #commit(design: Design, origin: EditOrigin): Promise<string | null> {
-    this.changes.record(origin, this.#design, design);
+  #commit(design: Design, origin: EditOrigin, edits: readonly Edit[]): Promise<string | null> {
+    const before = this.#design;
+    this.changes.record(origin, before, design);
     this.#design = design;
     this.#file.updatedAt = new Date().toISOString();
     this.changedSoon();
-    return this.#saver.save();
+    const saved = this.#saver.save();
+    this.#companion?.changed(origin, { before, after: design, edits });
+    return saved;
   }
 
   /** As `notSaved`, after one more try to save them. */
@@ -324,6 +405,7 @@ export class ProjectSession {
   /** What generation for this game cost, in US dollars. */
   addCost(usd: number): void {
     if (!(usd > 0)) return;
+    charge(usd);
     this.#file.costUsd += usd;
     this.#saver.saveFileSoon();
     this.changed();
@@ -334,6 +416,11 @@ export class ProjectSession {
    * can't write what it knows over something newer. What was asked for before still counts.
    */
   async close(): Promise<void> {
+    if (this.#companion) {
+      this.changes.closeAll();
+      await Promise.allSettled([this.#saver.flush(), this.changes.flush(), this.threads.flush()]);
+      await this.#companion.leave();
+    }
     await this.exclusive(() => {
       if (this.#state === "open") this.#state = "closed";
     });
@@ -347,10 +434,4 @@ export class ProjectSession {
   markGone(): void {
     this.#state = "gone";
   }
-}
-
-/** What a running job makes, in words. */
-function jobName(design: Design, key: string): string {
-  if (key === "cover") return "the cover";
-  return design.board.find((node) => key === node.id || key.startsWith(`${node.id}:`))?.name ?? key;
 }

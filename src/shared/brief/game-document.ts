@@ -1,4 +1,4 @@
-/** The game design document: the concept's sections as one Markdown text that the user writes in, and back again. */
+/** The game design document: what its parts are, the concept's sections as one text, and what many have written in it. */
 import type { ConceptSection } from "../design/design.ts";
 
 export type DocumentPart = {
@@ -133,55 +133,8 @@ function closed(body: string): string {
   return open ? `${body}\n${open}` : body;
 }
 
-/** The document cut at its top-level headings, those in code left alone. */
-export function gddSections(markdown: string): DocumentSection[] {
-  const sections: DocumentSection[] = [];
-  let title: string | undefined;
-  let lines: string[] = [];
-  let inCode = false;
-  const close = () => {
-    const body = lines.join("\n").trim();
-    if (title !== undefined || body) sections.push({ title: title ?? GDD_INTRO, body });
-    lines = [];
-  };
-  for (const line of markdown.split(/\r\n?|\n/)) {
-    if (FENCE.test(line)) inCode = !inCode;
-    const found = inCode ? "" : titleOf(line);
-    if (!found) {
-      lines.push(line);
-      continue;
-    }
-    close();
-    title = found;
-  }
-  close();
-  return sections;
-}
-
-/** The text of a top-level heading. Marks at its end belong to it unless a blank stands before them: "C#". */
-function titleOf(line: string): string {
-  const text = /^#[ \t]+(.*)$/s.exec(line)?.[1] ?? "";
-  return text
-    .trimEnd()
-    .replace(/(?:^|[ \t])#+$/, "")
-    .trim();
-}
-
 export function same(a: string, b: string): boolean {
   return a.trim().toLowerCase() === b.trim().toLowerCase();
-}
-
-/**
- * What an editor made of the sections it loaded, with their ids. An editor writes Markdown its own way ("-" for "*",
- * "\_" for "_"), so what the user left alone can only be told against this, never against what is stored.
- */
-export function gddBase(markdown: string, loaded: readonly ConceptSection[]): ConceptSection[] {
-  const sections = gddSections(markdown);
-  const left = [...loaded];
-  return sections.flatMap((section, index) => {
-    const stored = sections.length === loaded.length ? loaded[index] : takeTitled(left, section.title);
-    return stored ? [{ ...section, id: stored.id }] : [];
-  });
 }
 
 /** Takes the first section of a title out of a list. */
@@ -192,8 +145,8 @@ function takeTitled(sections: ConceptSection[], title: string): ConceptSection |
 
 /**
  * The user's document laid over the design while others may have written in it too. `base` is the document as it was
- * when the user began, `mine` as it is now, `current` what the design holds. What the user didn't touch is as in
- * `current`; where both wrote, the user's words stay.
+ * when the user began, in the editor's own Markdown, `mine` as it is now, `current` what the design holds. What the user
+ * didn't touch is as in `current`; where both wrote, the user's words stay.
  */
 export function mergeGdd(
   base: readonly ConceptSection[],

@@ -49,15 +49,16 @@ export function objectsOf(design: Design, entry: ElementRef): readonly BoardNode
   return objects(design).get(refKey(entry)) ?? [];
 }
 
-const objects = keptUnder((design: Design) =>
-  grouped(
+const objects = keptUnder((design: Design) => {
+  const played = characters(design);
+  return grouped(
     design.board.flatMap((node) => {
-      const played = playing(design, node).map(({ key }) => refKey({ kind: "character", key }));
-      const refs = new Set(node.from ? [refKey(node.from), ...played] : played);
+      const roles = played.get(node.id)?.map(({ key }) => refKey({ kind: "character", key })) ?? [];
+      const refs = new Set(node.from ? [refKey(node.from), ...roles] : roles);
       return Array.from(refs, (ref) => [ref, node] as const);
     }),
-  ),
-);
+  );
+});
 
 /*
  * A character or creature object that stands for a Story entry has the entry's concept art as its concept sheet: the
@@ -112,12 +113,12 @@ export function linkConcepts(design: Design): Design {
     if (includes(sheetVersions, concept) || includes(concepts, sheet)) continue;
     settled.add(entry);
     const ref = { kind: from?.kind ?? "character", key };
-    const objects = objectsOf(design, ref).map((node) => sharing.now(node));
+    const family = objectsOf(design, ref);
     // Objects of one entry may differ: once one of them shows its concept art, the others are left as they are.
-    if (concept && objects.some((other) => other.sheet?.id === concept.id)) continue;
+    if (concept && family.some((other) => sharing.now(other).sheet?.id === concept.id)) continue;
     if (concept && (!sheet || concept.createdAt > sheet.createdAt)) {
-      for (const node of objectsOf(design, ref))
-        if (!includes(node.sheetVersions, concept)) sharing.drawAfter(node, ref, concept, concepts);
+      for (const other of family)
+        if (!includes(other.sheetVersions, concept)) sharing.drawAfter(other, ref, concept, concepts);
     } else if (sheet) {
       sharing.tellStory(object, sheet);
     }

@@ -64,29 +64,24 @@ export function loadDesignValue(value: unknown, { path }: { path: string }): Loa
     const message = `made by a newer Plumora Engine (schemaRev ${revision}); update the app`;
     throw new DesignLoadError(path, readOnly ? [{ path: "schemaRev", message }, ...issues] : issues);
   }
-  const design = settleDesign({ ...result.data, ...withOwnIds(result.data) });
+  const lists = Object.fromEntries(LISTS.map((list) => [list, withOwnIds<{ id: string }>(result.data[list])]));
+  const design = settleDesign({ ...result.data, ...lists });
   if (readOnly) return { design, readOnly };
   const linked = revalidate(linkConcepts(design), design);
   return { design: linked.ok ? linked.design : design, readOnly };
 }
 
-/** The lists in which a file edited by hand gives one id twice: an edit of one entity would change or remove both. */
-function withOwnIds(design: Design): Partial<Design> {
-  return Object.fromEntries(
-    LISTS.flatMap((name) => {
-      const list: { id: string }[] = design[name];
-      const taken = new Set(list.map(({ id }) => id));
-      if (taken.size === list.length) return [];
-      const seen = new Set<string>();
-      const ownId = (id: string) => {
-        let own = id;
-        for (let n = 2; seen.has(own) || (own !== id && taken.has(own)); n++) own = `${id}_${n}`;
-        seen.add(own);
-        return own;
-      };
-      return [[name, list.map((entity) => ({ ...entity, id: ownId(entity.id) }))]];
-    }),
-  );
+/** A file edited by hand can hold one id twice. An edit of the one entity would change or remove the other too. */
+function withOwnIds<T extends { id: string }>(list: T[]): T[] {
+  const taken = new Set(list.map(({ id }) => id));
+  if (taken.size === list.length) return list;
+  const seen = new Set<string>();
+  return list.map((entity) => {
+    let { id } = entity;
+    for (let n = 2; seen.has(id) || (id !== entity.id && taken.has(id)); n++) id = `${entity.id}_${n}`;
+    seen.add(id);
+    return { ...entity, id };
+  });
 }
 
 /** A number counts at its value, anything else as 0. */

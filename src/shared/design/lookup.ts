@@ -45,7 +45,7 @@ type Index = ReadonlyMap<unknown, object>;
 /** An edit asks once or twice of a list that then is replaced: up to here, a walk costs less than the index. */
 const WALKS = 10;
 
-/** How often each list was walked, and from then on its index. Lists are frozen and keep their identity until they change. */
+/** How often each list was walked, then its index. A design's lists are frozen: another one has other entries. */
 const known = {
   id: new WeakMap<readonly object[], number | Index>(),
   key: new WeakMap<readonly object[], number | Index>(),

@@ -1,7 +1,7 @@
-/*
- * A design is frozen, and so is every list and record in it. A change gives new ones and shares the rest, by what
- * stands here and by plain copies: `{ ...design, board: put(design.board, node) }`. What didn't change keeps its
- * identity; history, validation and the window look no further at it.
+/**
+ * How a design changes. It is frozen, with every list and record in it: a change gives new ones and shares the rest, by
+ * plain copies and what stands here, as in `{ ...design, board: put(design.board, node) }`. Whatever stays the same
+ * keeps its identity, and history, validation and the window look no further at it.
  */
 import type { Fields } from "../record.ts";
 import { byId } from "./lookup.ts";

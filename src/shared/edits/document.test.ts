@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { Design, Mechanic } from "../design/design.ts";
+import type { ConceptSection, Design, Mechanic } from "../design/design.ts";
 import type { Edit } from "./edit.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
@@ -76,6 +76,20 @@ test("a rewritten concept document keeps the ids of the sections that stay", () 
     { type: "concept.set", sections: [{ title: " ", body: "x" }] },
     "a concept section needs a heading",
   );
+});
+
+test("a writer who says what they know leaves alone what others have done since", () => {
+  const known = smallGame.concept.map(({ id }) => id);
+  const [first, ...rest] = smallGame.concept as [ConceptSection, ...ConceptSection[]];
+  const added = { id: "s_new", title: "Goals, too", body: "Theirs." };
+  const now = { ...smallGame, concept: [{ ...first, body: "Theirs." }, added, ...rest] };
+  const sections = [{ id: first.id }, { id: "s_gone" }, { title: added.title, body: "Mine." }];
+  const { concept } = proveOk(now, { type: "concept.set", sections, known }).design;
+  expect(concept.map(({ title, body }) => [title, body])).toEqual([
+    [first.title, "Theirs."],
+    [added.title, "Theirs."],
+    [added.title, "Mine."],
+  ]);
 });
 
 const [light] = smallGame.mechanics as [Mechanic];

@@ -42,17 +42,33 @@ export const documentHandlers = {
     return { ok: true, design: { ...design, concept: put(design.concept, section, edit.index as number) } };
   },
 
+  /**
+   * A writer who says which sections they `known` leaves alone what others have done since then: a section that is given
+   * without a title stays as it is by now, and one that they don't know stays where it is.
+   */
   "concept.set"(design, edit) {
+    const known = edit.known === undefined ? undefined : new Set(list(edit, "known"));
     const unmatched = [...design.concept];
     const concept: ConceptSection[] = [];
     for (const wanted of list(edit, "sections")) {
       if (!isRecord(wanted)) return fail("a concept section is a record of title and body");
+      const named = byId(unmatched).get(wanted.id);
+      if (known && wanted.title === undefined) {
+        if (named) concept.push(...unmatched.splice(unmatched.indexOf(named), 1));
+        continue;
+      }
       const title = text(wanted, "title").trim();
       if (!title) return fail("a concept section needs a heading");
-      const match = byId(unmatched).get(wanted.id) ?? titled(unmatched, title);
+      const match = named ?? (known ? undefined : titled(unmatched, title));
       if (match) unmatched.splice(unmatched.indexOf(match), 1);
       const id = match?.id ?? freshId("s_", [...design.concept, ...concept]);
       concept.push({ id, title, body: bodyOf(wanted) });
+    }
+    for (const section of known ? unmatched : []) {
+      if (known?.has(section.id)) continue;
+      const before = design.concept[design.concept.indexOf(section) - 1];
+      const place = before ? concept.findIndex(({ id }) => id === before.id) + 1 : 0;
+      concept.splice(before && place === 0 ? concept.length : place, 0, section);
     }
     return { ok: true, design: { ...design, concept } };
   },

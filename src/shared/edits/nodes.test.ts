@@ -104,6 +104,12 @@ test("made frames stay when their speed and events are written, whatever their o
   expect(after).toMatchObject({ sheet: { id: "img_clip", frames: 16 }, fps: 24, events: [], holds: run.holds });
 });
 
+test("frames cut from a clip stay whatever the frame count says, and so do the events on their steps", () => {
+  const sheet = { ...frameSheet("img_clip", 16), video: true };
+  const cut = proveOk(smallGame, edit("animation.sheet", { sheet })).design;
+  expect(runAfter(edit("animation.upsert", { frames: 14 }), cut)).toMatchObject({ sheet, events: run.events });
+});
+
 test("an animation is found by id and renamed, found by name and left as spelled, or added", () => {
   expect(runAfter(edit("animation.upsert", { name: " Sprint ", fps: null }))).toEqual({
     ...run,
@@ -173,6 +179,7 @@ test.each<[Edit, string | RegExp]>([
   [edit("animation.upsert", { nodeId: "n_none" }), "no object with id n_none"],
   [edit("animation.remove", { nodeId: "n_none" }), "no object with id n_none"],
   [edit("animation.upsert", { id: undefined, name: "fly", frames: 1 }), /^frames: /],
+  [edit("animation.upsert", { name: "Idle" }), "It has idle already"],
   [edit("animation.upsert", { frames: 1e10 }), /^board\.0\.animations\.0\.frames: /],
   [edit("animation.sheet", { id: "a_none" }), "no animation a_none on object n_keeper"],
   [edit("animation.keep", { nodeId: "n_none" }), "no animation a_run on object n_none"],

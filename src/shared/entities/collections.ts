@@ -10,9 +10,9 @@ export type WorkspaceTab = z.infer<typeof WorkspaceTab>;
 
 export const TAB_NAMES: Record<WorkspaceTab, string> = {
   flow: "Game flow",
-  blueprints: "Blueprints",
+  blueprints: "Design or Library",
   levels: "Levels",
-  game: "Game",
+  game: "Play",
 };
 
 export function tabName(tab: string): string {

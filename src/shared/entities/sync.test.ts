@@ -3,7 +3,15 @@ import { emptyDesign } from "../design/load.ts";
 import { applyEdit } from "../edits/apply.ts";
 import type { Edit } from "../edits/edit.ts";
 import { numbers } from "../testing/random.ts";
-import { designFromEntities, type SyncExchange, syncBase, syncChanges, syncEntities, syncStep } from "./sync.ts";
+import {
+  baseFromEntities,
+  designFromEntities,
+  type SyncExchange,
+  syncBase,
+  syncChanges,
+  syncEntities,
+  syncStep,
+} from "./sync.ts";
 
 type Change = { key: string; json: string | null };
 
@@ -36,8 +44,9 @@ class Computer {
 
   /** A second computer starts from the account's copy. */
   fetch(): void {
-    this.design = designFromEntities(this.account.entities());
-    this.last = { rev: this.account.rev, base: syncBase(syncEntities(this.design)) };
+    const entities = this.account.entities();
+    this.design = designFromEntities(entities);
+    this.last = { rev: this.account.rev, base: baseFromEntities(this.design, entities) };
   }
 
   edit(...edits: Edit[]): void {
@@ -57,7 +66,7 @@ class Computer {
         return answer;
       },
       apply: async (edit) => {
-        this.edit(edit);
+        this.edit(edit(this.design));
         return { ok: true };
       },
       ...changes,
@@ -156,8 +165,8 @@ test("a user whose object loses its key to another's is told", async () => {
   two.edit(put("n_b", "door", "Oak door"));
   await one.sync();
   const warnings: string[] = [];
-  const apply = async (edit: Edit) => {
-    const result = applyEdit(two.design, edit);
+  const apply: SyncExchange["apply"] = async (edit) => {
+    const result = applyEdit(two.design, edit(two.design));
     if (result.ok) warnings.push(...(result.warnings ?? []));
     return result;
   };

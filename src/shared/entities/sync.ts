@@ -4,7 +4,7 @@ import { revalidate, settleDesign } from "../design/frozen.ts";
 import { type KeyKind, slugKey } from "../design/keys.ts";
 import { emptyDesign } from "../design/load.ts";
 import { grouped } from "../design/lookup.ts";
-import { type Fields, isRecord } from "../record.ts";
+import { isRecord } from "../record.ts";
 import { canonicalJson, frozenHash, hashText, sameJson } from "./canonical.ts";
 import { type Collection, collections, type Keyed, keyNote, parseTargetKey, targetKey } from "./collections.ts";
 
@@ -135,12 +135,26 @@ export type SyncExchange = {
   base: SyncBase;
   rev: number;
   send: (body: { base: number; changes: (SyncChange & { at: number })[] }) => Promise<unknown>;
-  apply: (edit: { type: "sync.apply"; entities: Record<string, unknown> }) => Promise<{ ok: boolean; error?: string }>;
+  /** Hears what both sides will have agreed on once the received values are applied. It can note that down first. */
+  beforeApply?: (agreed: { rev: number; base: SyncBase }) => Promise<void>;
+  /** Makes the edit for the design that it finds when its turn comes, so that no change of the user's is lost to it. */
+  apply: (edit: (live: Design) => SyncEdit) => Promise<{ ok: boolean; error?: string }>;
 };
+
+export type SyncEdit = { type: "sync.apply"; entities: Record<string, unknown> };
 
 /** The whole design out of the account's pieces. Throws the validation's error when they make no valid design. */
 export function designFromEntities(entities: Record<string, unknown>): Design {
   return settleDesign(Design.parse(applySyncEntities(emptyDesign(), entities).design));
+}
+
+/** What a computer that has just made its design of these pieces agrees on with the account. */
+export function baseFromEntities(design: Design, entities: Record<string, unknown>): SyncBase {
+  const settled = syncEntities(design);
+  const others = Object.entries(entities).filter(([, value]) => value !== null && !isRecord(value));
+  const lists = others.map(([key, value]) => [key, frozenHash(value)]);
+  const received = new Map(Object.entries(entities));
+  return { ...syncBase(settled), ...Object.fromEntries(lists), ...asReceived(received, settled) };
 }
 
 /**
@@ -149,38 +163,48 @@ export function designFromEntities(entities: Record<string, unknown>): Design {
  * the caller then keeps its old base. When it succeeds, the new base and number belong on the disk at once, before the
  * pictures are fetched, say: with the old ones, this computer would send received values as changes of its own.
  */
-export async function syncStep({ design, base, rev, send, apply }: SyncExchange) {
+export async function syncStep({ design, base, rev, send, beforeApply, apply }: SyncExchange) {
   const sentDesign = design();
   const sent = syncEntities(sentDesign);
   const changes = syncChanges(sent, base);
   const at = Date.now();
   const answer = SyncAnswer.parse(await send({ base: rev, changes: changes.map((change) => ({ ...change, at })) }));
 
-  const live = syncEntities(design());
-  const incoming = new Map<string, unknown>();
+  const received = new Map<string, unknown>();
   const nextBase = syncBase(sent);
   for (const { key, json } of answer.changes) {
-    if (sameJson(live.get(key), sent.get(key))) incoming.set(key, json === null ? null : JSON.parse(json));
+    received.set(key, json === null ? null : JSON.parse(json));
     if (json === null) delete nextBase[key];
     else nextBase[key] = hashText(json);
   }
+  if (received.size === 0) return { rev: answer.rev, base: nextBase, sent: changes.length, received: 0, answer };
 
-  if (incoming.size > 0) {
-    const entities = Object.fromEntries(incoming);
-    const applied = await apply({ type: "sync.apply", entities });
-    if (!applied.ok) throw new Error(applied.error || "the account's copy couldn't be opened");
-    // Another version may have fields that this one leaves out or adds: that is no change to be sent back.
-    const agreed = revalidate(applySyncEntities(sentDesign, entities).design, sentDesign);
-    const settled = agreed.ok ? syncEntities(agreed.design) : new Map<string, unknown>();
-    for (const [key, value] of incoming) {
-      const entity = settled.get(key);
-      if (isRecord(value) && isRecord(entity)) nextBase[key] = frozenHash(withKeyOf(value, entity));
-    }
-  }
-  return { rev: answer.rev, base: nextBase, sent: changes.length, received: incoming.size, answer };
+  // Another version may have fields that this one leaves out or adds: that is no change to be sent back.
+  const agreed = revalidate(applySyncEntities(sentDesign, Object.fromEntries(received)).design, sentDesign);
+  if (agreed.ok) Object.assign(nextBase, asReceived(received, syncEntities(agreed.design)));
+  await beforeApply?.({ rev: answer.rev, base: nextBase });
+
+  let taken = 0;
+  const applied = await apply((live) => {
+    const now = syncEntities(live);
+    const untouched = [...received].filter(([key]) => sameJson(now.get(key), sent.get(key)));
+    taken = untouched.length;
+    return { type: "sync.apply", entities: Object.fromEntries(untouched) };
+  });
+  if (!applied.ok) throw new Error(applied.error || "the account's copy couldn't be opened");
+  return { rev: answer.rev, base: nextBase, sent: changes.length, received: taken, answer };
 }
 
-/** The entity with the key that it was received with: one given here instead is a change that the others must learn. */
-function withKeyOf(received: Fields, entity: Fields): Fields {
-  return received.key === entity.key ? entity : { ...entity, key: received.key };
+/**
+ * The hashes of received entities as they stand in a design now, but with the keys that they were received with: one given
+ * here instead is a change that the others must learn.
+ */
+function asReceived(received: ReadonlyMap<string, unknown>, settled: SyncEntities): SyncBase {
+  const hashes: SyncBase = {};
+  for (const [key, value] of received) {
+    const entity = settled.get(key);
+    if (!isRecord(value) || !isRecord(entity)) continue;
+    hashes[key] = frozenHash(value.key === entity.key ? entity : { ...entity, key: value.key });
+  }
+  return hashes;
 }

@@ -1,4 +1,4 @@
-/** The look that pictures are drawn in and fitted to: the game's, an object's own, and how much of it each object takes. */
+/** The look that pictures are drawn in and fitted to: the game's, or an object's own. */
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
 import type { ImageRef } from "../design/records/image.ts";

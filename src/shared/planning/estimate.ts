@@ -101,10 +101,10 @@ type Asked = { animation: Animation; facings: readonly Facing[] };
 function estimateClips(object: BoardNode, asked: readonly Asked[], videoModel?: string): Estimate {
   const isGuided = ({ animation }: Asked) => guidedAnimation(object) && moveFor(animation) !== undefined;
   const guided = guidedClips(asked.filter(isGuided).map(({ animation }) => animation));
-  const clips = filmedClips(
+  const clips = clipsToFilm(
     object,
     asked.filter((one) => !isGuided(one)),
-  );
+  ).length;
   const pieces = [
     ...(guided.clips > 0 ? [`${counted(guided.moves, "move")} in ${counted(guided.clips, "guided clip")}`] : []),
     ...(clips > 0 ? [counted(clips, "video clip")] : []),
@@ -116,8 +116,11 @@ function estimateClips(object: BoardNode, asked: readonly Asked[], videoModel?: 
   };
 }
 
-/** A fall and a landing are cut from the jump's clip where there is one of the object's present picture. */
-function filmedClips(object: BoardNode, asked: readonly Asked[]): number {
+/**
+ * The views that a clip is paid for. A fall and a landing are cut from the jump's clip where there is one of the object's
+ * present picture.
+ */
+export function clipsToFilm(object: BoardNode, asked: readonly Asked[]): { animation: Animation; facing: Facing }[] {
   const jumps = new Set<Facing>();
   for (const animation of object.animations) {
     if (partOfJump(object, animation) !== "rise") continue;
@@ -127,7 +130,7 @@ function filmedClips(object: BoardNode, asked: readonly Asked[]): number {
       if (sheet?.video && !sheet.guide && sheet.base === object.image?.id) jumps.add(facing);
     }
   }
-  let clips = 0;
+  const clips: { animation: Animation; facing: Facing }[] = [];
   const landings: Asked[] = [];
   for (const one of asked) {
     const part = partOfJump(object, one.animation);
@@ -135,18 +138,20 @@ function filmedClips(object: BoardNode, asked: readonly Asked[]): number {
       landings.push(one); // made after all others
       continue;
     }
-    clips += one.facings.length;
+    clips.push(...one.facings.map((facing) => ({ animation: one.animation, facing })));
     if (part === "rise") for (const facing of one.facings) jumps.add(facing);
   }
-  for (const facing of landings.flatMap(({ facings }) => facings)) {
-    if (!jumps.has(facing)) clips++;
-    jumps.add(facing);
+  for (const { animation, facings } of landings) {
+    for (const facing of facings) {
+      if (!jumps.has(facing)) clips.push({ animation, facing });
+      jumps.add(facing);
+    }
   }
   return clips;
 }
 
 /** Only who has a body jumps: a "fall" of leaves is an animation like any other. */
-function partOfJump({ kind }: BoardNode, { name }: Animation): ReturnType<typeof jumpPartOf> {
+export function partOfJump({ kind }: BoardNode, { name }: Animation): ReturnType<typeof jumpPartOf> {
   return kind === "character" || kind === "creature" ? jumpPartOf(name) : undefined;
 }
 

@@ -6,7 +6,7 @@ import { imageQuality } from "../design/node-facts.ts";
 import { madeSeconds, type Sound } from "../design/records/sound.ts";
 import type { Style } from "../design/records/style.ts";
 import { DEFAULT_MODELS, QUORVEL_HIGH, QUORVEL_MEDIUM } from "../paid-models.ts";
-import type { ArtLab } from "../window-settings.ts";
+import type { ArtLab, WindowSettings } from "../window-settings.ts";
 
 type ImagePrice = {
   /** A picture by itself. */
@@ -64,6 +64,14 @@ export function priceSettings(): Readonly<PriceSettings> {
 function change(changed: Partial<PriceSettings>): void {
   const isNew = Object.entries(changed).some(([name, value]) => settings[name as keyof PriceSettings] !== value);
   if (isNew) settings = { ...settings, ...changed };
+}
+
+/** From now on prices are in credits for whoever has an account, and those of the models that are chosen. */
+export function priceBy({ account, lab, models }: Pick<WindowSettings, "account" | "lab" | "models">): void {
+  showPricesInCredits(account ? CREDIT_MARKUP : null);
+  setArtLab(lab);
+  setAnimatorModel(models.video);
+  setPainterModel(models.painter);
 }
 
 export function showPricesInCredits(markup?: number | null): void {

@@ -91,6 +91,7 @@ export const SpriteSheetRef = z
     frames: z.int().min(1).describe("Frame count"),
     frameWidth: z.int().min(1).describe("Frame width, px"),
     frameHeight: z.int().min(1).describe("Frame height, px"),
+    rev: z.string().max(16).optional().describe("A short hash of the frames' pixels"),
     createdAt: z.string().describe("When it was made"),
     model: z.string().optional().describe("The image model"),
     base: z.string().optional().describe("The object image the frames were drawn from"),

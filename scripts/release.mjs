@@ -1,0 +1,96 @@
+// Packs the studio as an installed one is, and signs it for its update feed:
+//   PLUMORA_RELEASE_KEY=<private key, PKCS #8 in base64> node scripts/release.mjs https://example.com/releases release
+// Each system packs its own: some packages hold programs for the system that they were installed on. What is packed and
+// the channel's file in the folder go to the address; the other systems' files are taken over from the channel's file there.
+import { execFileSync } from "node:child_process";
+import { createHash, createPrivateKey, sign } from "node:crypto";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { fileURLToPath } from "node:url";
+import { prepare, root } from "./setup.mjs";
+
+/** Those that stay outside the built program: see vite.config.ts. */
+const PACKAGES = ["@napi-rs/keyring", "open", "sharp", "trash"];
+
+/** Lays out an installed studio: its build, its resources and the packages that it needs beside them. */
+export function layOut(build, folder, { version, publisher } = {}) {
+  const own = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const { name, description, type, engines } = own;
+  mkdirSync(folder, { recursive: true });
+  const shipped = {
+    name,
+    version: version ?? own.version,
+    description,
+    type,
+    engines,
+    publisher: publisher ?? own.publisher,
+  };
+  writeFileSync(join(folder, "package.json"), `${JSON.stringify(shipped, null, 2)}\n`);
+  cpSync(join(root, "CHANGELOG.md"), join(folder, "CHANGELOG.md"));
+  cpSync(join(root, "resources"), join(folder, "resources"), { recursive: true });
+  for (const part of ["main", "page"]) {
+    const filter = (file) => !file.endsWith(".map");
+    cpSync(join(build, part), join(folder, "build", "studio", part), { recursive: true, filter });
+  }
+  for (const path of packagePaths()) cpSync(join(root, path), join(folder, path), { recursive: true });
+}
+
+/** The packages and all that they stand on, as the lock file places them. */
+function packagePaths() {
+  const { packages } = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8"));
+  const found = new Set();
+  const add = (name, from) => {
+    // A package's own copy of another goes before the one that all share.
+    const places = [`${from}/node_modules/${name}`, `node_modules/${name}`];
+    const path = places.find((place) => packages[place] && existsSync(join(root, place)));
+    if (!path || found.has(path)) return; // optional, and for another system
+    found.add(path);
+    const { dependencies, optionalDependencies } = packages[path];
+    for (const other of Object.keys({ ...dependencies, ...optionalDependencies })) add(other, path);
+  };
+  for (const name of PACKAGES) add(name, "");
+  return found;
+}
+
+/** Packs a laid-out studio into a file, and gives what the feed says of it. */
+export function pack(folder, file, address) {
+  execFileSync("tar", ["-czf", file, "-C", folder, "."]);
+  const bytes = readFileSync(file);
+  return { url: address, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
+}
+
+/** A channel's file: the release as text, and the signature over exactly that text. */
+export function signed(release, privateKey) {
+  const text = JSON.stringify(release);
+  return JSON.stringify({ release: text, signature: sign(null, Buffer.from(text), privateKey).toString("base64") });
+}
+
+async function publish(address, outFolder) {
+  const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
+  const channel = version.includes("-") ? "beta" : "stable";
+  const key = { key: Buffer.from(process.env.PLUMORA_RELEASE_KEY ?? "", "base64"), format: "der", type: "pkcs8" };
+  const privateKey = createPrivateKey(key);
+  const system = `${process.platform}-${process.arch}`;
+  const name = `plumora-${version}-${system}.tgz`;
+  const staged = mkdtempSync(join(tmpdir(), "release-"));
+  mkdirSync(outFolder, { recursive: true });
+  layOut(await prepare(), staged);
+  const file = pack(staged, join(outFolder, name), `${address}/${name}`);
+  rmSync(staged, { recursive: true });
+
+  const there = await fetch(`${address}/${channel}.json`).then((answer) => (answer.ok ? answer.json() : null));
+  const before = there && JSON.parse(there.release);
+  const notes = readFileSync(join(root, "CHANGELOG.md"), "utf8")
+    .split(`\n## ${version}\n`)[1]
+    ?.split("\n## ")[0]
+    ?.trim();
+  const files = { ...(before?.version === version && before.files), [system]: file };
+  const content = signed({ version, notes, files }, privateKey);
+  // Whoever gets beta versions gets the others, too.
+  for (const to of channel === "stable" ? ["stable", "beta"] : ["beta"])
+    writeFileSync(join(outFolder, `${to}.json`), content);
+  console.log(`${join(outFolder, name)} (${Math.round(file.size / 1e6)} MB)`);
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) await publish(process.argv[2], process.argv[3]);

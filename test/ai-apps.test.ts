@@ -1,0 +1,27 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { Client } from "@modelcontextprotocol/sdk/client/index.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
+import { expect, test, vi } from "vitest";
+import { newUser, startStudio } from "./studio.ts";
+
+test("an AI app makes a game while the user watches, and is told so when the studio ends", async () => {
+  await using user = await newUser();
+  await mkdir(user.userData, { recursive: true });
+  await writeFile(join(user.userData, "settings.json"), JSON.stringify({ mcp: { enabled: true } }));
+  const { page, quit } = await startStudio(user);
+  const file = join(user.userData, "mcp", "connection.json");
+  const { url, token } = JSON.parse(await vi.waitFor(() => readFile(file, "utf8"), { timeout: 10_000 }));
+
+  const client = new Client({ name: "codex-mcp-client", version: "1" });
+  const requestInit = { headers: { Authorization: `Bearer ${token}` } };
+  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit });
+  await client.connect(transport as Parameters<Client["connect"]>[0]);
+  await client.callTool({ name: "new_game", arguments: { title: "Last Light" } });
+  const section = { title: "Pitch", body: "A keeper stays when everyone leaves." };
+  await client.callTool({ name: "write_concept_section", arguments: section });
+  await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(section.body)})`, { polling: 20 });
+
+  expect(await quit()).toBe(0);
+  await expect(client.callTool({ name: "list_games" })).rejects.toThrow();
+});

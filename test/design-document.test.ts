@@ -1,0 +1,109 @@
+import type { Page } from "puppeteer-core";
+import { expect, test } from "vitest";
+import { press, waitFor } from "./hands.ts";
+import { newUser, startStudio } from "./studio.ts";
+
+/** A new game with a document, opened as a user opens it. */
+async function openGame(page: Page, sections: { title: string; body: string }[]): Promise<string> {
+  const id = await page.evaluate(async (sections) => {
+    const { id } = await plumora.projects.create();
+    await plumora.project.edit(id, { type: "concept.set", sections });
+    return id;
+  }, sections);
+  await page.reload(); // home lists it
+  await page.waitForSelector(`[data-games=tiles] [data-game=${id}]`);
+  await page.click(`[data-games=tiles] [data-game=${id}]`, { count: 2 });
+  await page.waitForSelector("[contenteditable] h1");
+  return id;
+}
+
+/** Each line of the document as the user sees it. */
+const lines = (page: Page) =>
+  page.evaluate(`[...document.querySelectorAll("[contenteditable] > section > *")].map((line) => line.textContent)`);
+
+const paste = (page: Page, text: string) =>
+  page.evaluate(`{
+    const clipboardData = new DataTransfer();
+    clipboardData.setData("text/plain", ${JSON.stringify(text)});
+    document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  }`);
+
+test("a document is written in while others change it, and nothing is lost when the window closes on it", async () => {
+  await using user = await newUser();
+  const { page, ended } = await startStudio(user);
+  const id = await openGame(page, [
+    { title: "Gameplay", body: "Run." },
+    { title: "Audio", body: "Drums." },
+  ]);
+  const others = async (title: string, body: string) => {
+    const edit = { type: "section.upsert", title, body };
+    await page.evaluate(async (id, edit) => void (await plumora.project.edit(id, edit)), id, edit);
+  };
+
+  await page.click("[contenteditable] > section:last-child p");
+  await press(page, "Control+End");
+  await page.keyboard.type("\n# Levels\nTen, ");
+  await others("Gameplay", "Run and **jump**.");
+  await page.keyboard.type("each harder.");
+  await waitFor(page, "Run and jump.");
+  await page.keyboard.type(" No two alike.");
+  const written = ["Gameplay", "Run and jump.", "Audio", "Drums.", "Levels", "Ten, each harder. No two alike."];
+  expect(await lines(page)).toEqual(written);
+
+  // A text from elsewhere comes in as what its signs mean, and one step takes it back.
+  await paste(page, "# Controls\n\n- run\n- **jump**");
+  expect(await lines(page)).toEqual([...written, "Controls", "runjump", ""]);
+  await press(page, "Control+z");
+  expect(await lines(page)).toEqual(written);
+
+  // An input method has its word on the page for as long as it likes, whatever comes from others.
+  const devtools = await page.createCDPSession();
+  await devtools.send("Input.imeSetComposition", { text: "とう", selectionStart: 2, selectionEnd: 2 });
+  await others("Audio", "Bells.");
+  await new Promise((over) => setTimeout(over, 1200)); // longer than the pause after which the document is saved
+  await devtools.send("Input.insertText", { text: "灯台" });
+  await waitFor(page, "Bells.");
+  await page.keyboard.type("!");
+  await page.close({ runBeforeUnload: true });
+  expect(await ended).toBe(0);
+
+  const again = await startStudio(user);
+  const { design } = await again.page.evaluate((id) => plumora.projects.open(id), id);
+  expect(design.concept.map(({ title, body }) => `${title}: ${body}`)).toEqual([
+    "Gameplay: Run and **jump**.",
+    "Audio: Bells.",
+    "Levels: Ten, each harder. No two alike.灯台!",
+  ]);
+  await again.quit();
+});
+
+test("parts are cut and joined under the writer's hands as if there were only lines", async () => {
+  await using user = await newUser();
+  const { page, quit } = await startStudio(user);
+  await openGame(page, [
+    { title: "One", body: "a\n\nb" },
+    { title: "Two", body: "c\n\n- l" },
+  ]);
+  const parts = () =>
+    page.evaluate(`[...document.querySelectorAll("[contenteditable] > section")].map((part) =>
+      [...part.children].map((line) => line.tagName.toLowerCase() + ":" + line.textContent).join(" "))`);
+  const start = await parts();
+  const lineAt = (text: string) => page.locator(`::-p-xpath(//section/*[.="${text}"])`).click();
+
+  const tries: [line: string, keys: string[], expected: string[]][] = [
+    ["Two", ["Home", "Backspace"], ["h1:One p:a p:b p:Two p:c ul:l p:"]],
+    ["Two", ["Home", "Backspace", "Backspace"], ["h1:One p:a p:bTwo p:c ul:l p:"]],
+    ["b", ["End", "Delete"], ["h1:One p:a p:bTwo p:c ul:l p:"]],
+    ["a", ["End", "Enter", "Enter", "x"], ["h1:One p:a p: p:x p:b", "h1:Two p:c ul:l p:"]],
+    ["b", ["Control+Alt+1"], ["h1:One p:a", "h1:b", "h1:Two p:c ul:l p:"]],
+    ["c", ["Control+a", "Delete", "x"], ["p:x"]],
+  ];
+  for (const [line, keys, expected] of tries) {
+    await lineAt(line);
+    for (const key of keys) await press(page, key);
+    expect(await parts(), `${keys} at ${line}`).toEqual(expected);
+    for (const _ of keys) await press(page, "Control+z");
+    expect(await parts()).toEqual(start);
+  }
+  await quit();
+});

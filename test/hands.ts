@@ -1,0 +1,28 @@
+/** The hands of someone at the window's page: what they wait to read, and how they get about without a mouse. */
+import type { Page } from "puppeteer-core";
+
+export async function waitFor(page: Page, text: string): Promise<void> {
+  await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(text)})`, { polling: 20 });
+}
+
+/** Moves by Tab until what has the focus is called `name`, as someone without a mouse does. */
+export async function tabTo(page: Page, name: string): Promise<void> {
+  const focused =
+    "[document.activeElement.ariaLabel, document.activeElement.textContent, document.activeElement.title]";
+  const tried: unknown[] = [];
+  for (let n = 0; n < 40; n++) {
+    const names = (await page.evaluate(focused)) as string[];
+    if (names.some((known) => known?.trim() === name)) return;
+    tried.push(names);
+    await page.keyboard.press("Tab");
+  }
+  throw new Error(`Tab never came to "${name}", but to ${JSON.stringify(tried)}`);
+}
+
+export async function press(page: Page, keys: string): Promise<void> {
+  const held = keys.split("+");
+  const last = held.pop() as "Enter";
+  for (const key of held) await page.keyboard.down(key as "Control");
+  await page.keyboard.press(last);
+  for (const key of held) await page.keyboard.up(key as "Control");
+}

@@ -1,0 +1,109 @@
+import { mkdir, readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { secretStore } from "../src/main/desktop/secrets.ts";
+import { Settings } from "../src/main/settings/settings.ts";
+import type { ProjectState } from "../src/shared/games.ts";
+import { estimate } from "../src/shared/planning/estimate.ts";
+import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { press, waitFor } from "./hands.ts";
+import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+/** As if the user had signed in earlier. */
+async function signIn({ userData }: Folders, server: AccountServer): Promise<void> {
+  vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
+  await mkdir(userData, { recursive: true });
+  const defaults = { projectsDir: "", updateChannel: "stable" } as const;
+  const settings = await Settings.load(join(userData, "settings.json"), defaults, secretStore(userData), () => "");
+  const { token, email } = server.visitors.signIn(server.visitors.people.credits as never);
+  await settings.setAccount({ server: server.url, token, email });
+}
+
+const OBJECTS = [
+  { name: "Mira", kind: "character" },
+  { name: "Wolf", kind: "creature" },
+  { name: "Harbor", kind: "environment" },
+  { name: "Planks", kind: "tile", footprint: { w: 2, h: 2 } },
+  ...["Barrel", "Net", "Crate", "Lamp", "Anchor", "Rope", "Bench", "Sign"].map((name) => ({ name, kind: "prop" })),
+];
+
+test("a game's art costs what its price had said, though the studio is killed in the middle of it", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const env = { PLUMORA_ACCOUNT_SERVER: server.url };
+  const first = await startStudio(user, env);
+  const { id } = (await first.page.evaluate("plumora.projects.create()")) as ProjectState;
+  const on = (studio: Studio, call: string, ...args: unknown[]) =>
+    studio.page.evaluate(
+      `plumora.${call}(${[id, ...args].map((arg) => JSON.stringify(arg)).join()})`,
+    ) as Promise<unknown>;
+  await on(first, "project.edit", { type: "style.set", preset: "painted", camera: "top-down" });
+  for (const node of OBJECTS) await on(first, "project.edit", { type: "node.add", node });
+  const { design } = (await first.page.evaluate(`plumora.projects.open("${id}")`)) as ProjectState;
+  const ids = design.board.map((object) => object.id);
+  const { images } = estimate(design, { kind: "concepts", ids });
+
+  void on(first, "project.generateImages", ids).catch(() => {}); // the studio will be gone
+  const receipts = join(user.projects, id, ".plumora", "paid");
+  // Four are paid for, and hardly one is in the game.
+  const isPaid = async () => {
+    const files = (await readdir(receipts)).filter((file) => file.endsWith(".json"));
+    const texts = await Promise.all(files.map((file) => readFile(join(receipts, file), "utf8").catch(() => "")));
+    expect(server.count("POST /images")).toBe(4);
+    expect(texts.filter((text) => !text.includes('"data"'))).toEqual([]);
+  };
+  await vi.waitFor(isPaid, { interval: 2, timeout: 10_000 });
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const second = await startStudio(user, env);
+  const open = async () => (await second.page.evaluate(`plumora.projects.open("${id}")`)) as ProjectState;
+  const undrawn = async () => (await open()).design.board.flatMap((object) => (object.image ? [] : [object.id]));
+  // The ninth piece has a sheet of its own, which nobody has paid for yet.
+  await vi.waitFor(async () => expect(await undrawn()).toHaveLength(1), { timeout: 20_000, interval: 100 });
+  expect(server.count("POST /images")).toBe(4);
+  await on(second, "project.generateImages", await undrawn());
+  expect((await open()).design.board.filter(({ image }) => !image?.sprite)).toEqual([]);
+  expect(server.count("POST /images")).toBe(images);
+  expect(await on(second, "project.generateCover", "A storm")).toMatchObject({ ok: true });
+  expect(await second.quit()).toBe(0);
+}, 60_000);
+
+test("a game gets its cover on the home screen, and can have the one before back", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const { page, quit } = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  const game = "{ const { id } = await plumora.projects.create(); await plumora.projects.close(); return id }";
+  const id = await page.evaluate(`(async () => ${game})()`);
+  await page.reload();
+  const cover = async () => {
+    const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
+    return listed?.cover;
+  };
+  const draw = async (button: string, idea: string) => {
+    await page.locator(`::-p-text(${button})`).click();
+    await page.waitForSelector("textarea");
+    await page.keyboard.type(idea);
+    await press(page, "Control+Enter");
+    await waitFor(page, "Drawing cover…");
+    await waitFor(page, "New cover");
+  };
+  await draw("Make cover", "A storm");
+  const first = await cover();
+  expect(first).toContain(`${id}`);
+  await draw("New cover", "A calm sea");
+  expect(await cover()).not.toBe(first);
+  await page.locator('[aria-label="More"]').click();
+  await page.screenshot({ path: "test/.artifacts/home-menu.png" }); // to look at
+  await page.locator("::-p-text(Put back the earlier cover)").click();
+  await vi.waitFor(async () => expect(await cover()).toBe(first));
+  const asked = server.received.flatMap(({ route, body }) => (route === "POST /images" ? [body.prompt] : []));
+  expect(asked).toEqual([expect.stringContaining("A storm"), expect.stringContaining("A calm sea")]);
+  await quit();
+}, 60_000);
