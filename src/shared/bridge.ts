@@ -103,6 +103,8 @@ export const REQUESTS = {
   "projects:fetchFromAccount": request<(accountGame: string) => ProjectState>(),
   "projects:keepInAccount": request<(id: string) => Done>(),
   "project:edit": request<(id: string, edit: Edit) => EditAnswer>(),
+  /** Takes in what another program has written into the game's files meanwhile. */
+  "project:refresh": request<(id: string) => ProjectState>(),
   /** Has the user's AI bring the game's settings in step with its document, or only if it was to do so anyway. */
   "project:syncDesign": request<(id: string, options?: { leaving?: boolean }) => void>(),
   "project:setContext": request<(id: string, context: ChatContext) => void>(),

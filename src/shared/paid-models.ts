@@ -56,6 +56,9 @@ export const IMAGE_MODELS: readonly ArtModel[] = [
   },
 ];
 
+/** The most pictures that one request to an image model takes along. */
+export const MAX_REFERENCES = 4;
+
 /** No longer offered, but older pictures and settings name them. */
 const CLASSIC_IMAGE_MODELS: readonly ArtModel[] = [
   { id: "openai/gpt-5.4-image-2", key: "quorvel-1.0-lite", label: "Quorvel 1.0 Lite", note: "About 4¢ an image" },

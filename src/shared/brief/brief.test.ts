@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { smallGame } from "../edits/testing/small-game.ts";
-import { cutPicture, frames, gameOf, thing } from "../planning/testing/games.ts";
+import { cutPicture, frames, gameOf, person, thing } from "../planning/testing/games.ts";
 import { BRIEF_SECTIONS, designBrief, firstLines, registerBriefSection, renderSection } from "./brief.ts";
 
 test("a new game's brief says what is missing, in four sections", () => {
@@ -80,6 +80,14 @@ test("sounds are told with where they come from and what is unusual about them",
   ]);
   expect(lines[5]).toMatch(/^Most games also play land, step, .*: none of them has a sound yet\.$/);
   expect(renderSection(gameOf({ sounds }), "audio", "summary")).toMatch(/\nSounds: jump \(sfx\), theme \(music\),/);
+});
+
+test("no text is cut inside an emoji", () => {
+  const sounds = [{ id: "s_1", key: "howl", name: "Howl", prompt: `${"a".repeat(156)}${"🐺".repeat(3)}` }];
+  const characters = [{ ...person("Mira"), bio: `${"a".repeat(79)}🐺` }];
+  const game = gameOf({ sounds, characters });
+  const texts = [renderSection(game, "audio"), renderSection(game, "story", "summary")];
+  expect(() => texts.map(encodeURIComponent)).not.toThrow(); // which half an emoji makes it do
 });
 
 test("a section can be added in its place, or replaced", () => {

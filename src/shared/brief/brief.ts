@@ -1,4 +1,5 @@
 /** The design written as Markdown for an AI, in sections that can be had by themselves and at three lengths. */
+import { cutText } from "../cut-text.ts";
 import { objectOfCharacter } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { lintDesign } from "../design/lint.ts";
@@ -160,7 +161,7 @@ function characterLine(design: Design, character: Character, detail: Detail): st
     ...(storyOnly ? ["only in the story"] : []),
   ];
   const [line = ""] = bio.trim().split(/\r?\n/, 1);
-  const first = detail === "full" ? line : line.slice(0, BIO_SHOWN);
+  const first = detail === "full" ? line : cutText(line, BIO_SHOWN);
   return `- ${name} (${key}) · ${facts.join(" · ")}${first && `: ${first}`}`;
 }
 

@@ -1,5 +1,7 @@
+import { cutText } from "../cut-text.ts";
 import type { Design } from "../design/design.ts";
 import { type Sound, STANDARD_SOUND_KEYS, soundLoops } from "../design/records/sound.ts";
+import { UPLOAD_FILE } from "../edits/sounds.ts";
 import type { Detail } from "./brief.ts";
 
 const DEFAULT_PITCH = 0.08;
@@ -36,6 +38,19 @@ export function soundLine(sound: Sound): string {
   if (volume !== 0) facts.push(`${volume > 0 ? "+" : ""}${volume} dB`);
   if (soundLoops(sound) !== soundLoops({ kind })) facts.push(soundLoops(sound) ? "loops" : "plays once");
   if (kind === "sfx" && pitch_var !== DEFAULT_PITCH) facts.push(`pitch variation ${pitch_var}`);
-  if (prompt) facts.push(`"${prompt.length > PROMPT_SHOWN ? `${prompt.slice(0, PROMPT_SHOWN - 3)}…` : prompt}"`);
+  if (prompt) facts.push(`"${prompt.length > PROMPT_SHOWN ? `${cutText(prompt, PROMPT_SHOWN - 3)}…` : prompt}"`);
   return `- ${key} (${name}) · ${facts.join(" · ")}`;
+}
+
+export type AudioKind = "wav" | "ogg" | "mp3";
+
+/** The file that a sound's audio is in; null while there is none. */
+export function soundAudio({ source, file }: Pick<Sound, "source" | "file">): { file: string; kind: AudioKind } | null {
+  const kind = source === "none" ? undefined : file?.match(UPLOAD_FILE)?.[1];
+  return file !== undefined && kind !== undefined ? { file, kind: kind as AudioKind } : null;
+}
+
+/** Whether a sound is described and silent. What the user has recorded is never made anew unasked. */
+export function toMake(sound: Sound): boolean {
+  return Boolean(sound.prompt?.trim()) && soundAudio(sound) === null;
 }

@@ -99,8 +99,17 @@ export function keepSizes(before: Design, after: Design): Design {
   const [old, now] = [before.style, after.style];
   if (now.preset === old.preset && now.camera === old.camera) return after;
   if (!Style.safeParse(now).success) return after; // validating the design says what is wrong
+  return isSameGrid(scaleOf(before), scaleOf(after)) ? after : carrySizes(before, after);
+}
+
+/** An object of `before` for a design of another style, as large there. */
+export function keepSize(node: BoardNode, before: Pick<Design, "style">, after: Pick<Design, "style">): BoardNode {
   const [from, to] = [scaleOf(before), scaleOf(after)];
-  return from.tile === to.tile && from.viewport.height === to.viewport.height ? after : carrySizes(before, after);
+  return isSameGrid(from, to) ? node : carrySize(node, from, to);
+}
+
+function isSameGrid(a: ResolvedScale, b: ResolvedScale): boolean {
+  return a.tile === b.tile && a.viewport.height === b.viewport.height;
 }
 
 /** Sizes in px are carried over: things in the world keep their height on the grid, the UI its share of the screen. */

@@ -6,6 +6,7 @@ import { ImageRef } from "../design/records/image.ts";
 import { ArtBible, MoodPin, Snapshot, type Style } from "../design/records/style.ts";
 import { patched, put, without } from "../design/write.ts";
 import { shotsByRank } from "../look/look-in-use.ts";
+import { MOODBOARD_MAX } from "../look/moodboard.ts";
 import { type EditResult, fail, type HandlerTable, issues, list, pick, record, text } from "./edit.ts";
 import { keepSizes } from "./scale.ts";
 
@@ -58,7 +59,6 @@ function withStyle(design: Design, style: Style, id?: string): EditResult {
 }
 
 const SNAPSHOTS_KEPT = 12;
-const MOODBOARD_MAX = 200;
 const REFERENCES_FROM_LOOK = 12;
 
 /** What steers a game's look: snapshots, the moodboard, and each character's concept sheet. */

@@ -1,6 +1,7 @@
 /** Joins objects to the Story: to the entry that is waiting for them under their name, else to a new one. */
 
 import { norm, storyOf, thingName, WORLD_KINDS, worldGaps } from "../brief/story-links.ts";
+import { cutText } from "../cut-text.ts";
 import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { slugKey } from "../design/keys.ts";
@@ -86,13 +87,13 @@ function join(design: Design) {
     if (found) return found;
     const { id, kind, name, description } = object;
     const concept = object.sheet ?? object.image;
-    const looks = (object.imagePrompt || description).slice(0, LOOKS_MAX);
+    const looks = cutText(object.imagePrompt || description, LOOKS_MAX);
     const shown = { looks, ...(concept && { concept }) };
     if (kind === "character") {
       const key = slugKey(name, keys, "key", "character");
       keys.add(key);
       const role = object === player && crowned.size === 0 ? "player" : "npc";
-      const bio = description.slice(0, TEXT_MAX);
+      const bio = cutText(description, TEXT_MAX);
       const character = { id: "", key, name: name.slice(0, NAME_MAX), role, object: id, bio, ...shown };
       return [{ type: "character.upsert", character }];
     }
@@ -106,7 +107,7 @@ function join(design: Design) {
       name: thing.slice(0, NAME_MAX),
       kind: kind === "creature" ? "creature" : "item",
       ...(kind === "vehicle" && { type: "Vehicle" }),
-      description: description.slice(0, TEXT_MAX),
+      description: cutText(description, TEXT_MAX),
       ...shown,
     } satisfies Partial<LoreEntry>;
     return [

@@ -1,4 +1,5 @@
 /** The game's pages with how far each is, going to a page or an object by name, and adding an object. */
+import { cutText } from "../cut-text.ts";
 import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { newId } from "../design/keys.ts";
@@ -128,9 +129,9 @@ export function newObjectEdit(
   name = `New ${label.toLowerCase()}`,
 ): { ok: true; edit: Edit; id: string } {
   const taken = new Set(design.board.map((object) => object.name.toLowerCase()));
-  const base = name.trim().slice(0, NAME_MAX) || "New object";
+  const base = cutText(name.trim(), NAME_MAX) || "New object";
   let free = base;
-  for (let n = 2; taken.has(free.toLowerCase()); n++) free = `${base.slice(0, NAME_MAX - 4)} ${n}`;
+  for (let n = 2; taken.has(free.toLowerCase()); n++) free = `${cutText(base, NAME_MAX - 4)} ${n}`;
   const id = newId("n_");
   const added: Edit = { type: "node.add", node: { ...node, id, name: free } };
   if (role !== "player") return { ok: true, edit: added, id };

@@ -34,7 +34,7 @@ const ABILITY_STATES: Readonly<Partial<Record<AbilityKind, string>>> = {
   slam: "attack_down",
 };
 
-const FIGHTING = /\b(?:attacks?|melee|fights?|combat|punch|sword|swing|strike)\b/i;
+const FIGHTING = /\b(?:attacks?|melee|fights?|combat|punch(?:es)?|sword|swing|strike)\b/i;
 
 /** Whether the player strikes: there is something to swing, or a mechanic speaks of it. */
 const playerFights = keptUnder(({ board, mechanics }: Design) => ({

@@ -62,6 +62,7 @@ The art
     	if animated and animated.animation != animation and animated.sprite_frames.has_animation(animation):
     		animated.play(animation)
 
+- Art.sprite begins with idle, which every drawn object has. A coin that spins or a torch that burns is set going by Art.play(sprite, "spin").
 - Tile objects with an autotile sheet: the levels-in-godot skill. Sounds: the audio skill. Fonts: the menus-and-hud skill.
 
 The numbers
@@ -257,15 +258,18 @@ A held weapon follows the hand that the art has marked. Add it to the wielder's 
     static func create(key: String) -> Held:
     	var held := Held.new()
     	held.item = Art.objects[key]
-    	held.texture = load(held.item.png)
-    	held.centered = false
-    	held.offset = -Vector2(held.item.grip.x, held.item.grip.y)
+    	if held.item.png and held.item.grip: # null until the item is drawn
+    		held.texture = load(held.item.png)
+    		held.centered = false
+    		held.offset = -Vector2(held.item.grip.x, held.item.grip.y)
     	return held
 
     func _process(_delta: float) -> void:
-    	var body: AnimatedSprite2D = get_parent()
-    	var hands: PackedVector3Array = body.sprite_frames.get_meta("sockets").hand.get(body.animation, [])
-    	visible = body.frame < hands.size()
+    	var body := get_parent() as AnimatedSprite2D # a box or a still picture until it is animated
+    	var hands: PackedVector3Array = []
+    	if body and texture:
+    		hands = body.sprite_frames.get_meta("sockets", {"hand": {}}).hand.get(body.animation, [])
+    	visible = body and body.frame < hands.size()
     	if not visible:
     		return
     	var hand := hands[body.frame] # x and y from the feet, and the arm's angle

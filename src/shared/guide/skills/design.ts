@@ -138,10 +138,14 @@ Two autoloads: Save, which has the values (saves-and-settings), and Dialogue:
     		return true
     	var parts: PackedStringArray = step["if"].split(" ")
     	var value := float(Save.values.get(parts[0], 0))
+    	var number := float(parts[2])
     	match parts[1]:
-    		">=": return value >= float(parts[2])
-    		"<": return value < float(parts[2])
-    	return value == float(parts[2])
+    		">=": return value >= number
+    		">": return value > number
+    		"<=": return value <= number
+    		"<": return value < number
+    		"!=": return value != number
+    	return value == number
 
     func apply(effects: String) -> void:
     	for effect in effects.split("; "):

@@ -42,7 +42,9 @@ export const ANIMATION_INPUT = z.object({
   loop: Animation.shape.loop
     .unwrap()
     .optional()
-    .describe("true for cycles (idle, walk), false for what plays once (attack, death)"),
+    .describe(
+      "true for cycles (idle, walk), false for what plays once (attack, death); left out, a new one's name tells",
+    ),
   events: z
     .array(AnimEvent)
     .max(15)

@@ -6,6 +6,23 @@ import { activityCount, activityQuote, activityText, outputData } from "../activ
 import { defineTool } from "../tool.ts";
 import { ANIMATION_INPUT, CLEARABLE, OBJECT_INPUT } from "./inputs.ts";
 
+const { backdrop, grip } = OBJECT_INPUT.shape;
+
+/** A change may also give a part of what the object has. */
+const OBJECT_CHANGE = {
+  ...OBJECT_INPUT.omit({ animations: true }).partial().shape,
+  backdrop: backdrop
+    .unwrap()
+    .partial()
+    .optional()
+    .describe(backdrop.description ?? ""),
+  grip: grip
+    .unwrap()
+    .partial()
+    .optional()
+    .describe(grip.description ?? ""),
+};
+
 export const RECORD_TOOLS = [
   defineTool({
     name: "break_down_game",
@@ -64,7 +81,7 @@ export const RECORD_TOOLS = [
     ].join(" "),
     input: z.object({
       id: z.string().describe("The object's id"),
-      ...OBJECT_INPUT.omit({ animations: true }).partial().shape,
+      ...OBJECT_CHANGE,
       clear: z.array(z.enum(CLEARABLE)).optional().describe("Fields to remove, such as held or light"),
     }),
     surfaces: ["mcp"],
