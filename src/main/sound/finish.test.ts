@@ -90,6 +90,28 @@ test("music loops over whole bars, from after its intro to before its end, witho
   ).toBe(true);
 });
 
+test("music doesn't stumble where it comes round", () => {
+  const hiss = noise(0.25);
+  const hit = (t: number) => Math.min(1, t / 0.003) * Math.exp(-25 * t);
+  const drums = (beat: number, since: number, t: number) =>
+    hit(since) * (Math.floor(beat) % 2 ? hiss() : sine(55, -6)(since)) +
+    sine([196, 220, 262, 175][Math.floor(beat / 4) % 4] as number, -18)(t);
+  const pipes = (beat: number, since: number, t: number) =>
+    Math.min(1, since / 0.05) *
+    Math.exp(-2 * since) *
+    sine([392, 440, 523, 494, 330, 349, 294, 262][Math.floor(beat) % 8] as number, -10)(t);
+  for (const [wave, bpm] of [
+    [drums, 90],
+    [pipes, 150],
+  ] as const) {
+    const length = 60 / bpm;
+    const { pcm, loopStart = 0 } = finishMusic(sound(80, (t) => wave(t / length, t % length, t)));
+    const beats = (pcmFrames(pcm) - loopStart) / pcm.sampleRate / length;
+    expect(Math.round(beats) % 4).toBe(0);
+    expect(Math.abs(beats - Math.round(beats)) * length).toBeLessThan(0.006);
+  }
+});
+
 test("music without a beat, short music and music that ends", () => {
   const drone = (t: number) => 0.2 * Math.sin(2 * Math.PI * (110 + 5 * Math.sin(t / 5)) * t);
   expect(finishMusic(sound(30, drone))).toMatchObject({ loopStart: expect.any(Number) });

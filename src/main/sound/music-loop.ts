@@ -29,9 +29,11 @@ export function loopMusic(pcm: Pcm, { bpm }: { bpm?: number } = {}): MusicLoop {
 
   const fade = Math.round(fadeSeconds * rate);
   const start = Math.max(fade, Math.round(found.start * music.scale));
-  const near = Math.round(found.end * music.scale);
+  const mix = monoMix(pcm);
+  const rough = Math.round(found.end * music.scale);
+  const near = beat ? onBeat(mix, rate, start, rough, (period / music.fps) * 1000) : rough;
   const compared = Math.min(Math.round(0.05 * rate), frames - near);
-  const aligned = near + alignAt(monoMix(pcm), start, near, music.scale, compared);
+  const aligned = near + alignAt(mix, start, near, beat ? Math.round(0.004 * rate) : music.scale, compared);
   const end = Math.min(frames, Math.max(start + fade + 1, aligned));
   return {
     pcm: crossfaded(pcm, start, end, fade),
@@ -108,6 +110,30 @@ function likenessIn({ bands, count }: MusicAnalysis, reach: number): (a: number,
     }
     return pairs === 0 ? 0 : sum / pairs;
   };
+}
+
+/**
+ * The end at which the strokes around it fall as those around the start do. The sound of one moment can't tell: a drum that
+ * fades away is like itself a few hundredths of a second later, and music that comes back so much too early stumbles.
+ */
+function onBeat(mix: Float32Array, rate: number, start: number, end: number, beatMs: number): number {
+  const strokes = strokesOf(mix, rate);
+  const [from, to] = [start, end].map((frame) => Math.round((frame / rate) * 1000)) as [number, number];
+  const range = Math.round(beatMs / 4);
+  const reach = Math.max(0, Math.min(Math.round(4 * beatMs), from, strokes.length - to - range));
+  const shift = alignAt(strokes, from - reach, to - reach, range, 2 * reach);
+  return start + Math.round(((to + shift - from) / 1000) * rate);
+}
+
+/** How much louder the music gets in each millisecond. */
+function strokesOf(mix: Float32Array, rate: number): Float32Array {
+  const energy = new Float64Array(mix.length + 1);
+  for (let i = 0; i < mix.length; i++) energy[i + 1] = (energy[i] as number) + (mix[i] as number) ** 2;
+  const at = (ms: number) => energy[Math.min(mix.length, Math.max(0, Math.round((ms / 1000) * rate)))] as number;
+  const loudness = (ms: number) => Math.sqrt(Math.max(0, at(ms + 10) - at(ms)));
+  return Float32Array.from({ length: Math.floor((mix.length / rate) * 1000) }, (_, ms) =>
+    Math.max(0, loudness(ms) - loudness(ms - 10)),
+  );
 }
 
 /** The shift, up to `range` either way, that best lines up the samples from `b` on with those from `a` on. */

@@ -41,13 +41,18 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
     if (!(await attach([{ ...view, sheet: { ...known, ...(hands && { hands }) } }]))) return false;
   }
   const filmed = made.filter(({ sheet }) => sheet.video);
+  let failure: unknown;
   for (const id of new Set(filmed.map(({ sheet }) => clipOf(sheet)))) {
     const mp4 = await readClip(host, id);
     if (!mp4) continue;
     // One clip can hold many: it is decoded once.
     const own = filmed.filter(({ sheet }) => clipOf(sheet) === id);
     const fps = (await recordOf(host, id))?.plan.fps ?? VIDEO_FPS;
-    const pngs = await host.session.workshop.clips.decode(mp4, fps);
+    const pngs = await host.session.workshop.clips.decode(mp4, fps).catch((error) => {
+      failure ??= error; // it takes no other clip along
+      return null;
+    });
+    if (!pngs) continue;
     const places = own.map(({ sheet, facing }) => placeIn(sheet, facing));
     const wanted = own.map(({ animation }, i) => ({ animation, ...(places[i] as Place).place }));
     const cuts = await cutParts(host, object, { pngs, parts: places[0]?.parts, fps }, wanted);
@@ -58,6 +63,7 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
     }
     if (!(await attach(frames))) return false;
   }
+  if (failure) throw failure;
   return true;
 }
 

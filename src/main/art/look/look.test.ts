@@ -1,11 +1,12 @@
 import { expect, test } from "vitest";
 import { problem } from "../../../../test/generation-server.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { pinWidth, placeNew } from "../../../shared/look/moodboard.ts";
 import { encodePng } from "../../imaging/files.ts";
 import { drawn, FIGURES, MARKER } from "../../imaging/testing/drawn-pictures.ts";
 import { ArtGame } from "../testing/art-game.ts";
 import { generateCover, previousCover, setCoverPicture } from "./cover.ts";
-import { pinImages, pinPictures, pinWidth, placeNew } from "./moodboard.ts";
+import { pinImages, pinPictures } from "./moodboard.ts";
 import { newSnapshot, redrawShot } from "./snapshots.ts";
 import { generateStoryConcept, sendToLibrary, thingKind } from "./story-art.ts";
 import { generateStyleFrame } from "./style-frame.ts";

@@ -4,56 +4,14 @@ import { newId } from "../../../shared/design/keys.ts";
 import { markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { MoodPin } from "../../../shared/design/records/style.ts";
+import { pinWidth, placeNew, type Size, USUAL_ASPECT } from "../../../shared/look/moodboard.ts";
 import type { Point } from "../../../shared/pictures/raster.ts";
 import { library, titleOf } from "../library/library.ts";
 import { entryPicture } from "../library/library-pictures.ts";
 import { type ArtHost, uploaded } from "../road/art-host.ts";
 
-/** In the board's own units, as everything here. */
-export const MOOD_GAP = 24;
-const PER_ROW = 3;
-/** The spot beside the pictures that are there. */
-const BESIDE = 2 * MOOD_GAP;
-/** Several pictures dropped on one point don't hide each other. */
-const STEP = 32;
-
-const AREA = 260 * 195;
-const [NARROWEST, WIDEST] = [140, 380];
-const USUAL_ASPECT = 4 / 3;
-
 const MOST_AT_ONCE = 24;
 const NOTE_LENGTH = 200;
-
-type Box = { x: number; y: number; w: number; h: number };
-type Size = Pick<Box, "w" | "h">;
-
-/** Pictures of every shape look about as large as each other. */
-export function pinWidth(aspect: number): number {
-  const known = Number.isFinite(aspect) && aspect > 0 ? aspect : USUAL_ASPECT;
-  return Math.min(WIDEST, Math.max(NARROWEST, Math.round(Math.sqrt(AREA * known))));
-}
-
-/** Around the point where they were dropped, or in rows beside everything that is there. */
-export function placeNew(existing: readonly Box[], sizes: readonly Size[], at?: Point): Point[] {
-  if (at) {
-    return sizes.map(({ w, h }, i) => ({
-      x: Math.round(at.x - w / 2 + STEP * i),
-      y: Math.round(at.y - h / 2 + STEP * i),
-    }));
-  }
-  const right = Math.max(...existing.map(({ x, w }) => x + w));
-  const left = existing.length > 0 ? right + BESIDE : 0;
-  let [x, y, tallest] = [left, existing.length > 0 ? Math.min(...existing.map((box) => box.y)) : 0, 0];
-  return sizes.map(({ w, h }, i) => {
-    if (i > 0 && i % PER_ROW === 0) {
-      [x, y, tallest] = [left, y + tallest + MOOD_GAP, 0];
-    }
-    const place = { x: Math.round(x), y: Math.round(y) };
-    x += w + MOOD_GAP;
-    tallest = Math.max(tallest, h);
-    return place;
-  });
-}
 
 type NewPin = { image: ImageRef; note?: string; source?: string };
 

@@ -4,12 +4,12 @@ import { newId } from "../../../shared/design/keys.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { MoodPin } from "../../../shared/design/records/style.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { MOOD_GAP } from "../../../shared/look/moodboard.ts";
 import { snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { moodboardReferences, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { makeAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
-import { MOOD_GAP } from "./moodboard.ts";
 
 const KEY = "style";
 const WIDTH = 520;

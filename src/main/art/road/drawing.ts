@@ -2,8 +2,9 @@
 import type { Done } from "../../../shared/bridge.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { MAX_REFERENCES } from "../../../shared/paid-models.ts";
 import { artCall, artQuality } from "../../../shared/planning/prices.ts";
-import { generateImage, type ImageRequest, MAX_REFERENCES } from "../../models/pictures.ts";
+import { generateImage, type ImageRequest } from "../../models/pictures.ts";
 import { NO_ART } from "../../models/sending.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type PaidJob, type Pipeline, payFor, Unfinished } from "./paid-jobs.ts";

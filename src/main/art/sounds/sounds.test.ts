@@ -2,11 +2,12 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { json } from "../../../../test/generation-server.ts";
+import { toMake } from "../../../shared/brief/sounds.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { sine, sound as soundOf } from "../../sound/testing/sounds.ts";
 import { encodePcmWav, wavInfo } from "../../sound/wav.ts";
 import { ArtGame } from "../testing/art-game.ts";
-import { makeSounds, toMake, uploadSound } from "./sounds.ts";
+import { makeSounds, uploadSound } from "./sounds.ts";
 
 const sound = (key: string, more: object = {}) => ({ id: `snd_${key}`, key, name: key, prompt: key, ...more });
 const tone = () => encodePcmWav(soundOf(0.2, sine(440, -6)));

@@ -8,7 +8,6 @@ import { madeSeconds, type Sound, soundLoops } from "../../../shared/design/reco
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { inPlainWords, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
-import { soundAudio } from "../../godot/export/sounds.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt } from "../../models/audio.ts";
 import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
@@ -23,11 +22,6 @@ const MAX_UPLOAD_MB = 50;
 const MAX_UPLOAD_BYTES = MAX_UPLOAD_MB * 1024 * 1024;
 
 const OWN_MEANWHILE = "it has got other audio meanwhile, which is kept";
-
-/** Whether a sound is described and silent. What the user has recorded is never made anew unasked. */
-export function toMake(sound: Sound): boolean {
-  return Boolean(sound.prompt?.trim()) && soundAudio(sound) === null;
-}
 
 export function soundKey({ id }: Pick<Sound, "id">): string {
   return `sound:${id}`;

@@ -8,20 +8,24 @@ import { drawn, FIGURES, type FigureName, KEY, laidOn, MARKER, SEA, WHITE } from
 import { fromRects, toRows } from "../testing/small-pictures.ts";
 import { overKey, ownColours, removeBackground, removeKey } from "./background.ts";
 
-type Faults = { lost: number; keyed: number; left: number };
+type Faults = { lost: number; recoloured: number; keyed: number; left: number };
 
-/** How much of a figure a cut-out lost, how much of it has the key's colour, and how much backdrop stayed; in percent. */
+/** How much of a figure a cut-out lost or recoloured, how much has the key's colour, how much backdrop stayed; in percent. */
 function faults(figure: Raster, cutOut: Raster): Faults {
   const cast = ({ data }: Raster, at: number) => Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
-  let [total, lost, keyed, left] = [0, 0, 0, 0];
+  const apart = (at: number) =>
+    Math.max(...[0, 1, 2].map((c) => Math.abs(figure.data[at + c]! - cutOut.data[at + c]!)));
+  let [total, lost, recoloured, keyed, left] = [0, 0, 0, 0, 0];
   for (let at = 0; at < figure.data.length; at += 4) {
     const [before, after] = [figure.data[at + 3]!, cutOut.data[at + 3]!];
     if (before >= SOLID) total++;
     if (before >= SOLID && after < SOLID) lost++;
+    if (before === 255 && after >= SOLID && apart(at) > 40) recoloured++;
     if (before < 8 && after >= SOLID) left++;
     if (after >= 16 && cast(cutOut, at) - Math.max(0, cast(figure, at)) > 40) keyed++;
   }
-  return { lost: (100 * lost) / total, keyed: (100 * keyed) / total, left: (100 * left) / total };
+  const share = (count: number) => (100 * count) / total;
+  return { lost: share(lost), recoloured: share(recoloured), keyed: share(keyed), left: share(left) };
 }
 
 describe("figures drawn on the key", () => {
@@ -45,8 +49,9 @@ describe("figures drawn on the key", () => {
       layOver(ground, cutOut, 0, 0);
       sheet.push(ground);
     }
-    const { lost, keyed, left } = faults(figure, cutOut);
+    const { lost, recoloured, keyed, left } = faults(figure, cutOut);
     expect(lost).toBeLessThan(1);
+    expect(recoloured).toBeLessThan(1);
     expect(keyed).toBeLessThan(0.05);
     expect(left).toBeLessThan(0.05);
 

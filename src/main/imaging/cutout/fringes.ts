@@ -46,6 +46,7 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
     queue[0] = start;
     const count = spread(source, queue, 1, accept);
     const patch = queue.subarray(0, count);
+    if (!reachesIn(patch, depth)) continue;
     const inner = Float32Array.from(
       patch.filter((pixel) => depth[pixel]! >= 2),
       (pixel) => opacities[pixel]!,
@@ -67,6 +68,19 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
     for (const pixel of all) glows[pixel] = 1;
   }
   return glows;
+}
+
+/**
+ * Whether a patch goes on further in than an edge is soft. The edge of anything warm, a face or a golden ring, reads as a
+ * yellow glow too, and the whole figure would become one.
+ */
+function reachesIn(patch: Int32Array, depth: Uint8Array): boolean {
+  let [outer, deep] = [0, 0];
+  for (const pixel of patch) {
+    if (depth[pixel] === 1) outer++;
+    else if (depth[pixel] === GLOW_DEPTH) deep++;
+  }
+  return deep > 0.25 * outer;
 }
 
 /** The channel of a light that was laid over the key. */

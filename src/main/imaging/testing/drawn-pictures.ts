@@ -81,6 +81,7 @@ export const FIGURES = {
     <path d="M440 250 L560 250 L545 400 L455 400 Z" fill="#fff4c0" stroke="#2c3038" stroke-width="12"/>
     <path d="M420 250 L500 190 L580 250 Z" fill="#2c3038"/>`,
   tree: `<path d="M470 940 Q485 700 470 520 L540 520 Q525 700 550 940 Z" fill="#6a4628"/>${LEAVES}`,
+  "golden ring": `<circle cx="500" cy="500" r="300" fill="none" stroke="#c89040" stroke-width="60"/>`,
   ghost: `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
     <ellipse cx="430" cy="340" rx="34" ry="50" fill="#2a2a3a"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="#2a2a3a"/>`,
 } as const;
