@@ -114,12 +114,13 @@ Promise.all(modules).then(([{ spawn }, { readFileSync }, { request }, { createIn
         forget();
         throw error;
       });
-      const response = await send("POST", id, message).catch((error) => {
+      const wasClosed = (error) => {
         if (error.code === "ECONNREFUSED") return null;
         throw new Error("Plumora Engine was closed."); // it may have got the message: sent again, it would count twice
-      });
+      };
+      const response = await send("POST", id, message).catch(wasClosed);
       const status = response?.statusCode;
-      if (response && status < 300) return read(response, write);
+      if (response && status < 300) return read(response, write).catch(wasClosed);
       response?.resume();
       // A studio that was started anew knows neither this session nor, perhaps, this token any more.
       const mayWork = !response || status === 401 || status === 404;

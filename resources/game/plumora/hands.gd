@@ -10,6 +10,10 @@ var mouse := Vector2.ZERO
 
 ## One of "action", "key" and "click", held for "hold" seconds.
 func play(run: Node, input: Dictionary) -> void:
+	var problem := problem_with(input)
+	if problem:
+		push_error(problem)
+		return
 	var event := event_of(run, input)
 	if not event:
 		return
@@ -42,6 +46,19 @@ func send(event: InputEvent, pressed: bool) -> void:
 	Input.flush_buffered_events()
 
 
+## Why an input does nothing in this game; empty when it can be made.
+static func problem_with(input: Dictionary) -> String:
+	if input.get("action") and not InputMap.has_action(input.action):
+		return "The game has no input action \"%s\"." % input.action
+	if input.get("key") and keycode_of(input.key) == KEY_NONE:
+		return "There is no key \"%s\"." % input.key
+	return ""
+
+
+static func keycode_of(key: String) -> Key:
+	return OS.find_keycode_from_string(OTHER_NAMES.get(key.to_lower(), key))
+
+
 func event_of(run: Node, input: Dictionary) -> InputEvent:
 	if input.get("action"):
 		var action := InputEventAction.new()
@@ -49,7 +66,7 @@ func event_of(run: Node, input: Dictionary) -> InputEvent:
 		return action
 	if input.get("key"):
 		var key := InputEventKey.new()
-		key.keycode = OS.find_keycode_from_string(OTHER_NAMES.get(input.key.to_lower(), input.key))
+		key.keycode = keycode_of(input.key)
 		key.physical_keycode = key.keycode
 		return key
 	var at: Variant = input.get("click", input.get("at"))

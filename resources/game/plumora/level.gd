@@ -3,6 +3,10 @@ extends RefCounted
 
 ## How long a level has to put its things in place.
 const SETTLED := 30
+## Frames in which nothing that stands moves up or down.
+const STILL := 10
+## A game may take a press so many frames before the jump that it makes of it.
+const BUFFERED := 10
 
 var facts: Array[Dictionary] = []
 ## The highest jump that was held to its top, in pixels; 0 when there was none.
@@ -12,6 +16,8 @@ var seen_at := 0
 ## The jump that the player is in: where it began, and the press that holds it.
 var floor_y := 0.0
 var press := {}
+## How far over its ground each thing was a moment before the level is measured.
+var gaps := {}
 
 
 func watch(run: Node) -> void:
@@ -23,8 +29,12 @@ func watch(run: Node) -> void:
 		facts.append({"key": level.name, "t": run.time()}.merged(ground_at(player)))
 	if not is_instance_valid(level):
 		return
+	if run.frame == seen_at + SETTLED - STILL and is_platformer():
+		gaps = gaps_under(things())
+		run.last_tick = 0 # this frame is ours
 	if run.frame == seen_at + SETTLED:
 		facts.back().merge(measure(run))
+		run.last_tick = 0
 	if player is CharacterBody2D and is_platformer():
 		watch_jump(run, player)
 
@@ -45,7 +55,7 @@ static func is_platformer() -> bool:
 	return load("res://plumora/scale.gd").get_script_constant_map().get("MOVE_MODE") == &"platformer"
 
 
-## Solid cells where the player's body is put.
+## Cells whose solid part reaches into the player's body where it is put.
 func ground_at(player: Node2D) -> Dictionary:
 	var body := body_of(player)
 	if not body:
@@ -57,7 +67,7 @@ func ground_at(player: Node2D) -> Dictionary:
 		var last := layer.local_to_map(layer.to_local(rect.end))
 		for x in range(first.x, last.x + 1):
 			for y in range(first.y, last.y + 1):
-				inside += int(is_solid(layer, Vector2i(x, y)))
+				inside += int(is_solid(layer, Vector2i(x, y), rect))
 	return {"spawn": {"inside": inside, "at": player.global_position}}
 
 
@@ -66,13 +76,23 @@ static func body_of(node: Node) -> CollisionShape2D:
 	return shapes[0] if shapes and shapes[0].shape else null
 
 
-static func is_solid(layer: TileMapLayer, cell: Vector2i) -> bool:
+## A slab, a slope or the foot of a wall fills only a part of its cell.
+static func is_solid(layer: TileMapLayer, cell: Vector2i, body: Rect2) -> bool:
 	var tile := layer.get_cell_tile_data(cell)
+	var corners := PackedVector2Array([body.position, Vector2(body.end.x, body.position.y), body.end, Vector2(body.position.x, body.end.y)])
 	for physics in layer.tile_set.get_physics_layers_count() if tile else 0:
 		for polygon in tile.get_collision_polygons_count(physics):
-			if not tile.is_collision_polygon_one_way(physics, polygon):
+			var to := layer.global_transform.translated_local(layer.map_to_local(cell))
+			var solid: PackedVector2Array = to * tile.get_collision_polygon_points(physics, polygon)
+			if not tile.is_collision_polygon_one_way(physics, polygon) and Geometry2D.intersect_polygons(solid, corners):
 				return true
 	return false
+
+
+func things() -> Array[Node]:
+	return level.find_children("*", "Node2D", true, false).filter(
+		func(node: Node) -> bool: return node.has_meta("object_key") and not node.is_in_group("player")
+	)
 
 
 func measure(run: Node) -> Dictionary:
@@ -80,27 +100,34 @@ func measure(run: Node) -> Dictionary:
 	var layers := level.find_children("*", "TileMapLayer", true, false)
 	if layers:
 		told.tile = layers[0].tile_set.tile_size.x * layers[0].global_scale.x
-	var things := level.find_children("*", "Node2D", true, false).filter(
-		func(node: Node) -> bool: return node.has_meta("object_key") and not node.is_in_group("player")
-	)
+	var placed := things()
 	if "size" in level and level.size is Vector2 and level.size != Vector2.ZERO:
 		var bounds := Rect2(level.global_position, level.size)
 		told.bounds = bounds
-		var outside := things.filter(
+		var outside := placed.filter(
 			func(thing: Node2D) -> bool: return not bounds.grow(told.get("tile", 1.0)).has_point(thing.global_position)
 		)
 		var places := outside.map(func(thing: Node2D) -> Dictionary: return named(thing, {"at": thing.global_position}))
-		told.placements = {"asked": things.size(), "missing": 0, "outside": places.size(), "outside_list": places}
+		told.placements = {"asked": placed.size(), "missing": 0, "outside": places.size(), "outside_list": places}
 	var camera := run.get_viewport().get_camera_2d()
 	if camera:
 		var limits := [camera.limit_left, camera.limit_top, camera.limit_right, camera.limit_bottom]
 		told.camera = {"limits": limits, "view": run.get_viewport().get_visible_rect().size / camera.zoom}
 	if is_platformer():
 		told.grounding = []
-		for thing in things:
-			var gap := gap_under(thing)
-			if is_finite(gap):
-				told.grounding.append(named(thing, {"gap": gap}))
+		var now := gaps_under(placed)
+		for thing: Node2D in now:
+			if absf(now[thing] - gaps.get(thing, now[thing])) < 1: # or it hops, falls or rides
+				told.grounding.append(named(thing, {"gap": now[thing]}))
+	return told
+
+
+static func gaps_under(placed: Array[Node]) -> Dictionary:
+	var told := {}
+	for thing in placed:
+		var gap := gap_under(thing)
+		if is_finite(gap):
+			told[thing] = gap
 	return told
 
 
@@ -148,8 +175,8 @@ func watch_jump(run: Node, player: CharacterBody2D) -> void:
 		press = {"until": 0}
 	elif press.is_empty() and player.velocity.y < 0:
 		press = {"until": 0}
-		for hold: Dictionary in run.hands.held:
-			if hold.since >= press.get("since", 0):
+		for hold: Dictionary in run.hands.held: # which of them is the jump nobody knows: the first to end must last
+			if run.frame - hold.since <= BUFFERED and (press.until == 0 or hold.until < press.until):
 				press = hold.duplicate()
 	elif player.velocity.y >= 0 and press.get("until", 0) > run.frame:
 		rise = maxf(rise, floor_y - player.global_position.y)

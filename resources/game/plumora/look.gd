@@ -82,7 +82,8 @@ func control_as_thing(run: Node, control: Control, controls: Array[Control], vie
 	if kind == "text" and text == "":
 		return []
 	var thing := {"name": text.left(60) if text else str(control.name), "kind": kind, "rect": rounded(rect)}
-	if kind in ["button", "field", "area"] and not (control is BaseButton and control.disabled):
+	var is_on := control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
+	if kind in ["button", "field", "area"] and is_on:
 		aim(run, thing, shown, controls, control)
 	return [thing]
 
@@ -212,6 +213,9 @@ static func rounded(rect: Rect2) -> Array:
 
 ## A move with points in place of names, which it keeps as "on"; or the problem with it.
 func aimed(run: Node, input: Dictionary) -> Dictionary:
+	var problem: String = run.hands.problem_with(input)
+	if problem:
+		return {"problem": problem}
 	var done := input.duplicate(true)
 	var seen := things(run, run.screen.whole_picture(run.get_viewport()))
 	var names := []

@@ -38,6 +38,7 @@ func list(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
 			piece.lit = texture is CanvasTexture and texture.normal_texture != null
 		numbered[piece.probe] = item
 		told.append(piece)
+	note_layers(told)
 	if not told.any(func(piece: Dictionary) -> bool: return piece.role == "player"):
 		told.append_array(undrawn_player(items, told.size()))
 	return told
@@ -48,11 +49,26 @@ static func in_order(items: Array[CanvasItem]) -> Array[CanvasItem]:
 	var places := {}
 	for n in items.size():
 		var item := items[n]
-		var layer := item.get_canvas_layer_node()
-		places[item] = [layer.layer if layer else 0, z_of(item), lowest(item), n]
+		places[item] = plane_of(item) + [lowest(item), n]
 	var sorted := items.duplicate()
 	sorted.sort_custom(func(a: CanvasItem, b: CanvasItem) -> bool: return places[a] < places[b])
 	return sorted
+
+
+static func plane_of(item: CanvasItem) -> Array:
+	var layer := item.get_canvas_layer_node()
+	return [layer.layer if layer else 0, z_of(item)]
+
+
+## What is meant to be in front of the player was put there. On the player's own plane only the tree decides who is.
+func note_layers(told: Array[Dictionary]) -> void:
+	var players := told.filter(func(piece: Dictionary) -> bool: return piece.role == "player")
+	if players.is_empty():
+		return
+	var plane := plane_of(numbered[players[0].probe])
+	for piece in told:
+		if "object" in piece and not "layer" in piece and plane_of(numbered[piece.probe]) == plane:
+			piece.layer = "objects"
 
 
 static func z_of(item: CanvasItem) -> int:

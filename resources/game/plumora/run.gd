@@ -40,16 +40,19 @@ func _ready() -> void:
 	nodes_at = float(flags.get("hash-nodes", "-1"))
 	if flags.get("draw") == "shots":
 		RenderingServer.render_loop_enabled = false
-	if "scenario" in flags:
+	var place: PackedStringArray = flags.get("start", "").split(":")
+	var start := {"level": place[0], "entry": place[1] if place.size() > 1 else ""}
+	var state: Dictionary = parsed(flags.get("state"), {})
+	if "scenario" in flags: # what it says of its start counts more
 		var told: Dictionary = parsed(FileAccess.get_file_as_string(flags.scenario), {})
 		scenario = preload("scenario.gd").new(self, told.get("steps", []))
-		var start: Dictionary = told.get("start", {})
-		if "scene" in start:
-			get_tree().change_scene_to_file.call_deferred(start.scene)
-		begin(start.get("state", {}), start)
-	else:
-		var start: PackedStringArray = flags.get("start", "").split(":")
-		begin(parsed(flags.get("state"), {}), {"level": start[0], "entry": start[1] if start.size() > 1 else ""})
+		var own: Dictionary = told.get("start", {})
+		if "scene" in own:
+			get_tree().change_scene_to_file.call_deferred(own.scene)
+		if "level" in own:
+			start = {"level": own.level, "entry": own.get("entry", "")}
+		state.merge(own.get("state", {}), true)
+	begin(state, start)
 	if "seed" in flags:
 		harness.mark("SEED", {"seed": int(flags.seed)})
 
@@ -104,6 +107,7 @@ func _process(_delta: float) -> void:
 		scenario.advance()
 	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
 		preload("hashes.gd").mark_all(self)
+		last_tick = 0 # this frame is ours
 	if roundi(nodes_at * FPS) == frame:
 		preload("hashes.gd").mark_nodes(self)
 

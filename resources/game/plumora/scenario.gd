@@ -8,6 +8,8 @@ var is_done := false
 ## The step that is played, and the frame until which it may last.
 var step := 0
 var until := -1
+## The names of the pictures that were taken.
+var taken := {}
 
 
 func _init(of: Node, told: Array) -> void:
@@ -30,7 +32,7 @@ func is_played(told: Dictionary) -> bool:
 		"press", "key", "click":
 			run.hands.play(run, told)
 		"shot":
-			run.shoot(told.get("label", "step_%d" % step).validate_filename().replace(" ", "_"))
+			run.shoot(picture_name(told.get("label", "step")))
 		"expect":
 			tell_check("EXPECT", told, is_true(told.expr))
 		"wait":
@@ -41,6 +43,15 @@ func is_played(told: Dictionary) -> bool:
 					return false
 				tell_check("TIMEOUT", told, false)
 	return true
+
+
+## Every picture has a file of its own. The run's own pictures are known by their names.
+func picture_name(label: String) -> String:
+	var shot := label.validate_filename().replace(" ", "_")
+	if shot in taken or shot in ["", "step", "end"] or shot.begins_with("aspect_"):
+		shot = "step_%d_%s" % [step, shot] if shot != "step" else "step_%d" % step
+	taken[shot] = true
+	return shot
 
 
 func has_lasted(seconds: float) -> bool:

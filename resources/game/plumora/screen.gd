@@ -83,7 +83,7 @@ static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]
 		if not inside.has_area():
 			continue
 		var facts := {"path": str(control.get_path()), "class": control.get_class(), "rect": rect.abs()}
-		facts.out = 1 - inside.get_area() / shown.get_area()
+		facts.out = 0.0 if is_in_world(control) else 1 - inside.get_area() / shown.get_area()
 		if text != "":
 			facts.text = text.left(60)
 		var needed := needed_size(control)
@@ -91,6 +91,15 @@ static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]
 			facts.cut = on_picture(control).get_scale() * needed
 		told.append(facts)
 	return told
+
+
+## A sign or a name over a head comes into the picture and leaves it as the camera moves.
+static func is_in_world(control: Control) -> bool:
+	var layer := control.get_canvas_layer_node()
+	var camera := control.get_viewport().get_camera_2d()
+	if control is BaseButton or not camera or camera.is_ancestor_of(control):
+		return false
+	return not layer or layer.follow_viewport_enabled
 
 
 static func opacity(item: CanvasItem) -> float:

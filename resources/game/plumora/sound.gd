@@ -2,6 +2,8 @@ extends RefCounted
 ## What the game plays and what it can't, and whether a bus is too loud.
 
 const CLIP_DB := -0.1
+## Music that plays at so much of the speed that it began with is heard to drop out.
+const SLOWED := 0.95
 
 var keys := {}
 var missing: Array[Dictionary] = []
@@ -15,8 +17,8 @@ func played(kind: String, key: String, more: Dictionary) -> void:
 	keys[key] = {"first": before.first, "last": now}
 	if kind == "music":
 		var player: Node = more.get("player")
-		var track := {"key": key, "from": now, "length": more.get("length", 0.0), "loop": loop_of(player)}
-		tracks.append({"facts": track, "player": weakref(player)})
+		var track := {"key": key, "from": now, "length": more.get("length", 0.0), "loop": loop_of(player), "dips": []}
+		tracks.append({"facts": track, "player": weakref(player), "speed": speed_of(player) if player else 1.0, "dip": {}})
 
 
 func silent(key: String, why: String) -> void:
@@ -39,6 +41,8 @@ func watch(run: Node) -> void:
 		var player: Node = track.player.get_ref()
 		if not "to" in track.facts and not (player and player.playing):
 			track.facts.to = now
+		elif not "to" in track.facts:
+			watch_speed(track, player)
 	for bus in AudioServer.bus_count:
 		var peak := -200.0
 		for channel in AudioServer.get_bus_channels(bus):
@@ -47,6 +51,25 @@ func watch(run: Node) -> void:
 		var bus_name := AudioServer.get_bus_name(bus)
 		var before: Dictionary = buses.get(bus_name, {"bus": bus_name, "peak": -200.0, "over": 0})
 		buses[bus_name] = {"bus": bus_name, "peak": maxf(peak, before.peak), "over": before.over + int(peak >= CLIP_DB)}
+
+
+static func speed_of(player: Node) -> float:
+	return player.pitch_scale * AudioServer.playback_speed_scale
+
+
+func watch_speed(track: Dictionary, player: Node) -> void:
+	var speed: float = speed_of(player) / track.speed
+	if speed > SLOWED or player.stream_paused: # a pause menu may well stop the music
+		track.dip = {}
+		return
+	if track.dip.is_empty():
+		track.dip = {"from": now, "pitch": speed, "db": 0.0, "world": Engine.time_scale}
+		track.volume = player.volume_db
+		track.facts.dips.append(track.dip)
+	track.dip.to = now
+	track.dip.pitch = minf(track.dip.pitch, speed)
+	track.dip.db = minf(track.dip.db, player.volume_db - track.volume)
+	track.dip.world = minf(track.dip.world, Engine.time_scale)
 
 
 func facts(_run: Node) -> Dictionary:

@@ -66,7 +66,7 @@ const PAID: Asked[] = [
   ["make_snapshot", { style: "painted" }, "Make a snapshot", ["Title screen", "A level", "The cast"], 21.6],
   ["generate_terrain_art", { tiles: ["ROCK", "n_rock"] }, "Paint Rock's terrain art", [], 7.2],
   ["generate_terrain_art", { tiles: ["rock", "moss"] }, "Paint terrain art for 2 tiles", ["Rock, Moss"], 14.4],
-  ["generate_sounds", {}, "Make 2 sounds", ["door, theme"], 8.33],
+  ["generate_sounds", { keys: [] }, "Make 2 sounds", ["door, theme"], 8.33],
   ["generate_sounds", { keys: ["theme"] }, "Make the theme music", [], 8],
 ];
 

@@ -78,7 +78,7 @@ export const DRAWING_HANDLERS: Pick<
   },
 
   async recut_art({ ids }, { game }) {
-    const wanted = ids?.map((id) => objectOf(game.design, id).id);
+    const wanted = ids?.length ? ids.map((id) => objectOf(game.design, id).id) : undefined;
     const { cut, failed } = await recut(artHost(game), wanted);
     const failures = failed.map(({ name, error }) => `${name} failed: ${error}`);
     if (cut === 0)

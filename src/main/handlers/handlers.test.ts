@@ -187,7 +187,7 @@ test("the design is read in parts, and searched by what things are called and wh
   const { said, outputs } = await calls(
     smallGame,
     ["get_design", { sections: ["audio", "levels"], detail: "index" }],
-    ["find", { query: "LIGHT" }],
+    ["find", { query: "LIGHT", kinds: [] }],
     ["find", { query: "town", kinds: ["Stories", "lores"] }],
     ["get_entity", { ref: "light" }],
     ["get_entity", { ref: "lamp" }],
@@ -328,7 +328,9 @@ describe("a chat's agent", () => {
     );
     expect(goals.get(run)?.doneAt).toBeUndefined();
     goals.begin(run, { agent: "partner" });
-    expect((await studio.call("finish_request", { summary: "Done." }, chat)).ok).toBe(true);
+    const game = await studio.deps.sessions.session("light");
+    await game.saveFile({ codeChanged: true }); // by another request, which was stopped
+    expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(/^Finished\. /);
     expect(goals.get(run)?.doneAt).toBeDefined();
   });
 });

@@ -1,5 +1,6 @@
 /** What is made besides objects' pictures, and paid for: the audio of sounds, and the ground of the game. */
 import type { SoundOutcome, TerrainOutcome } from "../../shared/art.ts";
+import { soundAudio, toMake } from "../../shared/brief/sounds.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId, byKey } from "../../shared/design/lookup.ts";
 import { isTile } from "../../shared/design/node-facts.ts";
@@ -9,9 +10,8 @@ import { counted } from "../../shared/planning/estimate.ts";
 import { formatUsed, soundCents } from "../../shared/planning/prices.ts";
 import { type ToolImage, type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
 import { artHost } from "../art/road/art-host.ts";
-import { makeSounds, NO_SOUND, toMake } from "../art/sounds/sounds.ts";
+import { makeSounds, NO_SOUND } from "../art/sounds/sounds.ts";
 import { generateTerrainArt, terrainTargets } from "../art/terrain/terrain-art.ts";
-import { soundAudio } from "../godot/export/sounds.ts";
 import { artJob, needKey } from "./call/art-job.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 import { pictureCents } from "./looks.ts";
@@ -24,7 +24,7 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
   async generate_sounds({ keys: asked }, call) {
     const { game } = call;
     const { sounds } = game.design;
-    const keys = asked ? plain(asked) : sounds.filter(toMake).map(({ key }) => key);
+    const keys = asked?.length ? plain(asked) : sounds.filter(toMake).map(({ key }) => key);
     if (keys.length === 0) return toolOk(nothingToMake(sounds));
     if (await needKey(call)) return toolError(NO_SOUND);
     const wanted = keys.flatMap((key) => byKey(sounds).get(key) ?? []);

@@ -223,3 +223,12 @@ test("takes the next free port, and says so when there is none", async () => {
   expect(host.status()).toEqual({ running: true, url: `http://127.0.0.1:${first + 7}/mcp`, clients: [] });
   for (const server of others) server.close();
 });
+
+test("who still waits for an answer when the studio ends is told at once", async () => {
+  const client = await connect();
+  const answer = client.callTool({ name: "wait" }).catch((error: Error) => error.message);
+  await vi.waitFor(() => expect(waiting).toHaveLength(1));
+  await host.stop();
+  expect(await answer).toContain("Plumora Engine ended the connection.");
+  expect(waiting[0]?.aborted).toBe(true);
+});

@@ -5,6 +5,7 @@ import { StreamableHTTPServerTransport } from "@modelcontextprotocol/sdk/server/
 import {
   CallToolRequestSchema,
   type CallToolResult,
+  ErrorCode,
   isJSONRPCRequest,
   ListToolsRequestSchema,
   type RequestId,
@@ -59,11 +60,11 @@ const NO_FORMS = {
 export class McpSession {
   readonly caller: McpCaller;
   lastSeen = Date.now();
-  /** Tool calls that are being answered. */
-  calls = 0;
   /** Requests that are open, and with them the stream that most agents listen on. */
   connections = 0;
   readonly #transport: StreamableHTTPServerTransport;
+  /** Tool calls that are being answered. */
+  readonly #calls = new Set<RequestId>();
 
   constructor(client: string, run: RunRef | null, offer: Offer, long: LongReplies, events: Events) {
     this.caller = { name: callerName(client), ...(run && { run }) };
@@ -86,15 +87,20 @@ export class McpSession {
       signal.addEventListener("abort", () => transport.closeSSEStream(requestId));
       const { name, arguments: args = {} } = params;
       if (name === READ_MORE.name) return readMore(long, args) as CallToolResult;
-      return long.split(await this.#call(offer, name, args, signal)) as CallToolResult;
+      this.#calls.add(requestId);
+      const result = await this.#call(offer, name, args, signal);
+      this.#calls.delete(requestId);
+      return long.split(result) as CallToolResult;
     });
     void server.connect(transport); // it only ties the two together
   }
 
+  get calls(): number {
+    return this.#calls.size;
+  }
+
   async #call({ call, onActivity }: Offer, tool: string, args: object, signal: AbortSignal): Promise<ToolResult> {
-    this.calls++;
     const result = await call(tool, args, this.caller, signal).catch((error: Error) => toolFailure(error.message));
-    this.calls--;
     this.lastSeen = Date.now();
     const detail = detailOf(tool, args);
     const activity = { client: this.caller.name, tool, ok: !result.isError, at: Date.now() };
@@ -118,8 +124,12 @@ export class McpSession {
     this.#transport.onmessage?.({ jsonrpc: "2.0", method: "notifications/cancelled", params });
   }
 
-  close(): Promise<void> {
-    return this.#transport.close();
+  /** Whoever waits for an answer is told: an agent's program would wait on for many minutes. */
+  async close(): Promise<void> {
+    const error = { code: ErrorCode.ConnectionClosed, message: "Plumora Engine ended the connection." };
+    const told = [...this.#calls].map((id) => this.#transport.send({ jsonrpc: "2.0", id, error }));
+    await Promise.allSettled(told); // the others have given up
+    await this.#transport.close();
   }
 }
 

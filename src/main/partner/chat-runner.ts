@@ -166,8 +166,8 @@ class Talk {
     this.#agent = agent;
     this.#saved = agent.saved;
     const earlier = this.#earlier();
-    const isItsOwn = (agent.saved?.seen ?? 0) >= earlier.length;
-    const left = leftOver(earlier.at(-1), { isItsOwn });
+    const last = earlier.findLastIndex(({ role }) => role === "assistant"); // what came after it got no answer
+    const left = leftOver(earlier[last], { isItsOwn: (agent.saved?.seen ?? 0) > last });
     return { text: `${left}${contextBlock(project.design, context)}\n\n${words}${hints}`, pictures };
   }
 

@@ -171,22 +171,37 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
   });
 });
 
-test("an answer to the agent's question counts at once, whatever becomes of the agent", async () => {
+test.each([
+  ["claude", "ask_user"],
+  ["gemini", "ask_user_card"],
+] as const)("an answer to %s's question counts at once, whatever becomes of the agent", async (engine, call) => {
+  await studio.deps.settings.setEngine(engine);
   const ask = { question: "Which colour?", options: [{ label: "Blue" }, { label: "Red" }] };
-  await agents.plan({ call: "ask_user", input: { questions: [ask] } }, { say: "Blue it is." });
+  await agents.plan({ call, input: { questions: [ask] } }, { say: "Blue it is." });
   const answer = (text: string) => answerQuestion(studio.deps, CHAT, text);
   const first = say("Colour it");
   await expect.poll(() => answer("Blue"), { timeout: 10_000 }).toBe(true);
   expect(answer("Red")).toBe(false);
   await first.over;
-  expect(told(first.shown.reply).slice(0, 2)).toEqual(["ask_user: output-available", "Blue it is."]);
+  expect(told(first.shown.reply).slice(0, 2)).toEqual([`${call}: output-available`, "Blue it is."]);
 
-  await agents.plan({ call: "ask_user", input: { questions: [ask] } });
+  await agents.plan({ call, input: { questions: [ask] } });
   const second = say("Another");
   await expect.poll(() => answer("Green"), { timeout: 10_000 }).toBe(true);
   studio.deps.replies.stop(second.streamId);
   await second.over;
   expect(second.shown.reply.parts[0]?.output).toMatchObject({ text: "The user answered: Green\nCarry on with it." });
+});
+
+test("what the user said during a reply isn't lost when the next message gets no answer", async () => {
+  await studio.deps.settings.setEngine("codex");
+  await agents.plan({ call: "find", input: { query: "x" } }, { fail: "Out of memory." });
+  await say("Draw a wolf", { at: "input-available", do: () => steer("With a dragon") }).over;
+  await agents.plan({ fail: "Out of memory." });
+  await say("Hello?").over;
+  await agents.plan({ say: "There." });
+  await say("Once more").over;
+  expect((await lastHeard())?.text).toContain("With a dragon");
 });
 
 test("whoever opens the chat again takes the reply over, from its start", async () => {

@@ -44,6 +44,7 @@ test("another agent is told what was said, in short, and in full what nobody has
     "",
   ]);
   expect(earlierTranscript(messages.slice(1, 3))).toBe("");
+  expect(earlierTranscript([...messages, reply(words("Well told."))])).toContain("User: A fox"); // nobody else tells it now
 });
 
 test("what a reply's end has kept from its agent is told before the next message", () => {

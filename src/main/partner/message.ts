@@ -64,21 +64,24 @@ export function earlierTranscript(
   { limit = EARLIER_MESSAGES, header = SO_FAR } = {},
 ): string {
   const from = Math.max(0, messages.length - limit);
+  const lastReply = messages.findLast(({ role }) => role === "assistant");
   const lines = messages.slice(from).flatMap((message, index) => {
     // What nobody has answered is still to be done: it is told in full.
     const isOpen = message.role === "user" && messages[from + index + 1]?.role !== "assistant";
-    return linesOf(message).map((line) => (isOpen ? line : line.replace(/\s+/g, " ").slice(0, EARLIER_CHARS)));
+    return linesOf(message, message === lastReply).map((line) =>
+      isOpen ? line : line.replace(/\s+/g, " ").slice(0, EARLIER_CHARS),
+    );
   });
   return lines.length > 0 ? `${[header, ...lines].join("\n")}\n\n---\n\n` : "";
 }
 
-/** What the user said during a reply stands where it was said. */
-function linesOf({ role, parts }: ChatMessage): string[] {
+/** What the user said during a reply stands where it was said. Of the last one, `leftOver` tells what wasn't read. */
+function linesOf({ role, parts }: ChatMessage, isLastReply: boolean): string[] {
   const spoken: { who: string; parts: ChatPart[] }[] = [];
   for (const part of parts) {
     const steer = part.type === "data-steer" && recordOf(part.data);
     const who = role === "user" || steer ? "User" : "Assistant";
-    const told = steer ? { type: "text", text: steer.unread ? "" : steer.text } : part; // unread: told by itself
+    const told = steer ? { type: "text", text: steer.unread && isLastReply ? "" : steer.text } : part;
     const last = spoken.at(-1);
     if (last?.who === who) last.parts.push(told);
     else spoken.push({ who, parts: [told] });

@@ -1,6 +1,7 @@
 import type { ChatEvent, ChatMessage, ReplyChunk } from "../../shared/chats.ts";
 import { recordOf } from "../../shared/record.ts";
 import { chunksOf, NO_REPLY } from "../../shared/reply.ts";
+import { specByName } from "../../shared/tools/catalog.ts";
 import type { RunRef } from "../chats/agent-runs.ts";
 import type { Conversation } from "../chats/conversation.ts";
 import { ANSWERED_PREFIX } from "./goals.ts";
@@ -107,7 +108,7 @@ export class Reply {
   /** The user's answer to the agent's question. It stands there at once: whatever ends the agent now, it isn't lost. */
   answered(text: string): void {
     const isOpen = ({ type, state }: { type: string; state?: unknown }) =>
-      type === "tool-ask_user" && state === "input-available";
+      specByName(type.slice("tool-".length))?.name === "ask_user" && state === "input-available";
     const question = this.message.parts.findLast(isOpen);
     const output = { ok: true, text: `${ANSWERED_PREFIX} ${text}\nCarry on with it.` } as const;
     if (question) this.push({ type: "tool-output-available", toolCallId: String(question.toolCallId), output });

@@ -4,6 +4,7 @@ import { mkdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { promisify } from "node:util";
 import { recordOf } from "../../../shared/record.ts";
+import { appFolder } from "../../app/paths.ts";
 import { exists, readJson, writeJson } from "../../games/files.ts";
 import type { GodotInstall } from "../engine/godot-install.ts";
 import { OFFICIAL_BUILD } from "../engine/godot-install.ts";
@@ -64,7 +65,9 @@ export async function gameApp(
   const home = gameAppHome(playFolder, game.id);
   const app = join(home, `${name}.app`);
   const exe = join(app, "Contents", "MacOS", name);
-  const icon = await readFile(join(game.dir, "icon.png")).catch(() => null);
+  const icon = await readFile(join(game.dir, "icon.png"))
+    .catch(() => readFile(join(appFolder, "resources", "icon.png")))
+    .catch(() => null);
   const iconStamp = icon ? createHash("sha1").update(icon).digest("hex") : "-";
   const stamp = [RECIPE, version, ...(build === OFFICIAL_BUILD ? [] : [build]), name, iconStamp].join("|");
 

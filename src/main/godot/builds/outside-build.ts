@@ -150,7 +150,7 @@ export class OutsideBuild {
    * Ends the work that the user asked for. What was written or has changed in the design is checked, exported and committed;
    * a build in which nothing was is dropped.
    */
-  async finishExternalBuild({ summary, controls = "", checked = "", problems = [] }: Finish): Promise<Finished> {
+  async finishExternalBuild({ summary, controls, checked = "", problems = [] }: Finish): Promise<Finished> {
     const { session } = this.#project;
     const isBehind = session.file.codeChanged === true || (this.#build !== null && this.#content.changed);
     if (!isBehind) {
@@ -162,7 +162,8 @@ export class OutsideBuild {
     if (wroteAt !== undefined && playedAt < wroteAt) return { ok: false, errors: [NOT_PLAYED] };
     const { request } = session.build;
     this.#project.tell({ checked: checked || undefined, problems: problems.length > 0 ? [...problems] : undefined });
-    const outcome = { summary, controls, ...(request !== undefined && { request }) };
+    const last = session.file.build?.controls ?? ""; // left out, they are as they were
+    const outcome = { summary, controls: controls ?? last, ...(request !== undefined && { request }) };
     const done = await completeBuild(this.#project, this.#content, (entry) => this.logExternal(entry), outcome);
     if (!done.ok) return done;
     if (this.#build?.wroteAt === wroteAt) await session.saveFile({ touch: false, codeChanged: undefined });
@@ -190,7 +191,9 @@ export class OutsideBuild {
   #end(state: "idle" | "ok" | "failed" | "stopped"): void {
     if (!this.#build) return;
     this.#drop();
-    this.#project.tell({ state });
+    // What is played is the last build that was finished.
+    const { summary, controls } = this.#project.session.file.build ?? {};
+    this.#project.tell({ state, summary: summary || undefined, controls: controls || undefined });
   }
 
   #drop(): void {

@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
+import { type AudioKind, soundAudio } from "../../../shared/brief/sounds.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byKey } from "../../../shared/design/lookup.ts";
 import { type Sound, soundLoops } from "../../../shared/design/records/sound.ts";
-import { UPLOAD_FILE } from "../../../shared/edits/sounds.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { atOnce } from "../../account/ledger.ts";
 import { exists, inPlainWords } from "../../games/files.ts";
@@ -29,14 +29,6 @@ export type SoundRecord = {
 
 /** Sounds that are made ready at the same time. */
 const AT_ONCE = 4;
-
-type AudioKind = "wav" | "ogg" | "mp3";
-
-/** The file that a sound's audio is in; null while there is none. */
-export function soundAudio({ source, file }: Pick<Sound, "source" | "file">): { file: string; kind: AudioKind } | null {
-  const kind = source === "none" ? undefined : file?.match(UPLOAD_FILE)?.[1];
-  return file !== undefined && kind !== undefined ? { file, kind: kind as AudioKind } : null;
-}
 
 const EXPORTED = /^assets\/sounds\/[a-z0-9][a-z0-9_]*\.(wav|ogg|mp3)$/;
 

@@ -5,6 +5,7 @@ import { filmedSteps } from "../../../shared/moves/presets.ts";
 import { animationWordProblems } from "../../../shared/planning/animation-words.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
+import { loopsUnasked } from "../../prompts/clips.ts";
 import { applied } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
 import type { ToolHandlers } from "../handler.ts";
@@ -32,7 +33,9 @@ export const ANIMATION_HANDLERS: Pick<ToolHandlers, "set_animation" | "remove_an
       const has = `"${name}" has ${steps} frames (0 to ${steps - 1})`;
       return toolError(`The ${late.type} event is on frame ${late.frame}, but ${has}.`);
     }
-    return applied(game, { type: "animation.upsert", nodeId: objectId, ...fields }, `Set the "${name}" animation.`);
+    const added = existing ? {} : { loop: loopsUnasked(fields) };
+    const edit = { type: "animation.upsert", nodeId: objectId, ...added, ...fields };
+    return applied(game, edit, `Set the "${name}" animation.`);
   },
 
   remove_animation({ objectId, name }, { game }) {

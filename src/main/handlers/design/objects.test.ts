@@ -29,13 +29,20 @@ test.each([
   ["terrain", { cap: "moss" }, { layout: "corners16" }],
   ["light", { radius: 6 }, { color: "#112233", radius: 4, energy: 1, flicker: 0.5, shadow: false }],
   ["backdrop", { y: 0.5 }, { depth: "far", scroll: 0.2 }],
-  ["grip", { x: 1, y: 2, tipX: 3, tipY: 4 }, { x: 0, y: 0, tipX: 0, tipY: 0, source: "auto" }],
+  ["grip", { x: 1, y: 2 }, { x: 0, y: 0, tipX: 0, tipY: 0, source: "auto" }],
   ["style", { direction: "flat" }, { preset: "painted", palette: ["#112233"], references: [] }],
 ])("a change inside an object's %s leaves the rest of it", async (field, given, stored) => {
-  const input = field === "backdrop" ? { ...stored, ...given } : given; // its depth is always told
-  const { design } = await called(withObject({ [field]: stored }), "update_object", { id: "n_vial", [field]: input });
+  const { design } = await called(withObject({ [field]: stored }), "update_object", { id: "n_vial", [field]: given });
   const source = field === "grip" ? { source: "user" } : {};
   expect(design.board[1]?.[field as "light"]).toEqual({ ...stored, ...given, ...source });
+});
+
+test("a new animation repeats as its name says, unless the AI does", async () => {
+  const animations = [{ name: "walk" }, { name: "death" }, { name: "attack", loop: true }];
+  const added = await called(toldGame, "add_objects", { objects: [{ ...mira, animations }] });
+  expect(added.design.board.at(-1)?.animations.map(({ loop }) => loop)).toEqual([true, false, true]);
+  const { design } = await called(toldGame, "set_animation", { objectId: "n_vial", name: "hurt" });
+  expect(design.board[1]?.animations.at(-1)).toMatchObject({ name: "hurt", loop: false });
 });
 
 describe("the player is as tall as the scale says", () => {

@@ -12,6 +12,7 @@ import { followsPlayerHeight, formatCells } from "../../../shared/scale/sizes.ts
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
 import { objectChecklist } from "../../models/object-plan.ts";
+import { loopsUnasked } from "../../prompts/clips.ts";
 import { applied, oneStep } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
 import type { ToolHandlers } from "../handler.ts";
@@ -24,6 +25,7 @@ const PLAYER_H = { min: 0.25, max: 12 };
 const NESTED = ["terrain", "light", "backdrop", "grip", "style"] as const;
 
 type Added = ToolInput<"add_objects">["objects"][number];
+type Changed = Omit<ToolInput<"update_object">, "id" | "clear">;
 type Fields = { [field: string]: unknown };
 
 export const OBJECTS_HANDLERS: Pick<
@@ -144,11 +146,13 @@ function problemsOf({ name, kind, humanoid, animations = [] }: Added): string[] 
 }
 
 /** What an AI sent of an object, as the design has it. */
-function objectFields({ animations, grip, ...fields }: Partial<Added>): Fields {
+function objectFields({ animations, grip, ...fields }: Changed & Pick<Partial<Added>, "animations">): Fields {
   return {
     ...Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)),
     ...(grip && { grip: { ...grip, source: "user" } }),
-    ...(animations && { animations: animations.map(({ userWording, ...animation }) => animation) }),
+    ...(animations && {
+      animations: animations.map(({ userWording, ...animation }) => ({ loop: loopsUnasked(animation), ...animation })),
+    }),
   };
 }
 

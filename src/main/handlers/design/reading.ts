@@ -75,7 +75,7 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
   },
 
   find({ query, kinds }, { game }) {
-    const searched = kinds && new Set(kinds.map(kindOf));
+    const searched = kinds?.length ? new Set(kinds.map(kindOf)) : null;
     const hits = designEntities(game.design)
       .filter(({ kind }) => searched?.has(kind) ?? true)
       .map((entity) => ({ entity, score: scoreOf(entity, query.trim().toLowerCase()) }))

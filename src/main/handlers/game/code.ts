@@ -1,6 +1,7 @@
 /** The game's own code: its files and settings, checking it, and playing it by script. */
 import { toolOk } from "../../../shared/tools/tool.ts";
 import { inPlainWords } from "../../games/files.ts";
+import type { OpenProject } from "../../godot/builds/open-project.ts";
 import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
 import type { ScenarioResult } from "../../godot/runs/scenario.ts";
 import type { GameWorkspace } from "../../godot/workspace.ts";
@@ -32,33 +33,41 @@ export const GAME_CODE_HANDLERS: Pick<
   },
 
   async write_file({ path, content }, call) {
-    const { build, workspace } = await underWay(call);
+    const { build, project, workspace } = await underWay(call);
     const did = `Wrote ${path}`;
-    await orLogged(build, did, workspace.writeFile(path, content));
+    await orLogged(
+      build,
+      did,
+      project.exclusive(() => workspace.writeFile(path, content)),
+    );
     await written(build, `${did} (${content.split("\n").length} lines)`);
     return toolOk(`${did}.`);
   },
 
   async edit_file({ path, find, replace }, call) {
-    const { build, workspace } = await underWay(call);
+    const { build, project, workspace } = await underWay(call);
     const did = `Edited ${path}`;
-    await orLogged(build, did, workspace.editFile(path, find, replace));
+    await orLogged(
+      build,
+      did,
+      project.exclusive(() => workspace.editFile(path, find, replace)),
+    );
     await written(build, did);
     return toolOk(`${did}.`);
   },
 
   async delete_file({ path }, call) {
-    const { build, workspace } = await underWay(call);
+    const { build, project, workspace } = await underWay(call);
     const did = `Deleted ${path}`;
-    await workspace.deleteFile(path);
+    await project.exclusive(() => workspace.deleteFile(path));
     await written(build, did);
     return toolOk(`${did}.`);
   },
 
   async configure_project(settings, call) {
-    const { build, workspace } = await underWay(call);
+    const { build, project, workspace } = await underWay(call);
     const { mainScene, input = [] } = settings;
-    await workspace.configure(settings);
+    await project.exclusive(() => workspace.configure(settings));
     const scene = mainScene ? `: main scene ${mainScene}` : "";
     await written(build, `Project settings${scene}${input.length > 0 ? `, ${input.length} input actions` : ""}`);
     return toolOk("Project settings saved.");
@@ -87,14 +96,18 @@ export const GAME_CODE_HANDLERS: Pick<
   },
 };
 
-/** The caller's build, which its first call begins, and the game's project with all that the design has by now. */
+/**
+ * The caller's build, which its first call begins, and the game's project with all that the design has by now. An AI may
+ * change one file by several calls at once, so each change has its turn in the project.
+ */
 async function underWay({ deps, game, caller }: ToolContext): Promise<{
   build: OutsideBuild;
+  project: OpenProject;
   workspace: GameWorkspace;
 }> {
   const { build, project } = deps.builds.of(game);
   await build.ensureExternalWorkspace(caller.name);
-  return { build, workspace: await project.ready() };
+  return { build, project, workspace: await project.ready() };
 }
 
 async function orLogged(build: OutsideBuild, did: string, work: Promise<void>): Promise<void> {
