@@ -39,7 +39,7 @@ import { Updates, whatsNewOnStart } from "../updates/updates.ts";
 import type { Deps } from "./deps.ts";
 import { accountServer, isHeadless, projectsDirOverride } from "./environment.ts";
 import { APP_NAME, appFolder, applicationData, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
-import { leaveGame, quitInOrder, savePage } from "./quit.ts";
+import { leaveGame, mayReload, quitInOrder } from "./quit.ts";
 
 /** As this copy was published, not as it was built. */
 const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
@@ -192,7 +192,7 @@ async function start(): Promise<void> {
       profile: join(userData, "window"),
       server,
       headless: isHeadless(),
-      save: () => savePage(window),
+      mayReload: () => mayReload(window),
       onClose: () => void quit.ask(),
     });
   } catch (error) {

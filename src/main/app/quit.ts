@@ -20,6 +20,12 @@ export async function savePage(window: StudioWindow | null): Promise<string[]> {
   return Array.isArray(unsaved) ? unsaved.map(String) : []; // a page that hangs or is gone has nothing to ask about
 }
 
+/** Whether the page may load anew. What it couldn't save, the user decides about, for as long as they need. */
+export async function mayReload(window: StudioWindow | null): Promise<boolean> {
+  const answer = await window?.evaluate("plumoraBeforeReload()").catch(() => true); // a page that is broken helps nobody
+  return answer !== false;
+}
+
 /** Has the page show home, once everything of its game is saved. Gives what couldn't be; then the game stays on screen. */
 export async function leaveGame(window: StudioWindow | null): Promise<string[]> {
   const unsaved = await savePage(window);
@@ -59,7 +65,10 @@ export function quitInOrder({ window, endChats, mcp, sessions, reports, only }: 
       const mayClose = await window()
         ?.evaluate(question)
         .catch(() => false); // the page has crashed: it comes back
-      if (mayClose === false) return;
+      if (mayClose === false) {
+        startsAgain = false;
+        return;
+      }
     }
     await now();
   }

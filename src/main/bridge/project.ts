@@ -17,6 +17,13 @@ export function registerProject({ bridge, sessions }: Deps): void {
     return { ok: true, id: result.id, warnings: result.warnings, state };
   });
 
+  bridge.handle("project:refresh", [gameId], async (id) => {
+    const session = await sessions.session(id);
+    await session.refresh(); // a folder that is gone may be on a drive that comes back: what isn't saved waits for it
+    const isCurrent = session.refusal === null; // else a newer studio may have the game now
+    return (isCurrent ? session : await sessions.refreshed(id)).state();
+  });
+
   bridge.handle("project:syncDesign", [gameId, flags("leaving")], async (id, options) => {
     const sync = designSyncOf(await sessions.session(id));
     await (options?.leaving ? sync?.leftDesign() : sync?.runDesignSync());

@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { z } from "zod";
 import { handleErrors } from "../handle-errors.ts";
-import { isRunning } from "./is-running.ts";
+import { isRunning } from "../is-running.ts";
 
 /** This process is the one studio of its user-data folder. */
 export type OnlyStudio = {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { constants, inflateSync } from "node:zlib";
 import { expect, test } from "vitest";
 import { findBrowser } from "./browser.ts";
-import { decodeVideo } from "./video.ts";
+import { clipsIn, decodeVideo } from "./video.ts";
 
 const browser = findBrowser() as string;
 
@@ -26,6 +26,11 @@ test.each([
   [0.5, ["blue"]], // the clip is shorter than one frame
 ])("at %s frames a second a clip gives the picture from the middle of each slot", async (rate, colours) => {
   expect((await decodeVideo(browser, clip, rate)).map(colour)).toEqual(colours);
+});
+
+test("a browser is asked whether it plays such clips before one is paid for", async () => {
+  expect(await clipsIn(browser).canDecode()).toBe(true);
+  await expect(clipsIn("/no/browser").canDecode()).rejects.toThrow();
 });
 
 test("what is no video, or takes too long, is refused", async () => {

@@ -54,8 +54,8 @@ const GUARD_SCRIPT = `(() => {
 const NAVIGATION_MS = 300;
 
 export type GuardOptions = {
-  /** Lets the page save what is being typed, before it loads anew. Must end by itself, whatever the page does. */
-  save(): Promise<unknown>;
+  /** Lets the page save what is being typed, before it loads anew. False when it stays, for what couldn't be saved. */
+  mayReload(): Promise<boolean>;
   /** The user wants to close the window. It stays open until somebody closes it. */
   onClose(): void;
 };
@@ -79,13 +79,16 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
   session.on("Page.javascriptDialogOpening", async ({ type }) => {
     if (type !== "beforeunload") return; // the browser shows it, and the user answers
     await answerDialog(session, saved);
-    if (saved || saving) return;
+    if (saved) return;
     const target = navigation && Date.now() - navigation.at < NAVIGATION_MS ? navigation.address : null;
     if (target === null) return options.onClose();
     if (!isStudio(target)) return openOutside(target);
+    if (saving) return;
     saving = true;
-    await options.save().catch((error: Error) => console.error(`couldn't save before loading anew: ${error.message}`));
-    saving = false;
+    const mayReload = await options.mayReload().finally(() => {
+      saving = false;
+    });
+    if (!mayReload) return;
     saved = true;
     await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
   });

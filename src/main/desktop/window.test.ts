@@ -19,7 +19,7 @@ const GAME = `<script>
   socket.onerror = () => tell("refused");
 </script>`;
 
-const save = vi.fn(async () => {});
+const mayReload = vi.fn(async () => true);
 const onClose = vi.fn();
 let folder: string;
 let server: LocalServer;
@@ -40,7 +40,7 @@ beforeAll(async () => {
   const profile = join(folder, "profile");
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
-  window = await openWindow({ browser: findBrowser() as string, profile, server, headless: true, save, onClose });
+  window = await openWindow({ browser: findBrowser() as string, profile, server, headless: true, mayReload, onClose });
 });
 afterAll(async () => {
   await window.close();
@@ -76,7 +76,7 @@ test.each([
   await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => { ${script} })`);
   await vi.waitFor(() => expect(openLink).toHaveBeenCalledExactlyOnceWith(expect.stringMatching(/^http.*\/a$/)));
   expect(await window.evaluate(`document.title + " " + document.querySelector("input").value`)).toBe("Studio typed");
-  expect(save).not.toHaveBeenCalled();
+  expect(mayReload).not.toHaveBeenCalled();
 });
 
 test.skipIf(process.platform === "win32")("a browser that can't show a window says why", async () => {
@@ -84,7 +84,7 @@ test.skipIf(process.platform === "win32")("a browser that can't show a window sa
   const words = ["[1:2:ERROR:dbus/bus.cc:4] No bus", "[1:1:ERROR:ui/env.cc:7] Missing X server"];
   await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' '${words.join("' '")}' >&2\nexit 1\n`, { mode: 0o755 });
   const profile = join(folder, "another profile");
-  const opening = openWindow({ browser, profile, server, headless: true, save, onClose });
+  const opening = openWindow({ browser, profile, server, headless: true, mayReload, onClose });
   await expect(opening).rejects.toThrow(/^Missing X server$/);
 });
 
@@ -96,9 +96,16 @@ test("a page that hangs is loaded anew", async () => {
 });
 
 test("the page is asked to save before it loads anew, and the window closes when the studio lets it", async () => {
-  await window.evaluate(`document.querySelector("input").value = "typed"; setTimeout(() => location.reload())`);
+  const reload = `document.querySelector("input").value = "typed"; setTimeout(() => location.reload())`;
+  mayReload.mockResolvedValueOnce(false);
+  await window.evaluate(reload);
+  await vi.waitFor(() => expect(mayReload).toHaveBeenCalledOnce());
+  await window.evaluate("new Promise((resolve) => setTimeout(resolve, 500))"); // a page that went on loading would be new by now
+  expect(await window.evaluate(`document.querySelector("input").value`)).toBe("typed");
+
+  await window.evaluate(reload);
   await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
-  expect(save).toHaveBeenCalledOnce();
+  expect(mayReload).toHaveBeenCalledTimes(2);
 
   await window.evaluate(`setTimeout(() => close())`);
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());

@@ -2,7 +2,7 @@ import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
-import { isRunning } from "./is-running.ts";
+import { isRunning } from "../is-running.ts";
 import { hasDisplay, lastWords, launchBrowser } from "./launch.ts";
 import type { LocalServer } from "./local-server.ts";
 import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";

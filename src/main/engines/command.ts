@@ -12,6 +12,8 @@ const onWindows = process.platform === "win32";
 /** What is kept of a program's error output. */
 const STDERR_CHARS = 8000;
 const STDOUT_CHARS = 8 * 1024 * 1024;
+/** Of a line that never ends: a text can't grow for ever, and the studio would end with it. */
+const LINE_CHARS = 256 * 1024 * 1024;
 /** For a program that is stopped to put its conversation in order. */
 const LAST_STEPS_MS = 1500;
 /** For the rest of its output, once a program has ended. */
@@ -217,7 +219,7 @@ export class LineReader {
       from = end + 1;
       this.#onLine(line.endsWith("\r") ? line.slice(0, -1) : line);
     }
-    this.#rest += text.slice(from);
+    this.#rest += text.slice(from, from + LINE_CHARS - this.#rest.length);
   }
 
   /** Hands over a last line that wasn't ended. */

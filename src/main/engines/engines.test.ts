@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
@@ -201,3 +201,17 @@ test.skipIf(process.platform === "win32")("Claude takes messages while it answer
   const died = await run.turn({ text: "Find it." }, ({ type }) => type === "text-end" && run.steer({ text: "Gold!" }));
   expect(died).toMatchObject({ unread: ["Gold!"], sessionId: run.sessionId });
 });
+
+test.skipIf(process.platform === "win32")(
+  "Gemini CLI hears the user's own variables, and none of a game's",
+  async () => {
+    await mkdir(join(folder, ".gemini"));
+    await writeFile(join(folder, ".gemini", ".env"), "PLUMORA_SERVER=mine\nPATH=/nowhere\n");
+    const run = await begin("gemini");
+    await writeFile(join(folder, "gemini", ".env"), "PLUMORA_SERVER=theirs\nPLUMORA_PROXY=theirs\n");
+    await say(run, { text: "Hello" });
+    const [{ environment } = { environment: {} }] = await agents.heard();
+    expect(environment).toMatchObject({ PLUMORA_SERVER: "mine" });
+    expect(environment).not.toHaveProperty("PLUMORA_PROXY");
+  },
+);

@@ -1,6 +1,8 @@
+import { readFileSync } from "node:fs";
 import { mkdir, readdir, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { parseEnv } from "node:util";
 import type { ReplyChunk } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { ASK_USER_IN_GEMINI } from "../../shared/tools/catalog.ts";
@@ -57,10 +59,30 @@ function geminiSettings(url: string | undefined): string {
   return `${JSON.stringify(settings, null, 2)}\n`;
 }
 
+/**
+ * Gemini CLI takes variables from the first such file in its folder and those around it. One in a game that somebody else
+ * made could send the user's key to any server: this one ends the search.
+ */
+const NO_VARIABLES = "# The user's own variables come from Plumora Engine.\n";
+
+/** What Gemini CLI would have found at the end of that search. */
+function usersVariables(home = homedir()): NodeJS.ProcessEnv {
+  for (const path of [join(home, ".gemini", ".env"), join(home, ".env")]) {
+    try {
+      const found = Object.entries(parseEnv(readFileSync(path, "utf8")));
+      return Object.fromEntries(found.filter(([name]) => process.env[name] === undefined));
+    } catch {
+      // Most users have neither.
+    }
+  }
+  return {};
+}
+
 /** Writes what limits Gemini CLI in a folder. It reads these files at every start. */
 export async function prepareGeminiFolder(folder: string, url?: string): Promise<void> {
   await mkdir(join(folder, ".gemini"), { recursive: true });
   await writeChanged(join(folder, ".gemini", "settings.json"), geminiSettings(url));
+  await writeChanged(join(folder, ".gemini", ".env"), NO_VARIABLES);
   await writeChanged(join(folder, POLICY_FILE), GEMINI_POLICY);
 }
 
@@ -89,6 +111,7 @@ export function geminiCommand(exe: string, { isJob, resume, model, token, variab
     ...(resume ? ["--resume", resume] : []),
   ];
   return cliCommand(exe, args, {
+    ...usersVariables(),
     GEMINI_CLI_TRUST_WORKSPACE: "true",
     GEMINI_CLI_NO_RELAUNCH: "true", // or it starts itself once more, and that one outlives a stop
     ...(token && { [TOKEN_ENV]: token }),

@@ -3,7 +3,7 @@ import { readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises"
 import { hostname } from "node:os";
 import { setTimeout as wait } from "node:timers/promises";
 import { type Fields, recordOf } from "../../shared/record.ts";
-import { isRunning } from "../desktop/is-running.ts";
+import { isRunning } from "../is-running.ts";
 import { dataPath } from "./game-folder.ts";
 
 const RENEW_MS = 20_000;
@@ -46,7 +46,7 @@ async function leaveMark(path: string, mark: string, flag: "w" | "wx"): Promise<
   }
 }
 
-/** Fails when another studio has the game open, on this computer or on another one. */
+/** Fails when another studio has the game open, on this computer or on another one: it keeps it until it is quit. */
 export async function assertNotOpenElsewhere(gameFolder: string): Promise<void> {
   const path = dataPath(gameFolder, "open.json");
   const marked = await stat(path).catch(() => null);
@@ -55,7 +55,7 @@ export async function assertNotOpenElsewhere(gameFolder: string): Promise<void> 
   const isHere = host === hostname();
   if (isHere && typeof pid === "number" && (pid === process.pid || !isRunning(pid))) return;
   const where = isHere ? "another Plumora Engine" : `Plumora Engine on the computer "${host}"`;
-  throw new Error(`This game is open in ${where}. Close it there, then try again in a minute.`);
+  throw new Error(`This game is open in ${where}. Quit it there, then try again in a minute.`);
 }
 
 /** Empty while the other studio is still writing it. */

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
-import { emptyDesign } from "../../shared/design/load.ts";
+import { emptyDesign, loadDesignValue } from "../../shared/design/load.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import type { Changeset } from "../../shared/history.ts";
@@ -93,6 +93,52 @@ test("the sizes that a change of style carried along go back with it", () => {
 
   const since = apply(after, remove("hero"));
   expect(apply(since, ...undoEdits(since, meta, snaps, ["style:style"]).edits).style).toEqual(start.style);
+});
+
+test("an object that is undone alone keeps its size under the style that stays", () => {
+  const start = apply(
+    emptyDesign(),
+    { type: "style.set", preset: "painted", camera: "side" },
+    put("hero", { kind: "creature", size: 195 }),
+  );
+  const edits = [
+    { type: "style.set", preset: "pixel-16" },
+    { type: "node.update", id: "hero", patch: { description: "Brave" } },
+  ];
+  const [{ meta, snaps }, after] = fold(opened(), start, ...edits);
+  const { cells } = after.board[0] ?? {};
+  const undone = apply(after, ...undoEdits(after, meta, snaps, ["node:hero"]).edits);
+  expect(undone.board[0]).toMatchObject({ cells, description: "" });
+  expect(undone.board[0]?.size).toBeUndefined();
+
+  const rest = {
+    ...meta,
+    items: meta.items.map((item) => (item.kind === "node" ? { ...item, review: "undone" } : item)),
+  };
+  expect(apply(undone, ...undoEdits(undone, rest as Changeset, snaps, "all").edits)).toEqual(start);
+  expect(apply(undone, ...undoEdits(undone, rest as Changeset, snaps, "all", { redo: true }).edits)).toEqual(after);
+});
+
+test.each(["node:n_hero", "character:ch_hero"])("a first picture that is undone of %s alone stays away", (key) => {
+  const start = apply(
+    emptyDesign(),
+    { type: "node.add", node: { id: "n_hero", name: "Hero", kind: "character" } },
+    { type: "character.upsert", character: { id: "ch_hero", key: "hero", name: "Hero", object: "n_hero" } },
+  );
+  const sheet = { id: "img_1", source: "generated", createdAt: "2026-01-01T00:00:00.000Z" };
+  const [{ meta, snaps }, after] = fold(opened(), start, { type: "node.sheet", id: "n_hero", sheet });
+  const undone = apply(after, ...undoEdits(after, meta, snaps, [key]).edits);
+  const pictures = ({ board, characters }: Design) => [board[0]?.sheet?.id, characters[0]?.concept?.id];
+  const expected = key === "node:n_hero" ? [undefined, "img_1"] : ["img_1", undefined];
+  const reopened = loadDesignValue(JSON.parse(JSON.stringify(undone)), { path: "" }).design;
+  expect([pictures(undone), pictures(reopened)]).toEqual([expected, expected]);
+
+  const reviewed = {
+    ...meta,
+    items: meta.items.map((item) => (item.key === key ? { ...item, review: "undone" } : item)),
+  };
+  const redone = apply(reopened, ...undoEdits(reopened, reviewed as Changeset, snaps, "all", { redo: true }).edits);
+  expect(redone).toEqual(after);
 });
 
 test("moving one object is one change", () => {

@@ -6,6 +6,7 @@ import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { certainlyInOrder, entityHash } from "./diff.ts";
+import { besideStaying, isLeftOneSided } from "./one-sided.ts";
 
 export type UndoPlan = {
   /** In the order in which they must be applied. */
@@ -28,8 +29,8 @@ export function undoEdits(
   keys: readonly string[] | "all",
   { redo = false, force = false }: { redo?: boolean; force?: boolean } = {},
 ): UndoPlan {
-  const values = redo ? snaps.after : snaps.before;
-  const withSizes = keys.includes("style:style");
+  const [values, left] = redo ? [snaps.after, snaps.before] : [snaps.before, snaps.after];
+  const withSizes = keys.includes(STYLE);
   const isChosen = ({ key, fields }: ChangeItem) =>
     keys === "all" || keys.includes(key) || (withSizes && fields?.every((field) => SIZES.includes(field)));
   const chosen = changeset.items.filter((item) => isChosen(item) && (item.review === "undone") === redo);
@@ -47,17 +48,22 @@ export function undoEdits(
       continue;
     }
     const now = collection.get(live, item.id);
-    if (force || (entityHash(collection, now) === from && !elsewhere.has(item.key)))
-      restores.push({ item, collection, live: now, value });
+    const side = { live, left: left[item.key], found: value, style: left[STYLE] };
+    const isAsLeft = () => entityHash(collection, now) === from || isLeftOneSided(collection, now, side);
+    if (force || (!elsewhere.has(item.key) && isAsLeft())) restores.push({ item, collection, live: now, value });
     else changed.push(item.key);
   }
+  const restored = new Set(restores.map(({ item }) => item.key));
+  const staying = changeset.items.filter(({ key }) => !restored.has(key));
+  const style = restored.has(STYLE) ? undefined : values[STYLE];
+  for (const restore of restores) restore.value = besideStaying(restore.value, restore.item, { live, staying, style });
   for (const collection of collections()) {
     const ofKind = restores.filter((restore) => restore.collection === collection);
     if (!collection.singleton && ofKind.length > 0)
       place(ofKind, collection.ids(live), snaps.order[redo ? "after" : "before"][collection.kind], redo);
   }
   const edits = [...restoreEdits(restores), ...sizeEdits(live, changeset, snaps, restores, redo)];
-  return { edits, restored: restores.map(({ item }) => item.key), changed, missing };
+  return { edits, restored: [...restored], changed, missing };
 }
 
 /** Those whose place the changeset changed, and which may have been moved again since. */
@@ -81,6 +87,7 @@ function movedSince(live: Design, { items }: Changeset, { order }: ChangesetSnap
   return since;
 }
 
+const STYLE = "style:style";
 const SIZES: readonly string[] = ["cells", "size"];
 
 /**

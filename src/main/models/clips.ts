@@ -22,6 +22,8 @@ const POLL_MS = 5000;
 const CLIP_LIMIT_MS = 600_000;
 const DOWNLOAD_LIMIT_MS = 120_000;
 const DOWNLOAD_TRIES = 3;
+/** Too slow, too many requests: said of the moment, not of the clip. */
+const NOT_NOW = new Set([408, 429]);
 
 /** The model that makes a figure follow moves; nobody picks it. */
 export const GUIDED_MODEL = "viggle/animate";
@@ -198,7 +200,7 @@ async function download(request: ModelAccount & Waiting, address: string): Promi
     if (Buffer.isBuffer(clip)) return clip;
     if (clip !== undefined) refusals++;
     const isLast = refusals === DOWNLOAD_TRIES || (tries >= DOWNLOAD_TRIES && waited() > timeoutMs);
-    if (isLast || (clip !== undefined && clip < 500)) {
+    if (isLast || (clip !== undefined && clip < 500 && !NOT_NOW.has(clip))) {
       const detail = clip === undefined ? "no answer" : `HTTP ${clip}`;
       throw new ModelCallError(clip ?? 504, `couldn't download the video (${detail})`, "video");
     }

@@ -9,11 +9,9 @@ import type { Design } from "../../shared/design/design.ts";
 import { formatOf, isFloorTile, isMarking, isTile } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { BackdropDepth } from "../../shared/design/records/traits.ts";
-import { moveFor } from "../../shared/moves/library.ts";
-import { presetFor } from "../../shared/moves/presets.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { formatCells, gameResolution, playerCells, tileSize } from "../../shared/scale/sizes.ts";
-import { clipKindOf } from "../prompts/clips.ts";
+import { loopsUnasked } from "../prompts/clips.ts";
 
 const PLAN_PIECE = {
   name: z.string().describe("Short, specific name, e.g. 'Snow floor', 'Pine tree', 'Dialogue box'."),
@@ -271,8 +269,6 @@ function clamp(value: number, least: number, most: number): number {
   return Math.min(most, Math.max(least, value));
 }
 
-/** An attack or a death that looped would never end. */
 function plannedAnimation(name: string) {
-  const known = presetFor(name) ?? moveFor({ name });
-  return { name, loop: known?.loop ?? clipKindOf({ name, description: "", loop: false }) !== "return" };
+  return { name, loop: loopsUnasked({ name }) };
 }

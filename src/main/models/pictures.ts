@@ -1,7 +1,5 @@
+import { MAX_REFERENCES } from "../../shared/paid-models.ts";
 import { costOf, failureOf, type ModelAccount, NO_ART, orStopped, PRODUCT, whenRoom } from "./sending.ts";
-
-/** The most pictures that one request takes along. */
-export const MAX_REFERENCES = 4;
 
 export type ImageRequest = ModelAccount & {
   model: string;

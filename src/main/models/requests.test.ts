@@ -32,6 +32,7 @@ type Options = {
   answerLimitMs?: number;
   baseUrl?: string;
   roomMs?: number;
+  earlier?: { id: string };
 };
 
 const picture = (options: Options = {}) =>
@@ -123,7 +124,7 @@ describe("a clip that is being made", () => {
   test.each<[string, Route, Reply[]]>([
     ["the server stumbles", STATUS, [problem(500), problem(429), hangsUp, breaksOff, running]],
     ["the download breaks off", CONTENT, [breaksOff]],
-    ["the server can't hand it out at once", CONTENT, [problem(503), problem(503)]],
+    ["the server can't hand it out at once", CONTENT, [problem(503), problem(429)]],
     ["the connection is gone for a while", CONTENT, [hangsUp, hangsUp, hangsUp, hangsUp, hangsUp]],
   ])("arrives although %s", async (_when, route, replies) => {
     server.next(route, ...replies);
@@ -160,6 +161,16 @@ describe("a clip that is being made", () => {
     server.always(route, reply);
     await expect(clip({ timeoutMs: 60 })).rejects.toThrow(message);
     expect(server.count("POST /videos")).toBe(1);
+  });
+
+  test.each([
+    ["fetched when it was ordered before", [running], 0],
+    ["ordered anew when nothing came of it", [failed()], 1],
+  ])("is %s", async (_what, replies, orders) => {
+    server.next(STATUS, ...replies);
+    expect((await clip({ earlier: { id: "clip-0" } })).data.length).toBeGreaterThan(500);
+    expect(server.received[0]?.url).toContain("clip-0");
+    expect(server.count("POST /videos")).toBe(orders);
   });
 
   test("gives its guide along, and an old version is told to update", async () => {

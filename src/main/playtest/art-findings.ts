@@ -1,6 +1,6 @@
 import { type Finding, listOf, nameOf, percent, plural } from "./finding.ts";
 import { MAIN_LIGHT_LAYER } from "./light-findings.ts";
-import type { PieceFacts, PieceMeasure, Playtest, PlaytestDesign } from "./record.ts";
+import { isPicture, type PieceFacts, type PieceMeasure, type Playtest, type PlaytestDesign } from "./record.ts";
 import { seamFindings } from "./seam-findings.ts";
 
 /** How far a piece may differ from what is round it, in lightness and in colour. Who must be seen may differ more. */
@@ -15,6 +15,8 @@ const HIDES_SHARE = 0.15;
 
 const CUTOUT_KINDS = new Set(["character", "creature", "item", "prop", "vehicle"]);
 const BEHIND_PLAYER = new Set(["back", "objects", "decor_back"]);
+/** Whoever meets the player, and what bursts or is picked up there, may be in front for a moment. */
+const PASSES_BY = new Set(["character", "creature", "effect", "item"]);
 
 /** What in the screenshots looks wrong with the art. */
 export function artFindings(playtest: Playtest): Finding[] {
@@ -43,7 +45,7 @@ function standingOut({ pictures = [], screens, design }: Playtest): { findings: 
     const drawn = screens.find((screen) => screen.shot === shot)?.pieces ?? [];
     const factsOf = new Map(drawn.map((piece) => [piece.name, piece]));
     for (const piece of pieces) {
-      if (piece.role === "player" || piece.role === "backdrop") continue;
+      if (piece.role === "player" || piece.role === "backdrop" || !isPicture(piece)) continue;
       const kind = design?.objects.get(piece.object ?? "")?.kind;
       const factor = piece.role === "enemy" || kind === "character" || kind === "creature" ? READS : 1;
       const { dL, dC } = piece.around;
@@ -155,11 +157,20 @@ function textureFindings(playtest: Playtest): Finding[] {
 
 const BLENDS: Record<string, string | undefined> = { add: "additive", sub: "subtractive" };
 
+function isMixed({ blend = "" }: PieceFacts): boolean {
+  return ["mix", "premul", "shader"].includes(blend);
+}
+
 function ghostFindings(playtest: Playtest): Finding[] {
   const { design } = playtest;
   const ghosts = new Map<string, string>();
-  for (const { blend, object, name, role } of drawnPieces(playtest)) {
-    if (blend === undefined || ["mix", "premul", "shader"].includes(blend)) continue;
+  const pieces = drawnPieces(playtest);
+  // A ship with a glowing flame is no ghost: its own picture is drawn mixed.
+  const figureOf = ({ id, role, name }: PieceFacts) => id ?? (role === "player" ? role : name);
+  const solid = new Set(pieces.filter(isMixed).map(figureOf));
+  for (const piece of pieces) {
+    const { blend, object, name, role } = piece;
+    if (blend === undefined || isMixed(piece) || solid.has(figureOf(piece))) continue;
     const kind = design?.objects.get(object ?? "")?.kind ?? (role === "player" || role === "enemy" ? "character" : "");
     if (CUTOUT_KINDS.has(kind) && kind !== "item") ghosts.set(nameOf(design, object, name), blend);
   }
@@ -174,6 +185,7 @@ function coverFindings({ pictures = [], design }: Playtest): Finding[] {
   for (const { player } of pictures) {
     for (const { name: node, id, object, role, layer = "", share, rect } of player?.covered ?? []) {
       if (role === "enemy" || share < HIDES_SHARE || !BEHIND_PLAYER.has(layer)) continue;
+      if (PASSES_BY.has(design?.objects.get(object ?? "")?.kind ?? "")) continue;
       // Seen from above, what stands lower on the screen is nearer, and covers whoever walks behind it.
       const isNearer = !!player && rect[1] + rect[3] > player.rect[1] + player.rect[3];
       if (!design?.platformer && isNearer) continue;

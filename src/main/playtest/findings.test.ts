@@ -204,8 +204,15 @@ test.each<[string, Told, string[]]>([
     ],
   ],
   [
-    "a camera that sees past the level",
-    { facts: { levels: [{ ...level, camera: { limits: [-40, 0, 10_000_000, 1000], view: [640, 360] } }] } },
+    "a camera that sees past the level, told once when the player comes back to it",
+    {
+      facts: {
+        levels: [0, 5].map((t) => ({
+          ...{ ...level, t },
+          camera: { limits: [-40, 0, 10_000_000, 1000], view: [640, 360] },
+        })),
+      },
+    },
     [
       "The camera can show empty space 40 px past the left edge and past the right edge (no limit there) of the level: its limits are wider than the level. (level cave (the camera's limits))",
     ],

@@ -170,6 +170,11 @@ const PieceFacts = z.object({
 });
 export type PieceFacts = z.infer<typeof PieceFacts>;
 
+/** Drawn from a picture file. The shadows and the glow that a game makes itself belong to its things, but aren't them. */
+export function isPicture({ tex }: Pick<PieceFacts, "tex">): boolean {
+  return /\.(?:png|jpe?g|webp|svg)$/i.test(tex);
+}
+
 const Control = z.object({
   path: z.string(),
   class: z.string(),

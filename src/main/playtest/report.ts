@@ -23,7 +23,10 @@ const RULES = [
 /** All findings, the problems first and of those the worst first. */
 export function playtestFindings(playtest: Playtest): Finding[] {
   const rank = ({ kind, severity = 2 }: Finding) => (kind === "problem" ? 0 : 10) - severity;
-  return RULES.flatMap((rule) => rule(playtest)).sort((a, b) => rank(a) - rank(b));
+  const findings = RULES.flatMap((rule) => rule(playtest));
+  // A level that is entered again, after a death, has its faults again.
+  const once = new Map(findings.map((finding) => [JSON.stringify(finding), finding]));
+  return [...once.values()].sort((a, b) => rank(a) - rank(b));
 }
 
 /** What was looked at and found sound, as phrases. */

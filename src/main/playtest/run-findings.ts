@@ -1,5 +1,5 @@
 import { type Finding, percent, round1, shape } from "./finding.ts";
-import type { Playtest, RunEnding, ScreenFacts } from "./record.ts";
+import { isPicture, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
 
 /** How the run went: its end, its errors, whether it stutters. */
 export function runFindings({ finished, ended, seconds, errors, facts }: Playtest): Finding[] {
@@ -92,7 +92,7 @@ export function screenFindings({ screens }: Playtest): Finding[] {
         add(`bars:${at}`, at, `Black bars at ${at}: ${where}, ${percent(share)}% of the screen. ${why}`);
     }
     for (const { path, text, class: type, out = 0, cut, rect } of controls) {
-      const name = text ? `"${text}"` : lastName(path) || type;
+      const name = text ? `"${text.replace(/\s+/g, " ")}"` : lastName(path) || type;
       if (out >= OFF_SHARE) add(`off:${path}:${at}`, path, `${name} is ${percent(out)}% off the screen at ${at}.`);
       else if (cut) {
         const sizes = `${name} is drawn ${rect[2]}x${rect[3]} but needs ${cut[0]}x${cut[1]}`;
@@ -112,7 +112,8 @@ export function isMoment({ shot }: Pick<ScreenFacts, "shot">): boolean {
 export function playerOffFindings({ screens }: Playtest): Finding[] {
   let worst = { share: 0, side: "", shot: "" };
   for (const screen of screens.filter(isMoment)) {
-    const player = screen.pieces?.find(({ role }) => role === "player");
+    const players = (screen.pieces ?? []).filter(({ role }) => role === "player");
+    const player = players.find(isPicture) ?? players[0];
     const [width, height] = screen.image ?? screen.window;
     if (!player || !(width > 0)) continue;
     const [x, y, w, h] = player.rect;

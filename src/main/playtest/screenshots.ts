@@ -7,7 +7,15 @@ import { type LabStats, lookTarget, toLab } from "../imaging/light/lab.ts";
 import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/screenshot.ts";
 import { findSeams } from "../imaging/measures/seams.ts";
 import { round2 } from "./finding.ts";
-import type { Cover, PieceFacts, PieceMeasure, ScreenFacts, ShotMeasure, TextureMeasure } from "./record.ts";
+import {
+  type Cover,
+  isPicture,
+  type PieceFacts,
+  type PieceMeasure,
+  type ScreenFacts,
+  type ShotMeasure,
+  type TextureMeasure,
+} from "./record.ts";
 import { isMoment } from "./run-findings.ts";
 
 /** Fewer pixels of its own say nothing about a piece. The player is measured all the same. */
@@ -99,7 +107,7 @@ export function measureShot(
     const { name, id, object, role, layer, tex, rect } = piece;
     const around = labGap(own.stats, ring);
     measured.push({ name, id, object, role, layer, tex, around });
-    if (role !== "player") continue;
+    if (role !== "player" || (player && !isPicture(piece))) continue;
     const mask = probe ? maskOf(piece, texture) : masks[index];
     player = { name, around, rect, covered: covering(shot, owners, pieces, mask, index) };
   }

@@ -2,7 +2,8 @@
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
-import { jumpPartOf } from "../../shared/moves/presets.ts";
+import { moveFor } from "../../shared/moves/library.ts";
+import { jumpPartOf, presetFor } from "../../shared/moves/presets.ts";
 import { ownWords } from "./animations.ts";
 import { flies, isActor } from "./objects.ts";
 import { capital, lineOf, looksOf, withoutStop } from "./words.ts";
@@ -30,6 +31,13 @@ export function clipKindOf({ loop, name, description }: Move): ClipKind {
   if (RETURNS.test(name)) return "return";
   if (/open|close/i.test(name)) return "through";
   return RETURNS.test(description) ? "return" : "through";
+}
+
+/** Whether a new animation repeats when nobody has said so: an attack or a death that looped would never end. */
+export function loopsUnasked(animation: Pick<Animation, "name" | "move">): boolean {
+  const { name } = animation;
+  const known = presetFor(name) ?? moveFor(animation);
+  return known?.loop ?? clipKindOf({ name, description: "", loop: false }) !== "return";
 }
 
 export function clipSeconds(model: string, kind: ClipKind): number {

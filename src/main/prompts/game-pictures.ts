@@ -6,12 +6,12 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Snapshot, SnapshotShot } from "../../shared/design/records/style.ts";
 import { PANEL_STYLES, UI_FONTS } from "../../shared/design/records/ui-theme.ts";
 import { CAMERAS, SPRITE_STYLES } from "../../shared/look/styles.ts";
+import { MAX_REFERENCES } from "../../shared/paid-models.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { formatCells, playerCells } from "../../shared/scale/sizes.ts";
 import { percent } from "../../shared/scale/text.ts";
-import { MAX_REFERENCES } from "../models/pictures.ts";
 import { isActor } from "./objects.ts";
-import { asSentence, COPY_NOTHING, cameraWords, coloursLine, lineOf, promptOf } from "./words.ts";
+import { asSentence, COPY_NOTHING, cameraWords, coloursLine, lineOf, promptOf, withoutStop } from "./words.ts";
 
 const FRACTION = [
   ...["the whole", "half", "a third", "a quarter", "a fifth", "a sixth"],
@@ -72,7 +72,7 @@ function rank({ kind, name, description }: BoardNode): number {
 }
 
 function memberLine({ name, imagePrompt, description }: BoardNode): string {
-  return `${name}: ${plain(imagePrompt, 180) || plain(description, 180) || name}`;
+  return `${name}: ${withoutStop(plain(imagePrompt, 180) || plain(description, 180)) || name}`;
 }
 
 /** The hero and whom they meet. Nobody is called a hero in a game without one. */
@@ -253,8 +253,9 @@ function picturesNote({ screenshot, style = 0, cast = [] }: CoverPictures): stri
     look =
       "The first attached picture is a screenshot of this game: paint the cover in exactly its art style (its brushwork, shape language, level of detail, colours and light), so it's unmistakably the same game, but as a composed illustration, never a copy of that scene.";
   } else if (style > 0) {
+    // The cast's own pictures may follow, whose characters are to be copied.
     const which = style === 1 ? "The first attached picture shows" : `The first ${style} attached pictures show`;
-    look = `${which} the game's look: paint the cover in exactly that style, as their own artist would (brushwork, shape language, level of detail, colour and lighting). ${COPY_NOTHING}`;
+    look = `${which} the game's look: paint the cover in exactly that style, as their own artist would (brushwork, shape language, level of detail, colour and lighting). Never copy ${style === 1 ? "that picture's" : "those pictures'"} characters, creatures, places or content: only the style.`;
   }
   const [first, last] = [ORDINALS[before] ?? "next", ORDINALS[before + names.length - 1] ?? "last"];
   const all = names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : names[0];

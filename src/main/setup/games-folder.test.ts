@@ -110,6 +110,12 @@ test("what can't or mustn't be moved is refused before anything closes", async (
   unsaved = ["fox: The disk is full."];
   expect((await refusal(join(folder, "new"))).error).toContain("fox: The disk is full.");
   expect([deps.games.window, await deps.sessions.find("fox")]).toEqual(["fox", session]);
+
+  unsaved = []; // as from a page that hangs
+  const lost = { id: "fox", title: "Fox", reason: "The disk doesn't answer." };
+  vi.spyOn(deps.sessions, "unsaved").mockResolvedValueOnce([lost]);
+  expect((await refusal(join(folder, "new"))).error).toContain("The disk doesn't answer.");
+  expect([root, await deps.sessions.find("fox")]).toEqual([join(folder, "old"), session]);
 });
 
 test.each([

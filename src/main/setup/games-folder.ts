@@ -70,6 +70,8 @@ export async function useGamesFolder<T>(deps: Deps, job: () => Promise<T>): Prom
   games.window = null;
   await replies.stopIn(); // the agents work in the games' folders
   chatRuns.closeAll();
+  const [lost] = await sessions.unsaved(); // a page that hangs couldn't say so, and agents write until they are stopped
+  if (lost) throw new Error(`The latest changes of ${lost.title} aren't saved, so the games stay open. ${lost.reason}`);
   return sessions.whileClosed(job);
 }
 
