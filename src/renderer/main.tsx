@@ -3,18 +3,17 @@ import "./kit/base.css";
 
 import { createRoot } from "react-dom/client";
 import { App } from "./app/app.tsx";
-import { beforeClose, mayLose } from "./app/closing.ts";
+import { beforeClose, beforeReload, mayLose } from "./app/closing.ts";
 import { connectBridge } from "./bridge.ts";
 import { PLATFORM } from "./window/platform.ts";
 
 declare global {
-  /**
-   * The main process calls it before it closes the window or loads it anew. Tells what couldn't be saved, a sentence
-   * each: none when the window may go.
-   */
+  /** The main process calls it before it closes the window. Tells what couldn't be saved, a sentence each. */
   var plumoraBeforeClose: () => Promise<string[]>;
   /** Shows the user what would be lost, for as long as they need. True when the window is to close all the same. */
   var plumoraCloseAnyway: (lost: string[]) => Promise<boolean>;
+  /** The main process calls it before it loads the page anew. False when the page is to stay. */
+  var plumoraBeforeReload: () => Promise<boolean>;
   /** The main process calls it before it closes the games, once all is saved. */
   var plumoraGoHome: () => void;
 }
@@ -36,5 +35,6 @@ addEventListener("unhandledrejection", ({ reason }) => reportCrash(reason));
 
 globalThis.plumoraBeforeClose = beforeClose;
 globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
+globalThis.plumoraBeforeReload = beforeReload;
 // What a page's own boundary caught is still an error that nobody expected.
 createRoot(document.getElementById("root") as HTMLElement, { onCaughtError: reportError }).render(<App />);

@@ -91,7 +91,12 @@ function Screen() {
   useEffect(() => {
     load();
     globalThis.plumoraGoHome = openGame.leave;
-    return plumora.onSettingsChanged(followSettings);
+    addEventListener("focus", openGame.lookAgain);
+    const unfollow = plumora.onSettingsChanged(followSettings);
+    return () => {
+      removeEventListener("focus", openGame.lookAgain);
+      unfollow();
+    };
   }, []);
 
   if (problem !== undefined) {

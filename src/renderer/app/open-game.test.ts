@@ -16,7 +16,7 @@ function setup() {
     edit: vi.fn(async () => ({ ok: true, state: state("fox") })),
   };
   const openGame = createOpenGame({
-    project: { edit: main.edit },
+    project: { edit: main.edit, refresh: async (id: string) => state(id, "From the backup") },
     projects: {
       async open(id: string) {
         if (id === "slow") await new Promise<void>((resolve) => Object.assign(main, { openSlow: resolve }));
@@ -57,6 +57,14 @@ test("the open game follows its own news only", async () => {
   expect(openGame.getState()?.getState().project.design.title).toBe("fox");
   main.push(state("fox", "Named"));
   expect(openGame.getState()?.getState().project.design.title).toBe("Named");
+});
+
+test("coming back to the window shows what another program has made of the game", async () => {
+  const { openGame } = setup();
+  await openGame.lookAgain(); // home has nothing to look at
+  await openGame.open("fox");
+  await openGame.lookAgain();
+  expect(openGame.getState()?.getState().project.design.title).toBe("From the backup");
 });
 
 test("a game that an AI app opens takes the place of the one on screen", async () => {

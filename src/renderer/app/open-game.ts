@@ -2,12 +2,9 @@ import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import type { Blueprint } from "../state/blueprint.ts";
-import { saveAll } from "../window/saving.ts";
 import { say } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
-import { mayLose } from "./closing.ts";
-
-const LONGEST_WAIT_MS = 1000;
+import { mayLose, saveInTime } from "./closing.ts";
 
 /** The game on screen, none while home is, and the ways between the two. */
 export function createOpenGame({
@@ -41,10 +38,7 @@ export function createOpenGame({
   /** Saves what was typed last. False when the user stays because of what can't be saved, or has gone on meanwhile. */
   async function mayLeave(): Promise<boolean> {
     const step = ++steps;
-    const refused = await Promise.race([
-      saveAll(),
-      new Promise<string[]>((resolve) => setTimeout(() => resolve([]), LONGEST_WAIT_MS)),
-    ]);
+    const refused = (await saveInTime()) ?? []; // what has no answer yet gets one all the same
     return step === steps && (await mayLose(refused, "Leave")) && step === steps;
   }
 
@@ -58,6 +52,13 @@ export function createOpenGame({
     ...store,
     open: (id: string) => enter(projects.open(id)),
     create: () => enter(projects.create(), true),
+
+    /** For a user who comes back to the window: what they see is what another program has made of the game meanwhile. */
+    async lookAgain(): Promise<void> {
+      const game = store.getState();
+      if (!game) return;
+      await project.refresh(game.id).then(game.follow, () => {}); // the next edit says what is wrong
+    },
 
     /** The main process has had everything saved, and closes the games now. */
     leave(): void {

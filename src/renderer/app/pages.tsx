@@ -6,8 +6,11 @@ import type { Icon } from "../kit/labels.tsx";
 import { Segments } from "../kit/page.tsx";
 import { LibraryPage } from "../library/library-page.tsx";
 import { ObjectPage } from "../object/object-page.tsx";
+import { SoundsPage } from "../sounds/sounds-page.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { type BlueprintRoute, type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
+import { StoryPage } from "../story/story-page.tsx";
+import { StylePage } from "../style/moodboard.tsx";
 import styles from "./pages.module.css";
 import { designProgress, PROGRESS_LABEL, type Progress } from "./progress.ts";
 
@@ -22,8 +25,11 @@ type PageProps = {
  */
 const PAGES: { [Name in Segment | "object"]?: ComponentType<PageProps> } = {
   concept: DesignPage,
+  style: StylePage,
+  story: StoryPage,
   objects: LibraryPage,
   object: ObjectPage,
+  sounds: SoundsPage,
 };
 
 export const PAGE_ICON: Readonly<Record<GamePage, Icon>> = {

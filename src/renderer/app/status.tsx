@@ -7,6 +7,7 @@ import { Button, IconButton } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
+import { say } from "../window/telling.ts";
 import styles from "./status.module.css";
 
 /** The line under the studio: what runs, what went wrong, and what the game has cost so far. */
@@ -102,6 +103,11 @@ export function AccountSyncBadge({ sync }: { sync: AccountSync }) {
   const { state, at } = sync;
   const isQuiet = state === "synced" || state === "syncing";
   const SyncIcon = isQuiet ? Cloud : CloudOff;
+  const notes = state === "synced" ? sync.notes?.join(" ") : undefined;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each exchange has its own, though they may read the same
+  useEffect(() => {
+    if (notes) say(notes, "warn");
+  }, [notes, at]);
   return (
     <span
       className={styles.item}

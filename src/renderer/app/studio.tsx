@@ -9,6 +9,7 @@ import { useKeys } from "../kit/layers.tsx";
 import { ReadOnly } from "../kit/read-only.ts";
 import { CostDialog } from "../library/cost-dialog.tsx";
 import { showToDo } from "../library/prefs.ts";
+import { loadMotionLibrary } from "../moves/motion-library.ts";
 import { AccountMenu } from "../settings/account-menu.tsx";
 import { type Blueprint, BlueprintContext, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { SelectionProvider, usePublishSelection, useSelectionStore } from "../state/selection.tsx";
@@ -49,6 +50,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
   useEffect(() => selection.show(playing ? "game" : "blueprints"), [selection, playing]);
   usePublishSelection("blueprints", { refs: selected });
   useEffect(playControls.reset, []);
+  useEffect(() => void loadMotionLibrary(), []);
 
   useKeys((event) => {
     if (!(event.ctrlKey || event.metaKey)) return;

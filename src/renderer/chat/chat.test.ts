@@ -38,6 +38,7 @@ function open({ running }: { running?: ChatMessage[] } = {}) {
   const main = {
     requests,
     steered,
+    running,
     stream: "",
     hear: (_: ChatEvent) => {},
     tell(...chunks: ReplyChunk[]) {
@@ -54,8 +55,8 @@ function open({ running }: { running?: ChatMessage[] } = {}) {
       },
       takeOver: async (stream: string) => {
         main.stream = stream;
-        if (running) main.tell({ type: "start", messageId: "r1" } as ReplyChunk, ...text("t", "So far, "));
-        return running ?? null;
+        if (main.running) main.tell({ type: "start", messageId: "r1" } as ReplyChunk, ...text("t", "So far, "));
+        return main.running ?? null;
       },
       send: vi.fn(async (request: ChatRequest) => {
         requests.push(request);
@@ -148,6 +149,12 @@ test("whoever opens the chat takes over the reply that is being given", async ()
   main.tell({ type: "text-delta", id: "t", delta: "one" });
   main.end();
   expect(chat.getState().messages?.map(wordsOf)).toEqual(["Count", "So far, one"]);
+
+  chat.say("Go on");
+  main.running = undefined;
+  reconnected(); // and meanwhile it has ended
+  await vi.advanceTimersByTimeAsync(0);
+  expect(chat.getState()).toMatchObject({ messages: [{ id: "m0" }], reply: null });
 });
 
 test("a reply that is stopped is busy until it has ended, and takes nothing in any more", async () => {

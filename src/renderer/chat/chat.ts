@@ -83,7 +83,9 @@ export function createChat(
 
   const stops = [talk.onEvent(hear), store.subscribe(keepDraft(draftKey))];
   const onReconnected = () => {
-    if (stream) taking = takeOver(); // what came while there was no connection is missing
+    if (!stream) return;
+    taking = takeOver(); // what came while there was no connection is missing
+    void load();
   };
   addEventListener("plumora:reconnected", onReconnected);
 
@@ -127,9 +129,7 @@ export function createChat(
       return;
     }
     stream = null;
-    if (!get().reply) return;
-    set({ messages: null, reply: null, stopping: false }); // it has ended unheard
-    await load();
+    if (get().reply) set({ messages: null, reply: null, stopping: false }); // it has ended unheard
   }
 
   async function load(): Promise<void> {

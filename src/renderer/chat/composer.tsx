@@ -3,7 +3,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from "reac
 import { useStore } from "zustand";
 import { CHAT_EFFORTS, CHAT_MODELS, ENGINES } from "../../shared/engines.ts";
 import { ART_MODES, type ChatChoices } from "../../shared/window-settings.ts";
-import { IconButton } from "../kit/buttons.tsx";
+import { IconButton, oncePressed } from "../kit/buttons.tsx";
 import { MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
@@ -137,23 +137,23 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
                 onClick={chat.stop}
               />
             )}
-            {(!busy || text.trim()) && (
-              <IconButton
-                size="md"
-                icon={ArrowUp}
-                label="Send"
-                title={
-                  !busy
-                    ? "Send (Enter)"
-                    : engine === "claude"
-                      ? "Send now: Claude reads it while it works (Enter)"
-                      : `Send: ${name} reads it once this reply is done (Enter)`
-                }
-                disabled={cantSend}
-                className={styles.send}
-                onClick={send}
-              />
-            )}
+            {/* Its place stays free without it: whoever reaches for Stop must not send. */}
+            <IconButton
+              size="md"
+              icon={ArrowUp}
+              label="Send"
+              title={
+                !busy
+                  ? "Send (Enter)"
+                  : engine === "claude"
+                    ? "Send now: Claude reads it while it works (Enter)"
+                    : `Send: ${name} reads it once this reply is done (Enter)`
+              }
+              disabled={cantSend}
+              data-away={(busy && !text.trim()) || undefined}
+              className={styles.send}
+              {...oncePressed(send)}
+            />
           </div>
         </div>
       </div>

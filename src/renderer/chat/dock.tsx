@@ -1,5 +1,6 @@
 import { ChevronDown, PanelLeftClose, PanelLeftOpen, Pin, Plus } from "lucide-react";
-import { Activity, useEffect, useState } from "react";
+import { Activity, useEffect, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import type { ThreadMeta } from "../../shared/chats.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
@@ -103,6 +104,7 @@ export function AssistantDock() {
   const stateOf = useThreadStates(id);
   const { threads, current, isPinned, made, load, pick, pin, create } = useThreads(tab);
   const [collapsed, setCollapsed] = useState(false);
+  const dock = useRef<HTMLElement>(null);
   /** Every thread that was on screen stays as the user left it. */
   const [mounted, setMounted] = useState<readonly string[]>([]);
   if (current && !mounted.includes(current.id)) setMounted([...mounted, current.id]);
@@ -124,8 +126,15 @@ export function AssistantDock() {
     const isMod = (event.ctrlKey || event.metaKey) && !event.altKey; // with Alt it is how some keyboards write a "\\"
     if (!isMod || (event.code !== "Backslash" && event.key !== "\\")) return;
     event.preventDefault();
-    setCollapsed(!collapsed);
+    toggle();
   });
+
+  /** Whoever opens the dock is about to write, and whoever closes it finds the way back under their hands. */
+  function toggle(): void {
+    flushSync(() => setCollapsed(!collapsed));
+    const controls = [...(dock.current?.querySelectorAll<HTMLElement>(collapsed ? "textarea" : "button") ?? [])];
+    if (collapsed || document.activeElement === document.body) controls.find((each) => each.checkVisibility())?.focus();
+  }
 
   const elsewhere = threads?.filter((thread) => collapsed || thread !== current).map(({ id }) => stateOf(id)) ?? [];
   const news = elsewhere.some(({ waits }) => waits)
@@ -135,9 +144,9 @@ export function AssistantDock() {
       : undefined;
 
   return (
-    <aside aria-label="Assistant" data-collapsed={collapsed || undefined} className={styles.dock}>
+    <aside ref={dock} aria-label="Assistant" data-collapsed={collapsed || undefined} className={styles.dock}>
       {collapsed ? (
-        <CollapsedDock thread={current} news={news} onOpen={() => setCollapsed(false)} />
+        <CollapsedDock thread={current} news={news} onOpen={toggle} />
       ) : (
         <header className={styles.header}>
           {threads && current ? (
@@ -162,11 +171,7 @@ export function AssistantDock() {
           ) : (
             <h2 className={styles.title}>Assistant</h2>
           )}
-          <IconButton
-            icon={PanelLeftClose}
-            label={`Hide the assistant (${mod("\\")})`}
-            onClick={() => setCollapsed(true)}
-          />
+          <IconButton icon={PanelLeftClose} label={`Hide the assistant (${mod("\\")})`} onClick={toggle} />
         </header>
       )}
       {threads?.map(
@@ -250,7 +255,7 @@ function ThreadSwitcher({ threads, current, stateOf, news, onPick, onNew }: Thre
                   <MenuItem
                     key={thread.id}
                     label={thread.title}
-                    hint={thread.messageCount > 0 ? ago(thread.updatedAt) : "Nothing said yet"}
+                    hint={thread.messageCount > 0 || busy ? ago(thread.updatedAt) : "Nothing said yet"}
                     active={thread === current}
                     right={
                       waits ? (

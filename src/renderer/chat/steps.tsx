@@ -95,10 +95,19 @@ function textOf(part: ChatPart, state: ReturnType<typeof stepState> | "asking"):
 
 const FOLDED_FROM = 3;
 
-/** Steps that follow one another. */
+/** Steps that follow one another. They fold when there are many, but not while the pointer is on one of them. */
 export function ToolSteps({ parts, ...step }: StepProps & { parts: readonly ChatPart[] }) {
+  const [pointed, setPointed] = useState(false);
+  const [folded, setFolded] = useState(false);
+  if (!folded && !pointed && parts.length >= FOLDED_FROM) setFolded(true);
   const steps = () => parts.map((part) => <ActivityChip key={String(part.toolCallId)} part={part} {...step} />);
-  if (parts.length < FOLDED_FROM) return <div className={styles.steps}>{steps()}</div>;
+  if (!folded) {
+    return (
+      <div className={styles.steps} onPointerEnter={() => setPointed(true)} onPointerLeave={() => setPointed(false)}>
+        {steps()}
+      </div>
+    );
+  }
   return (
     <FoldedSteps parts={parts} {...step}>
       {steps}

@@ -29,10 +29,10 @@ export function ConceptPage() {
     else if (type === "pointerdown") select([]);
   }
 
-  async function add(title: string): Promise<string | undefined> {
+  async function add(title: string, isLeft: boolean): Promise<string | undefined> {
     if (hasSection(latest(), title)) return `there is a section “${title}” already`;
     const { id, error } = await apply(addSection(title));
-    setAdded(id);
+    if (!isLeft) setAdded(id);
     return error;
   }
 

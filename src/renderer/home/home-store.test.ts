@@ -162,3 +162,27 @@ test("a held key or a double click makes one game, and opens one once", async ()
   void home.open("b");
   expect(opening.calls).toHaveLength(3);
 });
+
+test("an account's game is fetched once and opened, and one that can't be stays in the list with the reason", async () => {
+  const inAccount = { id: "g_one", name: "Tides", updatedAt: "2026-03-01T10:00:00.000Z", here: null };
+  const fetching = held<{ id: string }>();
+  const opened: string[] = [];
+  const home = await homeOf([a, b], {
+    accountGames: async () => ({ signedIn: true, games: [inAccount] }),
+    fetchFromAccount: fetching.request as never,
+    open: async (id) => void opened.push(id),
+  });
+  await home.listAccount();
+  void home.fetch(inAccount);
+  void home.fetch(inAccount);
+  expect(fetching.calls).toHaveLength(1);
+  fetching.calls[0]?.fail("the disk is full.");
+  await settled();
+  const account = { games: [inAccount], error: "Couldn't bring Tides here: the disk is full." };
+  expect(home.getState()).toMatchObject({ account, fetching: undefined });
+
+  void home.fetch(inAccount);
+  fetching.calls[1]?.answer({ id: "b" });
+  await settled();
+  expect(opened).toEqual(["b"]);
+});

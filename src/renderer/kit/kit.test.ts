@@ -229,6 +229,16 @@ describe("text fields", () => {
     expect(await saved()).toHaveLength(3); // the same text isn't tried again and again
   });
 
+  test.each(["TextInput", "InlineText"])("%s: a pause saves, and takes no blank from under the caret", async (name) => {
+    await goInto(name);
+    await page.keyboard.type("er ");
+    await expect.poll(saved, { timeout: 5000 }).toEqual(["older"]);
+    await page.keyboard.type("still ");
+    expect(await text()).toBe("older still ");
+    await leave();
+    expect([await text(), await saved()]).toEqual(["older still", ["older", "older still"]]);
+  });
+
   test("a text that arrived although its call failed counts as saved", async () => {
     await goInto("TextInput");
     await stage('problem = "the studio stopped answering"');
@@ -333,6 +343,59 @@ describe("forms", () => {
     await page.keyboard.press("Enter");
     await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["swim", "glide"]);
     await expect.poll(focus).toBe("Remove row 1");
+  });
+
+  test("a new row that is filled in, or removed, faster than it is saved is there once, or not at all", async () => {
+    await show();
+    await stage("answerMs = 400");
+    await press("Add");
+    await page.keyboard.type("glide");
+    await page.keyboard.press("Tab");
+    await page.keyboard.type("7"); // over the 1, which Tab has selected
+    await page.keyboard.press("Tab");
+    await stage("saveAll()");
+    expect((await game()).abilities.slice(2)).toEqual([{ key: "glide", value: 7, air: true }]);
+
+    await press("Add");
+    await page.keyboard.type("slam");
+    await page.keyboard.press("Enter");
+    await press("Remove row 4");
+    await stage("saveAll()");
+    await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["dash", "swim", "glide"]);
+  });
+
+  test("a box in a row that can't be ticked says why", async () => {
+    await show();
+    await stage('problem = "the game is read-only"');
+    await press("In air");
+    await expect.poll(alerts).toEqual(["Not saved: the game is read-only"]);
+    await stage("problem = undefined");
+    await press("In air");
+    await expect.poll(async () => (await game()).abilities[0]?.air).toBe(false);
+    expect(await alerts()).toEqual([]);
+  });
+
+  test("a name for something new counts when its field is left, once, and a refused one stays", async () => {
+    const keys = async () => (await game()).abilities.map(({ key }) => key).slice(2);
+    await show();
+    await press("Add by name");
+    await page.keyboard.type("glide");
+    await page.keyboard.press("Enter");
+    await page.click("[aria-label=Height]"); // before the answer is there
+    await expect.poll(keys).toEqual(["glide"]);
+
+    await press("Add by name");
+    await page.keyboard.type("slam");
+    await page.click("[aria-label=Height]");
+    await expect.poll(keys).toEqual(["glide", "slam"]);
+    expect(await focus()).toBe("Height");
+
+    await press("Add by name");
+    await page.keyboard.type("hover");
+    await stage('problem = "the game is read-only"');
+    expect(await stage("saveAll()")).toEqual(["“hover” isn't saved: the game is read-only."]);
+    await expect.poll(alerts).toEqual(["Not saved: the game is read-only"]);
+    expect(await page.$eval("input[placeholder=wall_jump]", (field) => field.value)).toBe("hover");
   });
 
   test("what breaks in a section leaves the page alone, and can be tried again", async () => {

@@ -69,6 +69,12 @@ export function useKeys(onKey: (event: KeyboardEvent) => void): void {
   }, [layer]);
 }
 
+/** Whether nothing lies over the place where this is called: for what is done to the whole window and is no key, a paste. */
+export function useIsOnTop(): () => boolean {
+  const layer = useContext(LayerContext);
+  return () => stack.at(-1) === layer;
+}
+
 /**
  * Does something as soon as nothing is pressed any more. What moves earlier goes from under the pointer, and the click that
  * the user has begun does nothing.

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import type { LibraryCard, LibraryGroup, LibraryView } from "../../shared/planning/library.ts";
 import styles from "./card-grid.module.css";
@@ -69,6 +69,10 @@ type CardGridProps = {
   onReach(id: string): void;
 };
 
+function buttonOf(grid: Element | null, id: string): HTMLElement | null | undefined {
+  return grid?.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"] button`);
+}
+
 /** Cards in groups, as many in a line as there is room for. It stands in what scrolls. Arrows lead from one to the next. */
 export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardGridProps) {
   const grid = useRef<HTMLDivElement>(null);
@@ -101,6 +105,13 @@ export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardG
     };
   }, []);
 
+  const isMeasured = width > 0;
+  useEffect(() => {
+    // The button that led back here took the focus with it.
+    if (!isMeasured || !startsAt || document.activeElement !== document.body) return;
+    buttonOf(grid.current, startsAt)?.focus({ preventScroll: true });
+  }, [isMeasured, startsAt]);
+
   const cards = placed.flatMap((each) => ("card" in each ? [each] : []));
   const stop = cards.some((each) => each.card.id === current) ? current : cards[0]?.card.id;
   const inSight = ({ top }: Place) =>
@@ -113,7 +124,7 @@ export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardG
     event.preventDefault();
     const { id } = next.card;
     flushSync(() => setCurrent(id));
-    const target = grid.current?.querySelector<HTMLElement>(`[data-card="${CSS.escape(id)}"] button`);
+    const target = buttonOf(grid.current, id);
     target?.focus({ preventScroll: true });
     target?.scrollIntoView({ block: "nearest" });
     if (event.shiftKey) onReach(id);

@@ -1,4 +1,5 @@
 import { ChevronDown, Search, Sparkles, TriangleAlert, X } from "lucide-react";
+import { useEffect, useEffectEvent, useRef, useState } from "react";
 import type { LibraryFilter, LibraryGroupId, LibraryView } from "../../shared/planning/library.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
@@ -8,7 +9,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
 import styles from "./filter-bar.module.css";
-import { GROUP_ICON } from "./groups.ts";
+import { GROUP_ICON } from "./object-card.tsx";
 import type { Prefs } from "./prefs.ts";
 
 const FILTERS: readonly { id: LibraryFilter; label: string; icon?: Icon }[] = [
@@ -17,6 +18,8 @@ const FILTERS: readonly { id: LibraryFilter; label: string; icon?: Icon }[] = [
   { id: "notDrawn", label: "Not drawn" },
   { id: "aiChanged", label: "AI changed", icon: Sparkles },
 ];
+
+const REST_MS = 40;
 
 const KIND_WORDS: Readonly<Record<LibraryGroupId, string>> = {
   characters: "characters",
@@ -131,27 +134,44 @@ function KindMenu({ kind, kinds, total, onPick }: KindMenuProps) {
   );
 }
 
+/** Shows each key at once. Whoever listens hears of the text when the keys rest for a moment: a thousand cards follow it. */
 export function SearchBox({ value, onChange }: { value: string; onChange(search: string): void }) {
   const { showGoTo } = useBlueprint();
+  const [text, setText] = useState(value);
+  const told = useRef(value);
+  if (value !== told.current) {
+    told.current = value;
+    setText(value);
+  }
+  const tell = useEffectEvent(() => {
+    if (text === told.current) return;
+    told.current = text;
+    onChange(text);
+  });
+  useEffect(() => {
+    if (text === told.current) return;
+    const timer = setTimeout(() => tell(), REST_MS);
+    return () => clearTimeout(timer);
+  }, [text]);
   return (
     <span className={styles.search}>
       <Search />
       <input
         type="text"
         spellCheck={false}
-        value={value}
+        value={text}
         placeholder="Search objects…"
         aria-label="Search objects by name, brief, role or key"
         className={fieldCls}
-        onChange={(event) => onChange(event.target.value)}
+        onChange={(event) => setText(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
           event.preventDefault();
-          if (value) onChange("");
+          if (text) setText("");
           else event.currentTarget.blur();
         }}
       />
-      {value && <IconButton size="xs" icon={X} label="Clear the search" onClick={() => onChange("")} />}
+      {text && <IconButton size="xs" icon={X} label="Clear the search" onClick={() => setText("")} />}
       <button type="button" title="Go to any object or page" className={styles.goTo} onClick={() => showGoTo(true)}>
         {mod("K")}
       </button>

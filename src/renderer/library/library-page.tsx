@@ -1,10 +1,11 @@
 import { Brush, Check, Shapes, Trash2, X } from "lucide-react";
-import { type MouseEvent, useDeferredValue, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS } from "../../shared/planning/attention.ts";
 import { attentionRows, type LibraryFilter, type LibraryGroup, libraryView } from "../../shared/planning/library.ts";
 import { newEntryForGroup } from "../../shared/planning/pages.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
+import { searchFor } from "../../shared/search.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Empty, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
@@ -15,14 +16,13 @@ import { PLATFORM } from "../window/platform.ts";
 import { say } from "../window/telling.ts";
 import { CardGrid } from "./card-grid.tsx";
 import { emptyText, FilterBar, SearchBox } from "./filter-bar.tsx";
-import { GROUP_ICON } from "./groups.ts";
 import styles from "./library-page.module.css";
 import { NewMenu, useCreateObject } from "./new-menu.tsx";
-import { GhostCard, ObjectCard } from "./object-card.tsx";
+import { GhostCard, GROUP_ICON, ObjectCard } from "./object-card.tsx";
 import { type ObjectsInput, useObjectsInput } from "./objects.ts";
 import { useRunJobs } from "./paid-jobs.ts";
-import { type Prefs, scrolledTo, usePrefs } from "./prefs.ts";
-import { RecutAll } from "./recut.tsx";
+import { openedLast, type Prefs, scrolledTo, usePrefs } from "./prefs.ts";
+import { RecutButton } from "./recut.tsx";
 import {
   clickSelect,
   deletePlan,
@@ -35,6 +35,8 @@ import {
 import { ToDoList } from "./to-do-list.tsx";
 
 const CTRL_CLICK = PLATFORM === "darwin" ? "⌘-click" : "Ctrl-click";
+
+const NO_CARDS: readonly string[] = [];
 
 /** Every object of the game as a card: what it looks like, how far it is, and what it still needs. */
 export function LibraryPage() {
@@ -50,12 +52,13 @@ export function LibraryPage() {
   const query = useShownQuery(prefs, design, input);
   const { view, rows, order } = query;
   const isToDo = query.filter === "attention";
-  const picked = isToDo ? [] : order.filter((id) => selection.ids.has(id));
+  const shown = isToDo ? NO_CARDS : order;
+  const picked = shown.filter((id) => selection.ids.has(id));
 
-  const lastOrder = useRef(order);
-  if (lastOrder.current !== order) {
-    lastOrder.current = order;
-    const kept = keepShown(selection, isToDo ? [] : order);
+  const lastShown = useRef(shown);
+  if (lastShown.current !== shown) {
+    lastShown.current = shown;
+    const kept = keepShown(selection, shown);
     if (kept !== selection) setSelection(kept);
   }
   useEffect(() => list(order), [list, order]);
@@ -71,11 +74,14 @@ export function LibraryPage() {
     content.current?.scrollTo({ top: scrolledTo.get(gameId) ?? 0 });
   }, [gameId]);
 
-  const onClick = (event: MouseEvent, id: string) => {
-    if (event.ctrlKey || event.metaKey || event.shiftKey)
-      setSelection(clickSelect(order, selection, id, event.shiftKey));
-    else go({ view: "object", id, part: null });
-  };
+  // The same ones for as long as the page is there: a card is drawn again only when something of its own has changed.
+  const [handlers] = useState(() => ({
+    onMark: (id: string, isRange = false) => setSelection((now) => clickSelect(lastShown.current, now, id, isRange)),
+    onClick(event: MouseEvent, id: string) {
+      if (event.ctrlKey || event.metaKey || event.shiftKey) handlers.onMark(id, event.shiftKey);
+      else go({ view: "object", id, part: null });
+    },
+  }));
 
   if (design.board.length === 0) {
     return (
@@ -109,7 +115,7 @@ export function LibraryPage() {
     <Page className={styles.page}>
       <div className={styles.top}>
         <SearchBox value={prefs.search} onChange={(search) => setPrefs({ search })} />
-        <RecutAll />
+        <RecutButton />
         <NewMenu />
       </div>
       {picked.length > 0 ? (
@@ -139,21 +145,21 @@ export function LibraryPage() {
         ) : (
           <CardGrid
             groups={view.groups}
+            startsAt={openedLast.get(gameId)}
             head={(group, count) => <GroupHead group={group} count={count} />}
             card={(card, tabIndex) => {
               const object = byId(design.board).get(card.id);
               return (
                 object && (
                   <ObjectCard
-                    {...{ gameId, design, object, card, tabIndex, onClick }}
+                    {...{ gameId, design, object, card, tabIndex, ...handlers }}
                     selected={selection.ids.has(card.id)}
                     pending={input.pending.get(card.id)}
-                    onMark={(id) => setSelection(clickSelect(order, selection, id, false))}
                   />
                 )
               );
             }}
-            onReach={(id) => setSelection((now) => clickSelect(order, now, id, true))}
+            onReach={(id) => handlers.onMark(id, true)}
             ghost={
               hasGhosts
                 ? ({ id, newLabel }) => (
@@ -174,17 +180,25 @@ export function LibraryPage() {
   );
 }
 
-/** What the preferences lead to. A key in the search is on screen before the cards have followed. */
+/** What the preferences lead to. */
 function useShownQuery(prefs: Prefs, design: Parameters<typeof libraryView>[0], input: ObjectsInput) {
-  const search = useDeferredValue(prefs.search);
-  const { filter } = prefs;
+  const { filter, search } = prefs;
   // A kind that has no objects any more waits until it has some again.
   const whole = useMemo(() => libraryView(design, input), [design, input]);
   const kind = whole.kinds.some(({ id }) => id === prefs.kind) ? prefs.kind : null;
-  const view = useMemo(
-    () => libraryView(design, input, { filter, group: kind, search }),
-    [design, input, filter, kind, search],
-  );
+  const unsearched = useMemo(() => libraryView(design, input, { filter, group: kind }), [design, input, filter, kind]);
+  const view = useMemo(() => {
+    if (!search.trim()) return unsearched;
+    const isFound = searchFor(search);
+    const groups = unsearched.groups.map((group) => ({
+      ...group,
+      cards: group.cards.filter(({ id, name, key, roleLabel }) => {
+        const object = byId(design.board).get(id);
+        return isFound(name, key, roleLabel, object?.description, object?.imagePrompt, object?.kind);
+      }),
+    }));
+    return { ...unsearched, groups: groups.filter(({ cards }) => cards.length > 0) };
+  }, [design, unsearched, search]);
   const rows = useMemo(
     () => (filter === "attention" ? attentionRows(view.groups.flatMap(({ cards }) => cards)) : undefined),
     [view, filter],

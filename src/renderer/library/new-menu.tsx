@@ -52,17 +52,49 @@ function newEntryHint(design: Design, { role, hint }: NewEntry): string {
   return player ? `Takes over as the player from ${player.name}` : hint;
 }
 
+/** Keeps what is typed until there is a field for it. */
+let typedAhead: { text: string; stop(): void } | undefined;
+
+function catchKeys(): void {
+  typedAhead?.stop();
+  const onKey = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey, altKey, target } = event;
+    const isText = [...key].length === 1 || key === "Enter" || key === "Backspace";
+    if (!typedAhead || !isText || ctrlKey || metaKey || altKey || event.isComposing) return;
+    if ((target as Element).matches("input, textarea, [contenteditable]")) return; // the user has gone on somewhere else
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    if (event.repeat && key === "Enter") return; // the press that chose the object
+    if (key === "Backspace") typedAhead.text = [...typedAhead.text].slice(0, -1).join("");
+    else typedAhead.text += key === "Enter" ? "\n" : key;
+  };
+  window.addEventListener("keydown", onKey, true);
+  typedAhead = { text: "", stop: () => window.removeEventListener("keydown", onKey, true) };
+}
+
+/** Writes what was typed since a new object was asked for into the field with the focus, that of its name. */
+export function releaseKeys(): void {
+  const { text = "", stop } = typedAhead ?? {};
+  typedAhead = undefined;
+  stop?.();
+  const [name = "", ...rest] = text.split("\n");
+  if (name) document.execCommand("insertText", false, name); // as typing does: the field can undo it
+  if (rest.length > 0) (document.activeElement as HTMLElement | null)?.blur();
+}
+
 /** Makes an object and opens its page, ready for its name. */
 export function useCreateObject(): (entry: NewEntry, name?: string) => Promise<void> {
   const { apply, go } = useBlueprint();
   return async (entry, name = newObjectName(entry)) => {
     let made = "";
+    catchKeys();
     const { ok } = await apply((design) => {
       const { edit, id } = newObjectEdit(design, entry, name);
       made = id;
       return edit;
-    });
+    }).catch(() => ({ ok: false })); // the user has been told
     if (ok) go({ view: "object", id: made, part: "brief", details: false, fresh: true });
+    else releaseKeys();
   };
 }
 

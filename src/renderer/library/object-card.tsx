@@ -1,4 +1,20 @@
-import { BookDashed, BookOpen, Check, Plus, Sparkles } from "lucide-react";
+import {
+  AppWindow,
+  BookDashed,
+  BookOpen,
+  Box,
+  Car,
+  Check,
+  Flame,
+  Gem,
+  Grid3x3,
+  Mountain,
+  PawPrint,
+  Plus,
+  Shapes,
+  Sparkles,
+  UserRound,
+} from "lucide-react";
 import { type MouseEvent, memo, useState } from "react";
 import { storyOf, WORLD_KINDS } from "../../shared/brief/story-links.ts";
 import type { Design } from "../../shared/design/design.ts";
@@ -8,8 +24,20 @@ import { type Icon, Spinner, Words } from "../kit/labels.tsx";
 import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
 import { counted } from "../window/words.ts";
 import { Pips, RolePill } from "./actions.tsx";
-import { GROUP_ICON } from "./groups.ts";
 import styles from "./object-card.module.css";
+
+export const GROUP_ICON: Readonly<Record<LibraryGroupId, Icon>> = {
+  characters: UserRound,
+  creatures: PawPrint,
+  items: Gem,
+  props: Box,
+  tiles: Grid3x3,
+  backgrounds: Mountain,
+  ui: AppWindow,
+  effects: Flame,
+  vehicles: Car,
+  other: Shapes,
+};
 
 type ObjectCardProps = {
   gameId: string;

@@ -47,6 +47,9 @@ function change(gameId: string, changes: Partial<Prefs>): void {
 /** How far each game's Library is scrolled, for as long as the window is open. */
 export const scrolledTo = new Map<string, number>();
 
+/** The object of each game that was open last: whoever comes back to the Library goes on from its card. */
+export const openedLast = new Map<string, string>();
+
 /** Has the Library show everything that needs something. Whoever calls it goes there. */
 export function showToDo(gameId: string): void {
   scrolledTo.delete(gameId);

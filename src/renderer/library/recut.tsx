@@ -23,7 +23,7 @@ export async function recut(gameId: string, ids?: string[]): Promise<void> {
   }
 }
 
-export function RecutAll() {
+export function RecutButton() {
   const { id } = useBlueprint();
   const hasArt = useBlueprintState(({ project }) => project.design.board.some(({ image }) => image));
   if (!hasArt) return null;

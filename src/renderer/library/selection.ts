@@ -79,6 +79,11 @@ export function deleteLines(deleted: readonly Deleted[]): string[] {
   ];
 }
 
+function playerLine(design: Design): string {
+  const player = playerNode(design);
+  return player ? `${player.name} becomes the player` : "the game has no player until one is picked";
+}
+
 /** Deletes objects, and asks before with all that goes with them. */
 export function deletePlan(design: Design, ids: readonly string[], busy: Busy): ReturnType<EditPlan> {
   const player = playerNode(design);
@@ -94,17 +99,14 @@ export function deletePlan(design: Design, ids: readonly string[], busy: Busy): 
     rest = after.design;
     edits.push(...plan.edits);
     // Who becomes the player is clear only when all of them are gone.
-    const lines = plan.fallout.filter((line) => !/becomes the player$|^the game has no player/.test(line));
+    const lines = plan.fallout.filter((line) => line !== playerLine(rest));
     if (isBusy(id, busy)) lines.push("what is being drawn for it is lost, and paid");
     deleted.push({ name: object.name, lines });
   }
   const [first] = deleted;
   if (!first) return { error: ids.length === 1 ? "that object is gone" : "those objects are gone" };
   const lines = deleteLines(deleted);
-  const next = playerNode(rest);
-  if (player && !byId(rest.board).has(player.id)) {
-    lines.push(next ? `${next.name} becomes the player` : "the game has no player until one is picked");
-  }
+  if (player && !byId(rest.board).has(player.id)) lines.push(playerLine(rest));
   const isOne = deleted.length === 1;
   const ask = {
     title: `Delete ${isOne ? first.name : `${deleted.length} objects`}?`,

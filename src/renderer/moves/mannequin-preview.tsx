@@ -1,50 +1,136 @@
-import { useEffect, useRef } from "react";
-import type { Facing } from "../../shared/design/records/primitives.ts";
-import type { Camera } from "../../shared/design/records/style.ts";
-import { guideView } from "../../shared/moves/guided.ts";
-import { motionMove } from "../../shared/moves/library.ts";
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type LibraryMove, ownMoveInfo } from "../../shared/moves/library.ts";
+import { classes } from "../kit/classes.ts";
+import styles from "./mannequin-preview.module.css";
+import type { MannequinHandle, MannequinShow } from "./mannequin-viewer.ts";
 
-const TURN = { front: 0, right: 90, back: 180 } as const;
+/** How the camera sees the figure. */
+export type MannequinView = {
+  /** Where it faces in the picture. */
+  facing: "front" | "right" | "back" | "left";
+  /** Degrees by which the camera looks down on it. */
+  pitch: number;
+  /** A further turn: a negative one turns its front toward the picture's right. */
+  yaw?: number;
+};
+
+export const THREE_QUARTER: MannequinView = { facing: "front", pitch: 12, yaw: -35 };
+
+const FACING_ANGLE = { front: 0, right: -90, back: 180, left: 90 } as const;
+const DEGREES_PER_PX = 0.8;
+const DEGREES_PER_KEY = 15;
+
+export function showOf({ facing, pitch, yaw = 0 }: MannequinView): Pick<MannequinShow, "turn" | "pitch"> {
+  return { turn: -(FACING_ANGLE[facing] + yaw), pitch };
+}
+
+/** The height that the viewer has in view by itself, in metres. */
+const FRAMED = 2.5;
+
+/** How much must be in view for an own move that reaches further than a standing figure. */
+export function framingOf(move: string): Pick<MannequinShow, "framed" | "lookAt"> {
+  const bounds = ownMoveInfo(move)?.bounds;
+  if (bounds?.length !== 6) return {};
+  const [minX, minY, minZ, maxX, maxY, maxZ] = bounds as [number, number, number, number, number, number];
+  const low = Math.min(0, minY); // the ground stays in view
+  const high = Math.max(1.9, maxY + 0.25);
+  const reach = Math.max(...[minX, minZ, maxX, maxZ].map(Math.abs));
+  const framed = Math.min(9, Math.max(FRAMED, high - low + 0.3, 2 * reach + 0.5));
+  return framed > FRAMED ? { framed, lookAt: Math.max(0.95, (low + high) / 2) } : {};
+}
 
 type MannequinPreviewProps = {
-  move: string;
-  camera: Camera | undefined;
-  facing: Facing;
+  move: Pick<LibraryMove, "name" | "loop">;
+  view?: MannequinView;
+  /** Off where it shows what the game's camera will see. */
+  turnable?: boolean;
   title?: string;
   className?: string;
 };
 
-/** A move as the mannequin performs it, seen as the game's camera sees an object that faces this way. */
-export function MannequinPreview({ move, camera, facing, title, className }: MannequinPreviewProps) {
+/** A move as a mannequin performs it, which the user can turn round. */
+export function MannequinPreview({
+  move,
+  view = THREE_QUARTER,
+  turnable = true,
+  title,
+  className,
+}: MannequinPreviewProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
+  const handle = useRef<MannequinHandle>(null);
+  const [hasFailed, setFailed] = useState(false);
+  const [turned, setTurned] = useState(0);
+  const drag = useRef<{ x: number; turned: number }>(null);
+
+  const { name, loop } = move;
+  const { turn: facing, pitch } = showOf(view);
+  const turn = facing + turned;
+  const { framed, lookAt } = framingOf(name);
+  const latest = useRef<MannequinShow>(null);
   useEffect(() => {
+    latest.current = { move: name, loop, turn, pitch, framed, lookAt };
+    handle.current?.set(latest.current);
+  }, [name, loop, turn, pitch, framed, lookAt]);
+
+  useEffect(() => {
+    const area = canvas.current;
+    if (!area) return;
     let isGone = false;
-    let detach: (() => void) | undefined;
-    const view = guideView(camera, facing);
-    const show = {
-      move,
-      loop: motionMove(move)?.loop ?? true,
-      turn: TURN[view.facing] + (view.yaw ?? 0),
-      pitch: view.pitch,
-    };
     const sizes = new ResizeObserver(() => {
-      const area = canvas.current;
-      if (!area) return;
-      area.width = Math.round(area.clientWidth * devicePixelRatio);
-      area.height = Math.round(area.clientHeight * devicePixelRatio);
+      const ratio = devicePixelRatio || 1;
+      area.width = Math.max(1, Math.round(area.clientWidth * ratio));
+      area.height = Math.max(1, Math.round(area.clientHeight * ratio));
     });
-    if (canvas.current) sizes.observe(canvas.current);
-    import("./mannequin-viewer.ts").then(
-      ({ attach }) => {
-        if (!isGone && canvas.current) detach = attach(canvas.current, show)?.detach;
-      },
-      () => {}, // then the move's name has to do
-    );
+    sizes.observe(area);
+    void import("./mannequin-viewer.ts").then(({ attach }) => {
+      if (isGone || !latest.current) return;
+      handle.current = attach(area, latest.current);
+      if (!handle.current) setFailed(true);
+    });
     return () => {
       isGone = true;
       sizes.disconnect();
-      detach?.();
+      handle.current?.detach();
+      handle.current = null;
     };
-  }, [move, camera, facing]);
-  return <canvas ref={canvas} title={title} className={className} />;
+  }, []);
+
+  if (hasFailed) return <span className={classes(styles.none, className)}>No 3D on this computer</span>;
+  if (!turnable) return <canvas ref={canvas} title={title} className={className} />;
+
+  function onPointerDown(event: PointerEvent<HTMLCanvasElement>): void {
+    event.currentTarget.setPointerCapture(event.pointerId);
+    drag.current = { x: event.clientX, turned };
+  }
+  function onPointerMove({ clientX }: PointerEvent): void {
+    if (drag.current) setTurned(drag.current.turned + (clientX - drag.current.x) * DEGREES_PER_PX);
+  }
+  function onPointerEnd(): void {
+    drag.current = null;
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    const way = { ArrowLeft: -1, ArrowRight: 1 }[event.key];
+    if (!way) return;
+    event.preventDefault();
+    setTurned(turned + way * DEGREES_PER_KEY);
+  }
+
+  return (
+    <canvas
+      ref={canvas}
+      role="slider"
+      tabIndex={0}
+      aria-label="Turn it round"
+      aria-valuenow={Math.round(((turn % 360) + 360) % 360)}
+      aria-valuemin={0}
+      aria-valuemax={360}
+      title={title ?? "Drag to turn it round"}
+      className={classes(styles.turnable, className)}
+      onPointerDown={onPointerDown}
+      onPointerMove={onPointerMove}
+      onPointerUp={onPointerEnd}
+      onPointerCancel={onPointerEnd}
+      onKeyDown={onKeyDown}
+    />
+  );
 }

@@ -1,25 +1,27 @@
 import { Plus } from "lucide-react";
-import { useState } from "react";
+import { type ComponentProps, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { isDirectional } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { moveAnimationEdit } from "../../shared/edits/nodes.ts";
-import { MOTION_LIBRARY, moveLabel, moveNote } from "../../shared/moves/library.ts";
 import { ANIMATION_PRESETS } from "../../shared/moves/presets.ts";
 import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { addStateEdit, neededStates } from "../../shared/planning/states.ts";
-import { Button } from "../kit/buttons.tsx";
+import { Animations } from "../animations/animation-rows.tsx";
+import { Button, oncePressed } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
+import { AddMoveMenu } from "../moves/move-pickers.tsx";
+import { Rig } from "../rig/rig-section.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { AnimationCard } from "./animation-card.tsx";
 import styles from "./animations-step.module.css";
-import { Frame, Runs } from "./frames.tsx";
+import { Runs, StepFrame } from "./frames.tsx";
 import type { StepProps } from "./picture-steps.tsx";
 
 /** A state's name as people read it: "wall slide". */
@@ -39,6 +41,8 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
   const isGuided = guidedAnimation(object);
   const needed = neededStates(design, object);
   const stage = view.views.animations;
+  const [isDetailed, setDetailed] = useState(false);
+  const [open, setOpen] = useState<string>();
 
   const add = (edit: (live: BoardNode) => Edit) =>
     void apply((newest: Design) => {
@@ -47,7 +51,7 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
     });
 
   return (
-    <Frame
+    <StepFrame
       id="animations"
       n={n}
       title={step.title}
@@ -77,43 +81,54 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
               icon={Plus}
               title={`The game plays ${stateWords(name)} for ${why}: add it (free)`}
               className={styles.needed}
-              onClick={() => add((live) => addStateEdit(live, name))}
+              {...oncePressed(() => add((live) => addStateEdit(live, name)))}
             >
               {stateWords(name)} <span>· needed</span>
             </Button>
           ))}
-          <Popover
-            width={240}
-            trigger={(props) => (
-              <Button {...props} size="sm" icon={Plus} className={styles.other}>
-                Animation
-              </Button>
-            )}
-          >
-            {(close) =>
-              isGuided ? (
-                <MoveMenu
-                  onPick={(move) => {
-                    close();
-                    add((live) => moveAnimationEdit(live, move));
-                  }}
-                />
-              ) : (
-                <StateMenu
+          {isGuided ? (
+            <AddMoveMenu
+              node={object}
+              onAdd={(move) => add((live) => moveAnimationEdit(live, move))}
+              trigger={addButton}
+            />
+          ) : (
+            <Popover width={240} trigger={addButton}>
+              {(close) => (
+                <AddState
                   taken={animations.map(({ name }) => name)}
                   onAdd={(name) => {
                     close();
                     add((live) => addStateEdit(live, name));
                   }}
                 />
-              )
-            }
-          </Popover>
+              )}
+            </Popover>
+          )}
+          {animations.length > 0 && (
+            <Button
+              size="sm"
+              variant="ghost"
+              aria-expanded={isDetailed}
+              className={styles.details}
+              onClick={() => setDetailed(!isDetailed)}
+            >
+              {isDetailed ? "Hide frames and timing" : "Frames, timing and events"}
+            </Button>
+          )}
         </div>
       )}
-    </Frame>
+      {isDetailed && <Animations object={object} open={open} onOpen={setOpen} />}
+      <Rig object={object} animate />
+    </StepFrame>
   );
 }
+
+const addButton = (props: ComponentProps<"button">) => (
+  <Button {...props} size="sm" icon={Plus} className={styles.other}>
+    Animation
+  </Button>
+);
 
 function noneYet({ kind, name }: BoardNode, isGuided: boolean, isThreeSided: boolean): string {
   if (isGuided) {
@@ -127,19 +142,8 @@ function noneYet({ kind, name }: BoardNode, isGuided: boolean, isThreeSided: boo
   return "None yet: add one if it moves (a flickering flame, a door swinging open).";
 }
 
-function MoveMenu({ onPick }: { onPick(move: string): void }) {
-  return (
-    <div className={styles.menu}>
-      <MenuLabel>Moves</MenuLabel>
-      {MOTION_LIBRARY.moves.map(({ name }) => (
-        <MenuItem key={name} label={moveLabel(name)} hint={moveNote(name)} onClick={() => onPick(name)} />
-      ))}
-    </div>
-  );
-}
-
 /** The usual states that an object doesn't have yet, and a field for any other. */
-function StateMenu({ taken, onAdd }: { taken: readonly string[]; onAdd(name: string): void }) {
+function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: string): void }) {
   const [typed, setTyped] = useState("");
   const has = (name: string) => taken.some((one) => one.trim().toLowerCase() === name);
   const presets = ANIMATION_PRESETS.filter(({ name }) => !has(name));

@@ -1,12 +1,14 @@
+import { useEffect } from "react";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { AssetFormat, NodeKind } from "../../shared/design/records/primitives.ts";
 import { objectRole, type RoleId } from "../../shared/planning/roles.ts";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, InlineText, TextBox } from "../kit/fields/text-fields.tsx";
+import { releaseKeys } from "../library/new-menu.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
 import styles from "./brief.module.css";
-import { Frame } from "./frames.tsx";
+import { StepFrame } from "./frames.tsx";
 import { PlaysPicker, StoryEntryChip, takesCharacter, takesStoryEntry } from "./story-link.tsx";
 import { useUpdate } from "./use-object.ts";
 
@@ -46,12 +48,15 @@ function playsPlaceholder(role: RoleId, kind: NodeKind): string {
 }
 
 /** What the object is, in the user's own words: its pictures and its numbers follow from them. */
-export function Brief({ object, isFresh }: { object: BoardNode; isFresh: boolean }) {
+export function BriefSection({ object, isFresh }: { object: BoardNode; isFresh: boolean }) {
   const design = useBlueprintState(({ project }) => project.design);
   const { id, name, kind, imagePrompt, description } = object;
   const { update, save } = useUpdate(id);
+  useEffect(() => {
+    if (isFresh) releaseKeys();
+  }, [isFresh]);
   return (
-    <Frame id="brief">
+    <StepFrame id="brief">
       <div className={styles.line}>
         <span className={styles.name}>
           <InlineText
@@ -109,6 +114,6 @@ export function Brief({ object, isFresh }: { object: BoardNode; isFresh: boolean
           />
         </Field>
       </div>
-    </Frame>
+    </StepFrame>
   );
 }

@@ -4,38 +4,38 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import { Fold, Frame } from "./frames.tsx";
+import { Fold, StepFrame } from "./frames.tsx";
 import { Hands, Held, HeldGrip } from "./hands.tsx";
 import { Light } from "./light.tsx";
-import { BodySize, PlayerMovement } from "./movement.tsx";
-import { Numbers } from "./numbers.tsx";
-import { OwnStyle } from "./own-style.tsx";
+import { PlayerExtras, PlayerMovement } from "./movement.tsx";
+import { NumbersCard } from "./numbers.tsx";
+import { StyleBody } from "./own-style.tsx";
 import { Size } from "./size.tsx";
-import { Summary, Versions } from "./summary.tsx";
+import { SummaryBody, Versions } from "./summary.tsx";
 import { useUpdate } from "./use-object.ts";
 
 /** What the object does in the game, in numbers. */
-export function Mechanics({ object, isPlayer }: { object: BoardNode; isPlayer: boolean }) {
+export function MechanicsSection({ object, isPlayer }: { object: BoardNode; isPlayer: boolean }) {
   return isPlayer ? (
-    <Frame
+    <StepFrame
       id="mechanics"
       title="How it plays"
       blurb="The player: how it moves, its abilities, its numbers and its size."
     >
       <PlayerMovement object={object} />
-      <Numbers object={object} />
-      <BodySize />
-    </Frame>
+      <NumbersCard object={object} />
+      <PlayerExtras />
+    </StepFrame>
   ) : (
-    <Frame id="mechanics" title="What it does in the game" blurb="Its numbers, worked out from How it plays.">
-      <Numbers object={object} />
-    </Frame>
+    <StepFrame id="mechanics" title="What it does in the game" blurb="Its numbers, worked out from How it plays.">
+      <NumbersCard object={object} />
+    </StepFrame>
   );
 }
 
 type DetailsProps = { object: BoardNode; view: ObjectView; showsSummary: boolean; onSummary(shows: boolean): void };
 
-export function Details({ object, view, showsSummary, onSummary }: DetailsProps) {
+export function DetailsSection({ object, view, showsSummary, onSummary }: DetailsProps) {
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
   const readOnly = useReadOnly();
   const { update } = useUpdate(object.id);
@@ -51,11 +51,15 @@ export function Details({ object, view, showsSummary, onSummary }: DetailsProps)
     </Fold>
   );
   return (
-    <Frame id="details" title="Details" blurb="Its own style, size and placement, light, versions and what uses it.">
+    <StepFrame
+      id="details"
+      title="Details"
+      blurb="Its own style, size and placement, light, versions and what uses it."
+    >
       {fold(
         "Its own style",
         object.style ? "drawn in a style of its own" : "drawn in the game's style",
-        <OwnStyle object={object} />,
+        <StyleBody object={object} />,
       )}
       {fold(
         "Size and placement",
@@ -91,8 +95,8 @@ export function Details({ object, view, showsSummary, onSummary }: DetailsProps)
         open={showsSummary}
         onOpen={onSummary}
       >
-        <Summary object={object} view={view} />
+        <SummaryBody object={object} view={view} />
       </Fold>
-    </Frame>
+    </StepFrame>
   );
 }

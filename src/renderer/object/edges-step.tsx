@@ -10,7 +10,7 @@ import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./edges-step.module.css";
-import { Frame, Runs } from "./frames.tsx";
+import { Runs, StepFrame } from "./frames.tsx";
 import type { StepProps } from "./picture-steps.tsx";
 import { useUpdate } from "./use-object.ts";
 
@@ -24,7 +24,7 @@ export function EdgesStep({ n, step, object, view }: StepProps) {
   const { applyPlan } = useBlueprint();
   const ghost = view.ghosts.find(({ stage }) => stage === "autotile");
   return (
-    <Frame
+    <StepFrame
       id="autotile"
       n={n}
       title={step.title}
@@ -50,7 +50,7 @@ export function EdgesStep({ n, step, object, view }: StepProps) {
           />
         </div>
       )}
-    </Frame>
+    </StepFrame>
   );
 }
 

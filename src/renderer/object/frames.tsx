@@ -28,7 +28,7 @@ type FrameProps = {
   children: ReactNode;
 };
 
-export function Frame({ id, title, blurb, n, view, right, footer, children }: FrameProps) {
+export function StepFrame({ id, title, blurb, n, view, right, footer, children }: FrameProps) {
   const { active, onEnter } = useContext(SectionContext);
   const heading = useId();
   return (
@@ -93,31 +93,33 @@ type RunsProps = {
   outdated?: string;
 };
 
-/** What can be done about a step, with its price. */
+/**
+ * What can be done about a step, with its price. Only the button that is always there stands in its own row: pressing it
+ * also saves what was just typed, and what appears by that mustn't push it away from under the press.
+ */
 export function Runs({ object, view, extra, outdated }: RunsProps) {
   const { run, alt, warning, stage } = view ?? {};
-  const button = (action: AttentionAction, variant: "primary" | "secondary") => (
-    <RunButton
-      action={action}
-      edits={action.edits && stage && stageEdits(object.id, stage, action.label)}
-      variant={variant}
-      size="md"
-      hint={variant === "primary" ? warning : undefined}
-      className={variant === "primary" ? styles.run : undefined}
-    />
-  );
+  const editsOf = ({ label, edits }: AttentionAction) => edits && stage && stageEdits(object.id, stage, label);
   if (!run && !alt && !extra) return null;
   return (
     <>
       <div className={styles.runs}>
-        {run && button(run, "primary")}
-        {alt && button(alt, "secondary")}
+        {run && (
+          <RunButton
+            action={run}
+            edits={editsOf(run)}
+            variant="primary"
+            size="md"
+            hint={warning}
+            className={styles.run}
+          />
+        )}
         {extra && <span className={styles.extra}>{extra}</span>}
       </div>
-      {/* It stands below the buttons, and its line is always there: nothing moves while one of them is pressed. */}
-      <p className={styles.why} title={warning} data-outdated={outdated !== undefined || undefined}>
-        {run?.disabled ? `${run.disabled}.` : (outdated ?? warning)}
-      </p>
+      <div className={styles.why} data-outdated={outdated !== undefined || undefined}>
+        <p title={warning}>{run?.disabled ? `${run.disabled}.` : (outdated ?? warning)}</p>
+        {alt && <RunButton action={alt} edits={editsOf(alt)} variant="secondary" />}
+      </div>
     </>
   );
 }

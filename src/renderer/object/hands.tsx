@@ -235,7 +235,7 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
 export function HandsFixes({ object }: { object: BoardNode }) {
   const { apply } = useBlueprint();
   const { update } = useUpdate(object.id);
-  const thing = heldThing(`${object.description} ${object.imagePrompt}`);
+  const thing = heldThing(`${object.description}. ${object.imagePrompt}`);
   const name = thing && thing.charAt(0).toUpperCase() + thing.slice(1);
   if (useReadOnly()) return null;
   return (

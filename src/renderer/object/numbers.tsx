@@ -1,15 +1,16 @@
-import { Sigma } from "lucide-react";
+import { ChevronRight, Sigma } from "lucide-react";
 import type { Design, Mechanic, MechanicNumber } from "../../shared/design/design.ts";
 import { tuningKey } from "../../shared/design/keys.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { numbersOf } from "../../shared/planning/roles.ts";
-import { PaidButton } from "../kit/buttons.tsx";
+import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ListField } from "../kit/fields/list-field.tsx";
 import { TextInput } from "../kit/fields/text-fields.tsx";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { freeKey, KEY } from "./movement.tsx";
+import { counted } from "../window/words.ts";
+import { freeKey, KEY } from "./abilities.tsx";
 import styles from "./numbers.module.css";
 
 /** Starts an object's own numbers, in a mechanic of a name that no other has. */
@@ -25,6 +26,17 @@ export function newOwnNumbersEdit({ mechanics }: Pick<Design, "mechanics">, { id
     numbers: [{ key: "max_hp", value: 5, unit: "hp", note: "Hit points" }],
     object: id,
   };
+}
+
+/** What goes with a mechanic that is deleted. */
+export function deleteMechanicLines({ description, numbers }: Pick<Mechanic, "description" | "numbers">): string[] {
+  const them = numbers.length === 1 ? "it" : "them";
+  return [
+    ...(description.trim() ? ["its description"] : []),
+    ...(numbers.length > 0
+      ? [`its ${counted(numbers.length, "tuning number")} (the game's code reads ${them} from data/tuning.json)`]
+      : []),
+  ];
 }
 
 /** What a typed cell stands for: a number, true or false, or a text. */
@@ -83,6 +95,7 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
             <span>
               <TextInput
                 required
+                savesWhole
                 spellCheck={false}
                 aria-label="Key"
                 className={styles.code}
@@ -132,14 +145,25 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
 }
 
 /** The object's own numbers, or the way to start them. */
-export function Numbers({ object }: { object: BoardNode }) {
-  const { apply } = useBlueprint();
+export function NumbersCard({ object }: { object: BoardNode }) {
+  const { apply, go } = useBlueprint();
   const own = useBlueprintState(({ project }) => numbersOf(project.design, object.id));
   return (
     <div className={styles.card}>
       <header>
         <Sigma />
         {object.name}'s numbers
+        {own && (
+          <Button
+            size="sm"
+            variant="ghost"
+            title="The mechanic that holds them"
+            onClick={() => go({ view: "page", page: "mechanics", id: own.id })}
+          >
+            Mechanics page
+            <ChevronRight className={styles.chevron} />
+          </Button>
+        )}
       </header>
       {own ? (
         <NumbersEditor key={own.id} mechanic={own} />

@@ -5,20 +5,21 @@ import { objectView } from "../../shared/planning/object-view.ts";
 import { STAGE_LABEL } from "../../shared/planning/stages.ts";
 import { Page } from "../kit/page.tsx";
 import { useObjectsInput } from "../library/objects.ts";
+import { openedLast } from "../library/prefs.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { AnimationsStep } from "./animations-step.tsx";
-import { Brief } from "./brief.tsx";
-import { Details, Mechanics } from "./details.tsx";
+import { BriefSection } from "./brief.tsx";
+import { DetailsSection, MechanicsSection } from "./details.tsx";
 import { EdgesStep } from "./edges-step.tsx";
 import { SectionContext } from "./frames.tsx";
 import styles from "./object-page.module.css";
-import { PictureStep, SheetStep, type StepProps } from "./picture-steps.tsx";
+import { SheetStep, SpriteStep, type StepProps } from "./picture-steps.tsx";
 import { pageSteps, type SectionId, type StepId, sectionOf, stageOfSection } from "./steps.ts";
 import { TopBar } from "./top-bar.tsx";
 
 const STEPS: Readonly<Record<StepId, ComponentType<StepProps>>> = {
   sheet: SheetStep,
-  concept: PictureStep,
+  concept: SpriteStep,
   autotile: EdgesStep,
   animations: AnimationsStep,
 };
@@ -30,7 +31,7 @@ export function ObjectPage({ id = "" }: { id?: string }) {
 }
 
 function OneObject({ object }: { object: BoardNode }) {
-  const { select, getState, setState } = useBlueprint();
+  const { id: gameId, select, getState, setState } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const visit = useBlueprintState(({ place }) => place.visit);
   const input = useObjectsInput();
@@ -70,11 +71,18 @@ function OneObject({ object }: { object: BoardNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew
   useEffect(() => land(), [visit]);
 
+  useEffect(() => {
+    openedLast.set(gameId, id);
+    // What led here took the focus with it: by keyboard one goes on at the page's beginning.
+    if (!isFresh && document.activeElement === document.body) column.current?.focus({ preventScroll: true });
+  }, [gameId, id, isFresh]);
+
   const stage = stageOfSection(active);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes somewhere, also to this page, has selected nothing
   useEffect(() => {
     const label = stage ? `${name} · ${STAGE_LABEL[stage]}` : name;
     select([{ kind: "node", id, label: label.slice(0, 80), ...(stage && { part: stage }) }]);
-  }, [select, id, name, stage]);
+  }, [select, id, name, stage, visit]);
 
   return (
     <Page className={styles.page}>
@@ -85,16 +93,16 @@ function OneObject({ object }: { object: BoardNode }) {
         onSelect={(wanted) => goToSection(sectionOf(wanted, steps))}
         onSummary={() => goToSection("details")}
       />
-      <div ref={column} className={styles.scroll}>
+      <div ref={column} tabIndex={-1} className={styles.scroll}>
         <div className={styles.column}>
           <SectionContext value={{ active, onEnter: setActive }}>
-            <Brief object={object} isFresh={isFresh} />
+            <BriefSection object={object} isFresh={isFresh} />
             {steps.map((step, at) => {
               const Step = STEPS[step.section];
               return <Step key={step.section} n={at + 1} step={step} object={object} view={view} />;
             })}
-            <Mechanics object={object} isPlayer={view.role === "player"} />
-            <Details object={object} view={view} showsSummary={showsSummary} onSummary={setShowsSummary} />
+            <MechanicsSection object={object} isPlayer={view.role === "player"} />
+            <DetailsSection object={object} view={view} showsSummary={showsSummary} onSummary={setShowsSummary} />
           </SectionContext>
         </div>
       </div>

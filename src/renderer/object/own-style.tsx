@@ -5,7 +5,7 @@ import type { BoardNode, LocalStyle } from "../../shared/design/records/node.ts"
 import { SpriteStyle } from "../../shared/design/records/primitives.ts";
 import { CAMERAS, SPRITE_STYLES } from "../../shared/look/styles.ts";
 import { conceptInputs } from "../../shared/planning/concepts.ts";
-import { Button, PaidButton, Segmented } from "../kit/buttons.tsx";
+import { Button, oncePressed, PaidButton, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Section } from "../kit/page.tsx";
@@ -42,7 +42,7 @@ export function dropStyleLines(design: Design, object: BoardNode): string[] {
 }
 
 /** Whether the object is drawn in the game's style or in its own, and what that is. */
-export function OwnStyle({ object }: { object: BoardNode }) {
+export function StyleBody({ object }: { object: BoardNode }) {
   const { applyPlan } = useBlueprint();
   const readOnly = useReadOnly();
   const isLocal = object.style !== undefined;
@@ -86,7 +86,7 @@ export function OwnStyle({ object }: { object: BoardNode }) {
             : "Drawn in the game's style, like everything that has no style of its own."}
         </span>
       </div>
-      {object.style ? <LocalFields object={object} own={object.style} /> : <GameStyle />}
+      {object.style ? <OwnStyle object={object} own={object.style} /> : <GameStyle />}
     </>
   );
 }
@@ -156,7 +156,7 @@ function Swatches({
           style={{ background: colour }}
         >
           {onRemove && (
-            <button type="button" aria-label={`Remove ${colour}`} onClick={() => onRemove(at)}>
+            <button type="button" aria-label={`Remove ${colour}`} {...oncePressed(() => onRemove(at))}>
               <X />
             </button>
           )}
@@ -191,7 +191,7 @@ function Row({
 
 const STYLE_OPTIONS = Object.entries(SPRITE_STYLES).map(([value, { label }]) => ({ value, label }));
 
-function LocalFields({ object, own }: { object: BoardNode; own: LocalStyle }) {
+function OwnStyle({ object, own }: { object: BoardNode; own: LocalStyle }) {
   const { id: gameId } = useBlueprint();
   const game = useBlueprintState(({ project }) => project.design.style);
   const readOnly = useReadOnly();
@@ -281,11 +281,9 @@ function LocalFields({ object, own }: { object: BoardNode; own: LocalStyle }) {
                 <button
                   type="button"
                   aria-label="Remove reference"
-                  onClick={() =>
-                    void update(
-                      changed((style) => ({ references: style.references.filter(({ id }) => id !== image.id) })),
-                    )
-                  }
+                  {...oncePressed(() =>
+                    update(changed((style) => ({ references: style.references.filter(({ id }) => id !== image.id) }))),
+                  )}
                 >
                   <X />
                 </button>

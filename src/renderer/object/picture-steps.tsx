@@ -4,7 +4,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { FACINGS, type Facing } from "../../shared/design/records/primitives.ts";
-import { earlierConcepts, restoreConceptEdit } from "../../shared/planning/concepts.ts";
+import { earlierConcepts } from "../../shared/planning/concepts.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ModelPicker } from "../kit/fields/model-fields.tsx";
@@ -16,9 +16,9 @@ import { useReadOnly } from "../kit/read-only.ts";
 import type { LateEdits } from "../library/actions.tsx";
 import { RunButton } from "../library/actions.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { Frame, Runs } from "./frames.tsx";
+import { Runs, StepFrame } from "./frames.tsx";
 import styles from "./picture-steps.module.css";
-import { conceptSrc, pictureSrc, uploadEach, usePreview, VersionStrip } from "./pictures.tsx";
+import { conceptSrc, pictureSrc, restoreConcept, uploadEach, usePreview, VersionStrip } from "./pictures.tsx";
 import type { Step } from "./steps.ts";
 
 export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", side: "Side", up: "Back" };
@@ -77,7 +77,7 @@ export function SheetStep({ n, step, object, view }: StepProps) {
   }
 
   return (
-    <Frame
+    <StepFrame
       id="sheet"
       n={n}
       title={step.title}
@@ -96,7 +96,12 @@ export function SheetStep({ n, step, object, view }: StepProps) {
             onBack={() => preview(undefined)}
           />
         ) : (
-          <Runs object={object} view={stage} extra={<ModelPicker kind="image" />} />
+          <Runs
+            object={object}
+            view={stage}
+            outdated={stage?.state === "stale" ? stage.warning : undefined}
+            extra={<ModelPicker kind="image" />}
+          />
         )
       }
     >
@@ -112,7 +117,7 @@ export function SheetStep({ n, step, object, view }: StepProps) {
         onPreview={preview}
         src={(image) => pictureSrc(gameId, image, "thumb")}
       />
-    </Frame>
+    </StepFrame>
   );
 }
 
@@ -126,7 +131,7 @@ function Busy({ text }: { text: string }) {
 }
 
 /** The picture that the game uses: drawn, redrawn or the user's own. */
-export function PictureStep({ n, step, object, view }: StepProps) {
+export function SpriteStep({ n, step, object, view }: StepProps) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useReadOnly();
@@ -174,7 +179,7 @@ export function PictureStep({ n, step, object, view }: StepProps) {
       };
 
   return (
-    <Frame
+    <StepFrame
       id="concept"
       n={n}
       title={step.title}
@@ -197,11 +202,7 @@ export function PictureStep({ n, step, object, view }: StepProps) {
         shown ? (
           <PreviewFoot
             label="Use this version"
-            edits={({ board }) => {
-              const live = byId(board).get(id);
-              const edit = live && restoreConceptEdit(live, shown.id);
-              return edit ? [edit] : [];
-            }}
+            edits={restoreConcept(id, shown.id)}
             onBack={() => preview(undefined)}
           />
         ) : (
@@ -214,7 +215,6 @@ export function PictureStep({ n, step, object, view }: StepProps) {
         )
       }
     >
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: files are dropped here; "Upload" does the same by keyboard */}
       <div
         className={styles.panels}
         data-over={isOver || undefined}
@@ -252,6 +252,6 @@ export function PictureStep({ n, step, object, view }: StepProps) {
         onPreview={preview}
         src={(one) => conceptSrc(gameId, one)}
       />
-    </Frame>
+    </StepFrame>
   );
 }

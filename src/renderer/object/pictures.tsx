@@ -1,8 +1,11 @@
 /** An object's pictures and their earlier versions, as its page shows them. */
 import { useState } from "react";
+import { byId } from "../../shared/design/lookup.ts";
 import { type ImageRef, spriteVersion } from "../../shared/design/records/image.ts";
 import { gameFile } from "../../shared/games.ts";
+import { restoreConceptEdit } from "../../shared/planning/concepts.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
+import type { LateEdits } from "../library/actions.tsx";
 import { say } from "../window/telling.ts";
 import { because, plainError } from "../window/words.ts";
 import styles from "./pictures.module.css";
@@ -19,6 +22,15 @@ export function pictureSrc(gameId: string, { id }: Pick<ImageRef, "id">, size: "
 /** "Mar 3, 2026, 9:05 AM" */
 export function longDate(time: string): string {
   return new Date(time).toLocaleString(undefined, { dateStyle: "medium", timeStyle: "short" });
+}
+
+/** Makes an earlier concept the current one, which stays among the versions, also one that has only just arrived. */
+export function restoreConcept(objectId: string, imageId: string): LateEdits {
+  return ({ board }) => {
+    const object = byId(board).get(objectId);
+    const edit = object && restoreConceptEdit(object, imageId);
+    return edit ? [edit] : [];
+  };
 }
 
 type VersionStripProps = {

@@ -1,10 +1,9 @@
 import { ChevronRight, CircleX, TriangleAlert } from "lucide-react";
-import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { AttentionItem } from "../../shared/planning/attention.ts";
-import { earlierConcepts, restoreConceptEdit } from "../../shared/planning/concepts.ts";
+import { earlierConcepts } from "../../shared/planning/concepts.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { STAGE_LABEL, type Stage } from "../../shared/planning/stages.ts";
 import { Button } from "../kit/buttons.tsx";
@@ -13,11 +12,11 @@ import { Section } from "../kit/page.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { needEdits, RunButton } from "../library/actions.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
-import { conceptSrc } from "./pictures.tsx";
+import { conceptSrc, restoreConcept } from "./pictures.tsx";
 import styles from "./summary.module.css";
 
 /** What the object is, what it still needs, and what it looked like before. */
-export function Summary({ object, view }: { object: BoardNode; view: ObjectView }) {
+export function SummaryBody({ object, view }: { object: BoardNode; view: ObjectView }) {
   const format = formatOf(object);
   return (
     <>
@@ -141,11 +140,7 @@ export function Versions({ object }: { object: BoardNode }) {
               <RunButton
                 variant="secondary"
                 action={{ label: "Use this version", edits: [] }}
-                edits={({ board }) => {
-                  const live = byId(board).get(id);
-                  const edit = live && restoreConceptEdit(live, one.id);
-                  return edit ? [edit] : [];
-                }}
+                edits={restoreConcept(id, one.id)}
               />
             )}
           </li>

@@ -1,6 +1,8 @@
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { ScaleContract } from "../../shared/design/records/scale-contract.ts";
+import { type ScalePatch, scalePatch } from "../../shared/edits/scale.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 
 /** Some of an object's properties; null takes one away. */
@@ -20,5 +22,18 @@ export function useUpdate(id: string) {
     update: (input: PatchInput) => apply(edit(input)),
     /** For a field's `onSave`. */
     save: (input: PatchInput) => save(edit(input)),
+  };
+}
+
+/** Changes the numbers that the whole game is sized and moved by. */
+export function useScale() {
+  const { apply, save } = useBlueprint();
+  const edit = (input: ScalePatch | ((scale: ScaleContract) => ScalePatch)) => (design: Design) => ({
+    type: "style.scale",
+    patch: scalePatch(typeof input === "function" ? input(design.style.scale) : input),
+  });
+  return {
+    update: (input: Parameters<typeof edit>[0]) => apply(edit(input)),
+    save: (input: Parameters<typeof edit>[0]) => save(edit(input)),
   };
 }

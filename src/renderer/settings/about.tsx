@@ -148,6 +148,7 @@ function ProblemReport() {
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here
         autoFocus
         rows={4}
+        readOnly={busy}
         aria-label="What happened"
         placeholder="What happened, and what did you expect?"
         className={areaCls}

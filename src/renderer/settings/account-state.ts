@@ -41,7 +41,11 @@ export function createAccount(account: () => Bridge["account"]) {
       const status = await account()
         .status()
         .catch(() => null); // what is known stays
-      if (status && number === asked) store.setState({ status });
+      if (!status || number !== asked) return;
+      // Why nobody is signed in is told once. The user reads it on coming back from the browser, which asks anew.
+      const known = store.getState().status;
+      const why = status.signedIn || known?.signedIn ? undefined : known?.error;
+      store.setState({ status: { ...status, error: status.error ?? why } });
     },
 
     /** Over when the user has signed in in the browser, or hasn't. */

@@ -1,4 +1,4 @@
-import { createContext, useContext } from "react";
+import { createContext, useContext, useEffectEvent, useLayoutEffect } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
@@ -158,4 +158,22 @@ export function useBlueprint(): Blueprint {
  */
 export function useBlueprintState<Part>(pick: (state: BlueprintState) => Part): Part {
   return useStore(useBlueprint(), pick);
+}
+
+/** The visit that a game's page has answered last. */
+const answered = new WeakMap<Blueprint, number>();
+
+/**
+ * Has a page open what the user was sent to on it, each time they are sent there. To come back to the page later leads to
+ * where they left it.
+ */
+export function useSentTo(id: string | undefined, open: (id: string) => void): void {
+  const game = useBlueprint();
+  const visit = useBlueprintState(({ place }) => place.visit);
+  const openIt = useEffectEvent(open);
+  useLayoutEffect(() => {
+    if (id === undefined || (answered.get(game) ?? 0) === visit) return;
+    answered.set(game, visit);
+    openIt(id);
+  }, [game, id, visit]);
 }

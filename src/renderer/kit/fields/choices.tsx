@@ -1,9 +1,10 @@
 import { ChevronDown } from "lucide-react";
-import type { ComponentProps } from "react";
+import { type ComponentProps, useState } from "react";
 import { classes } from "../classes.ts";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./choices.module.css";
-import { fieldCls } from "./text-fields.tsx";
+import { FieldNote, fieldCls } from "./text-fields.tsx";
+import { answerOf, type SaveAnswer } from "./use-draft.ts";
 
 /** A native drop-down that fills its place. Its children are its options. */
 export function NativeSelect({ className, disabled, ...select }: ComponentProps<"select">) {
@@ -25,34 +26,48 @@ type SelectOption = {
 type SelectProps = {
   value: string;
   options: readonly SelectOption[];
-  onChange(value: string): void;
+  onChange(value: string): SaveAnswer;
   title?: string;
 };
 
+/** A choice has no draft that could keep it: when it is refused, the old one stands there again, with the reason. */
+function useChoice<Value>(label: string | undefined, onChange: (value: Value) => SaveAnswer) {
+  const [problem, setProblem] = useState<string>();
+  async function choose(value: Value): Promise<void> {
+    setProblem(undefined);
+    setProblem(await answerOf(label ?? String(value), () => onChange(value)));
+  }
+  return [problem, choose] as const;
+}
+
 /** A drop-down over a list of options, which can stand in named groups. */
 export function Select({ options, onChange, ...select }: SelectProps) {
+  const [problem, choose] = useChoice(select.title, onChange);
   const groups = new Map<string, SelectOption[]>();
   for (const option of options) {
     const group = option.group ?? "";
     groups.set(group, [...(groups.get(group) ?? []), option]);
   }
   return (
-    <NativeSelect {...select} onChange={(event) => onChange(event.target.value)}>
-      {[...groups].map(([group, members]) => {
-        const items = members.map((option) => (
-          <option key={option.value} value={option.value}>
-            {option.label}
-          </option>
-        ));
-        return group ? (
-          <optgroup key={group} label={group}>
-            {items}
-          </optgroup>
-        ) : (
-          items
-        );
-      })}
-    </NativeSelect>
+    <>
+      <NativeSelect {...select} onChange={(event) => void choose(event.target.value)}>
+        {[...groups].map(([group, members]) => {
+          const items = members.map((option) => (
+            <option key={option.value} value={option.value}>
+              {option.label}
+            </option>
+          ));
+          return group ? (
+            <optgroup key={group} label={group}>
+              {items}
+            </optgroup>
+          ) : (
+            items
+          );
+        })}
+      </NativeSelect>
+      <FieldNote problem={problem} />
+    </>
   );
 }
 
@@ -60,17 +75,21 @@ type CheckboxProps = Omit<ComponentProps<"input">, "type" | "onChange"> & {
   label: string;
   /** What is said beside it in a fainter tone. */
   note?: string;
-  onChange(checked: boolean): void;
+  onChange(checked: boolean): SaveAnswer;
 };
 
 export function Checkbox({ label, note, title, onChange, ...input }: CheckboxProps) {
+  const [problem, choose] = useChoice(label, onChange);
   return (
-    <label className={styles.check} title={title}>
-      <input {...input} type="checkbox" onChange={({ target }) => onChange(target.checked)} />
-      <span>
-        {label}
-        {note && <span className={styles.note}> {note}</span>}
-      </span>
-    </label>
+    <>
+      <label className={styles.check} title={title}>
+        <input {...input} type="checkbox" onChange={({ target }) => void choose(target.checked)} />
+        <span>
+          {label}
+          {note && <span className={styles.note}> {note}</span>}
+        </span>
+      </label>
+      <FieldNote problem={problem} />
+    </>
   );
 }

@@ -5,7 +5,7 @@ import { SectionLabel } from "../labels.tsx";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./list-field.module.css";
 import { FieldNote } from "./text-fields.tsx";
-import type { SaveAnswer } from "./use-draft.ts";
+import { answerOf, type SaveAnswer } from "./use-draft.ts";
 
 type ListFieldProps<Item extends object> = {
   label: string;
@@ -16,7 +16,10 @@ type ListFieldProps<Item extends object> = {
    */
   onChange(change: (newest: readonly Item[]) => Item[]): SaveAnswer;
   /** What a new row begins with. */
-  create(newest: readonly Item[]): Item;
+  create?(newest: readonly Item[]): Item;
+  /** What adds rows when it isn't the button in the heading: it stands under them, and there is no heading. */
+  adder?(add: (item?: Item) => void): ReactNode;
+  removeLabel?: string;
   /** What the user has to fill in first. Until then a new row is kept here, and nowhere else. */
   isComplete?(item: Item): boolean;
   /** What tells the rows apart, when they have such a thing: a key, an id. The user may change it. */
@@ -40,6 +43,8 @@ export function ListField<Item extends object>({
   items,
   onChange,
   create,
+  adder,
+  removeLabel,
   isComplete = () => true,
   nameOf = () => "",
   addLabel = "Add",
@@ -81,14 +86,16 @@ export function ListField<Item extends object>({
 
   /** For changes that no field can show the answer of. */
   async function changeRows(next: (rows: Row<Item>[]) => Row<Item>[]): Promise<void> {
-    setProblem((await change(next)) || undefined);
+    setProblem(await answerOf(label, () => change(next)));
   }
 
-  function add(): void {
+  function add(given?: Item): void {
+    const item = given ?? create?.(items);
+    if (!item) return;
     const id = ++ids;
     added.current = id;
-    const item = create(items);
-    if (isComplete(item)) void changeRows((rows) => [...rows, { id, item: create(rows.map((row) => row.item)) }]);
+    const newest = (rows: Row<Item>[]) => given ?? create?.(rows.map((row) => row.item)) ?? item;
+    if (isComplete(item)) void changeRows((rows) => [...rows, { id, item: newest(rows) }]);
     else setBegun([...begun, { id, item }]);
   }
 
@@ -98,7 +105,11 @@ export function ListField<Item extends object>({
       const item = { ...begunRow.item, ...changes };
       setBegun((rows) => rows.map((row) => (row.id === id ? { id, item } : row)));
       if (!isComplete(item)) return undefined;
-      return (await change((rows) => [...rows, { id, item }])) || undefined;
+      const add = (rows: Row<Item>[]) => {
+        const isThere = rows.some((row) => row.id === id); // with what was filled in first, whose answer is still under way
+        return isThere ? rows.map((row) => (row.id === id ? { id, item } : row)) : [...rows, { id, item }];
+      };
+      return (await change(add)) || undefined;
     }
     let isThere = false;
     const problem = await change((rows) =>
@@ -111,32 +122,38 @@ export function ListField<Item extends object>({
     return problem || (isThere ? undefined : "the row was removed meanwhile");
   }
 
-  function remove({ id }: Row<Item>): void {
-    if (begun.some((row) => row.id === id)) setBegun(begun.filter((row) => row.id !== id));
-    else void changeRows((rows) => rows.filter((row) => row.id !== id));
+  function remove({ id, item }: Row<Item>): void {
+    const isBegun = begun.some((row) => row.id === id);
+    if (isBegun) setBegun(begun.filter((row) => row.id !== id));
+    if (!isBegun || isComplete(item)) void changeRows((rows) => rows.filter((row) => row.id !== id)); // it was sent
   }
 
   return (
     <fieldset className={styles.frame} aria-label={label}>
-      <div className={styles.head}>
-        <SectionLabel>{label}</SectionLabel>
-        {rows.length > 0 && <span className={styles.count}>{rows.length}</span>}
-        {!readOnly && rows.length < most && (
-          <Button size="xs" variant="ghost" icon={Plus} onClick={add}>
-            {addLabel}
-          </Button>
-        )}
-      </div>
+      {!adder && (
+        <div className={styles.head}>
+          <SectionLabel>{label}</SectionLabel>
+          {rows.length > 0 && <span className={styles.count}>{rows.length}</span>}
+          {!readOnly && rows.length < most && (
+            <Button size="xs" variant="ghost" icon={Plus} onClick={() => add()}>
+              {addLabel}
+            </Button>
+          )}
+        </div>
+      )}
       <FieldNote problem={problem} />
       {rows.length === 0 && empty && <p className={styles.empty}>{empty}</p>}
       <ul ref={list}>
         {rows.map((row, index) => (
           <li key={row.id} data-item className={styles.row}>
             <div className={styles.content}>{children(row.item, (changes) => set(row, changes))}</div>
-            {!readOnly && <IconButton icon={X} label={`Remove row ${index + 1}`} onClick={() => remove(row)} />}
+            {!readOnly && (
+              <IconButton icon={X} label={removeLabel ?? `Remove row ${index + 1}`} onClick={() => remove(row)} />
+            )}
           </li>
         ))}
       </ul>
+      {adder && !readOnly && rows.length < most && adder(add)}
     </fieldset>
   );
 }

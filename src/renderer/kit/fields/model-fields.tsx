@@ -14,8 +14,6 @@ import {
   videoCents,
 } from "../../../shared/planning/prices.ts";
 import { useSettings } from "../../window/settings.ts";
-import { say } from "../../window/telling.ts";
-import { because, plainError } from "../../window/words.ts";
 import { classes } from "../classes.ts";
 import styles from "./choices.module.css";
 import { Select } from "./choices.tsx";
@@ -45,11 +43,9 @@ export function ModelPicker({ kind }: { kind: ArtRole }) {
       title={WHAT_FOR[kind]}
       value={chosen}
       options={models.map((id) => ({ value: id, label: `${artModelName(id)} · ${priceOf(kind, id)}` }))}
-      onChange={(id) =>
-        plumora.settings
-          .setModels({ [kind]: id })
-          .catch((error) => say(because("Couldn't change the model", plainError(error)), "warn"))
-      }
+      onChange={async (id) => {
+        await plumora.settings.setModels({ [kind]: id });
+      }}
     />
   );
 }

@@ -1,6 +1,7 @@
 import { Plus, X } from "lucide-react";
 import {
   type ComponentProps,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactNode,
   type RefObject,
@@ -9,12 +10,14 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
+import { say } from "../../window/telling.ts";
+import { because, quoted } from "../../window/words.ts";
 import { Button, IconButton } from "../buttons.tsx";
 import { classes } from "../classes.ts";
 import { whenReleased } from "../layers.tsx";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./text-fields.module.css";
-import { type DraftOptions, type FieldState, type SaveAnswer, useDraft } from "./use-draft.ts";
+import { answerOf, type DraftOptions, type FieldState, type SaveAnswer, useDraft } from "./use-draft.ts";
 
 /** The look that one-line fields, drop-downs and what stands in for them share. */
 export const fieldLook = classes(styles.look, styles.line);
@@ -76,14 +79,26 @@ function useStart(startsSelected: boolean | undefined) {
   return field as RefObject<null>; // either element fits
 }
 
-/** A one-line field. It saves its trimmed text when it is left, and Enter leaves it. */
-export function TextInput({ value, onSave, startsSelected, required, className, ...input }: TextProps<"input">) {
+/**
+ * A one-line field. It saves its trimmed text when it is left and in pauses, and Enter leaves it. `savesWhole` is for keys,
+ * which others go by: half of one never counts.
+ */
+export function TextInput({
+  value,
+  onSave,
+  startsSelected,
+  savesWhole,
+  required,
+  className,
+  ...input
+}: TextProps<"input"> & { savesWhole?: boolean }) {
   const { bind, ...state } = useDraft({
     value,
     onSave,
     accept: (text) => (required ? text.trim() || undefined : text.trim()),
     leaveKey: "enter",
     holdsKeys: true,
+    savesInPauses: !savesWhole,
   });
   return (
     <>
@@ -110,6 +125,7 @@ export function InlineText({
     onSave,
     accept: (text) => text.replace(/\s+/g, " ").trim() || undefined,
     leaveKey: "enter",
+    savesInPauses: true,
   });
   const field = {
     ref: useStart(startsSelected),
@@ -169,14 +185,23 @@ type AddByNameProps = {
   label: string;
   placeholder: string;
   maxLength?: number;
-  onAdd(name: string): SaveAnswer;
+  /** With `isLeft` the user is busy elsewhere already: what was added leaves them the focus. */
+  onAdd(name: string, isLeft: boolean): SaveAnswer;
 };
 
-/** A button that turns into a field for the name of something new. */
+/** A button that turns into a field for the name of something new. Enter adds it, and so does leaving the field. */
 export function AddByName({ label, placeholder, maxLength, onAdd }: AddByNameProps) {
   const [isOpen, setOpen] = useState(false);
   const [problem, setProblem] = useState<string>();
   const button = useRef<HTMLButtonElement>(null);
+  const isAdding = useRef(false);
+
+  async function add(name: string, isLeft: boolean): Promise<string | undefined> {
+    isAdding.current = true;
+    const reason = await answerOf(name, () => onAdd(name, isLeft));
+    isAdding.current = false;
+    return reason;
+  }
 
   function close(): void {
     flushSync(() => {
@@ -193,10 +218,20 @@ export function AddByName({ label, placeholder, maxLength, onAdd }: AddByNamePro
     const name = field.value.trim();
     if (event.key !== "Escape" && (event.key !== "Enter" || !name)) return;
     event.preventDefault();
-    const reason = event.key === "Enter" && (await onAdd(name));
+    if (isAdding.current) return;
+    const reason = event.key === "Enter" ? await add(name, false) : undefined;
     if (!field.isConnected) return; // the user has gone on
-    if (reason) setProblem(reason);
+    if (reason !== undefined) setProblem(reason);
     else close();
+  }
+
+  async function onBlur({ currentTarget: field }: FocusEvent<HTMLInputElement>): Promise<void> {
+    if (document.activeElement === field || isAdding.current) return; // the window losing the focus isn't the end of writing
+    const name = field.value.trim();
+    const reason = name ? await add(name, true) : undefined;
+    if (reason === undefined) whenReleased(() => setOpen(false));
+    else if (field.isConnected) setProblem(reason);
+    else say(because(`${quoted(name)} wasn't added`, reason), "warn");
   }
 
   if (useReadOnly()) return null;
@@ -219,10 +254,7 @@ export function AddByName({ label, placeholder, maxLength, onAdd }: AddByNamePro
         aria-invalid={problem !== undefined}
         onKeyDown={onKeyDown}
         onChange={() => setProblem(undefined)}
-        onBlur={(event) => {
-          // The window losing the focus is not the end of writing.
-          if (document.activeElement !== event.currentTarget) whenReleased(() => setOpen(false));
-        }}
+        onBlur={onBlur}
       />
       <FieldNote problem={problem} />
     </div>

@@ -91,7 +91,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   }
 
   function putBack(): void {
-    forget.current();
+    if (answered.current === sends.current) forget.current();
     const current = newest.current;
     if (current) put({ ...current, text: current.start, problem: undefined });
   }
@@ -112,10 +112,12 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     return accepted === current.start ? undefined : accepted;
   }
 
-  async function save(): Promise<void> {
+  /** In a pause the field keeps what is typed as it is: whoever goes on writing finds the blank that they ended with. */
+  async function save(inPause = false): Promise<void> {
     const next = pending();
     const before = newest.current;
     if (next === undefined || !before) {
+      if (inPause) return;
       putBack();
       return letGo();
     }
@@ -129,7 +131,8 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     const theirs = known.some((text) => same(text, value)) ? before.theirs : value;
     sent.current = [...sent.current.slice(-9), next];
     const send = ++sends.current;
-    put({ text: next, start: next, base: value, ahead: value, theirs });
+    const typed = inPause ? before.text : next;
+    put({ text: typed, start: next, base: value, ahead: value, theirs });
     const answer = problemOf(() => onSave(next));
     waitFor(next, answer);
     const problem = await answer;
@@ -140,7 +143,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       return letGo();
     }
     if (gone.current) return lose(next, problem);
-    refused.current = next;
+    refused.current = typed;
     whenReleased(() => {
       const current = newest.current;
       if (current) put({ ...current, start: before.start, base: before.base, theirs: before.theirs, problem });
@@ -174,7 +177,10 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
 
   const valueCame = useEffectEvent(() => {
     const current = newest.current;
-    if (!current) return;
+    if (!current) {
+      entered.current = value; // Escape brings back nothing older
+      return;
+    }
     if (current.problem !== undefined && current.text === value) {
       forget.current(); // a call can fail after its text has arrived: then nothing is left to save
       put({ text: value, start: value, base: value });
@@ -183,7 +189,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   // biome-ignore lint/correctness/useExhaustiveDependencies: at every new value, and when a reason comes after it
   useLayoutEffect(() => valueCame(), [value, draft?.problem]);
 
-  const pauseCame = useEffectEvent(() => void save());
+  const pauseCame = useEffectEvent(() => void save(true));
   useEffect(() => {
     if (!savesInPauses || !unsaved || text === refused.current) return; // it would be refused again
     const timer = setTimeout(() => pauseCame(), PAUSE_MS);
@@ -268,6 +274,18 @@ function putInUndo(area: Area, text: string): void {
     document.execCommand(content ? "insertText" : "delete", false, content);
   }
   area.setSelectionRange(selectionStart, selectionEnd);
+}
+
+/** The reason why something was refused, for what has no draft. The window doesn't close until the answer is there. */
+export async function answerOf(what: string, save: () => SaveAnswer): Promise<string | undefined> {
+  const answer = problemOf(save);
+  const done = keepUnsaved(async () => {
+    const problem = await answer;
+    return problem === undefined ? undefined : because(`${quoted(what)} isn't saved`, problem);
+  });
+  await answer;
+  done();
+  return answer;
 }
 
 async function problemOf(save: () => SaveAnswer): Promise<string | undefined> {

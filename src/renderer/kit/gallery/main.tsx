@@ -2,6 +2,7 @@ import "../base.css";
 import { StrictMode } from "react";
 import { createRoot } from "react-dom/client";
 import { PageShow } from "../../design/testing/page-show.tsx";
+import { RigShow } from "../../rig/testing/rig-show.tsx";
 import { Logo } from "../labels.tsx";
 import { WindowOverlays } from "../overlays/telling.tsx";
 import { ViewerHost } from "../pictures/viewer.tsx";
@@ -27,6 +28,7 @@ function Gallery() {
         <PictureShow />
         <TokenShow />
         <PageShow />
+        <RigShow />
       </main>
     </div>
   );

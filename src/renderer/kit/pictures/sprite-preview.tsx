@@ -151,7 +151,7 @@ type ThumbProps = Pick<ObjectArtProps, "project" | "node"> & {
 /** An object as a small square: what it looks like, or else the beginning of its name. */
 export function Thumb({ project, node, size = 40, play = false }: ThumbProps) {
   return (
-    <span className={styles.thumb} style={{ width: size, height: size, fontSize: size / 3 }}>
+    <span className={styles.thumb} style={{ width: size, height: size, padding: size * 0.08, fontSize: size / 3 }}>
       {node.image ? <ObjectArt project={project} node={node} still={!play} /> : [...node.name].slice(0, 2).join("")}
     </span>
   );

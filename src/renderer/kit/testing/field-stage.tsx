@@ -17,6 +17,7 @@ const stage = {
   setValue(_value: string): void {},
   takeAway: () => flushSync(() => root.render(null)),
   show(name: keyof typeof FIELDS): void {
+    stage.takeAway(); // which can save
     stage.saved = [];
     stage.keys = [];
     stage.problem = undefined;

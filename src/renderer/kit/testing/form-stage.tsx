@@ -4,10 +4,11 @@ import { createRoot } from "react-dom/client";
 import "../base.css";
 import { saveAll } from "../../window/saving.ts";
 import { PaidButton } from "../buttons.tsx";
+import { Checkbox } from "../fields/choices.tsx";
 import { ListField } from "../fields/list-field.tsx";
 import { MarkdownField } from "../fields/markdown-field.tsx";
 import { NumberField } from "../fields/number-field.tsx";
-import { TextInput } from "../fields/text-fields.tsx";
+import { AddByName, TextInput } from "../fields/text-fields.tsx";
 import { WindowOverlays } from "../overlays/telling.tsx";
 import { Section } from "../page.tsx";
 
@@ -23,10 +24,11 @@ const stage = {
   problem: undefined as string | undefined,
   paid: [] as Game[],
   broken: false,
+  answerMs: 30,
   saveAll,
   redraw(): void {},
   show(game: Game): void {
-    Object.assign(stage, { game, problem: undefined, paid: [], broken: false });
+    Object.assign(stage, { game, problem: undefined, paid: [], broken: false, answerMs: 30 });
     flushSync(() => root.render(<Form key={Math.random()} />));
   },
 };
@@ -37,7 +39,7 @@ let last: Promise<unknown> = Promise.resolve();
 function apply(change: (game: Game) => Partial<Game>): Promise<string | undefined> {
   const result = last.then(async () => {
     const next = { ...stage.game, ...change(stage.game) };
-    await new Promise((resolve) => setTimeout(resolve, 30));
+    await new Promise((resolve) => setTimeout(resolve, stage.answerMs));
     if (stage.problem !== undefined) return stage.problem;
     stage.game = JSON.parse(JSON.stringify(next)); // as it comes back from another process: equal, but not the same
     stage.redraw();
@@ -77,10 +79,15 @@ function Form(): ReactNode {
           <>
             <TextInput aria-label="Key" value={key} required onSave={(key) => set({ key })} />
             <NumberField aria-label="Value" value={value} required onSave={(value = 0) => set({ value })} />
-            <input type="checkbox" aria-label="In air" checked={air} onChange={() => set({ air: !air })} />
+            <Checkbox label="In air" aria-label="In air" checked={air} onChange={(air) => set({ air })} />
           </>
         )}
       </ListField>
+      <AddByName
+        label="Add by name"
+        placeholder="wall_jump"
+        onAdd={(key) => apply(({ abilities }) => ({ abilities: [...abilities, { key, value: 1, air: true }] }))}
+      />
       <Section title="Fragile">{stage.broken ? <Broken /> : "whole"}</Section>
       <WindowOverlays />
     </>

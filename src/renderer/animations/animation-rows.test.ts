@@ -1,0 +1,225 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, launch, type Page } from "puppeteer-core";
+import { createServer, type ViteDevServer } from "vite";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { findBrowser } from "../../main/desktop/browser.ts";
+import type { Design } from "../../shared/design/design.ts";
+import type { Animation } from "../../shared/design/records/animation.ts";
+import type { BoardNode } from "../../shared/design/records/node.ts";
+import type { Camera } from "../../shared/design/records/style.ts";
+import { statusOf } from "./animation-rows.tsx";
+
+// Where the focus goes, what a held key does and what a scrolled list tells of the pointer only a browser knows.
+let cacheDir: string;
+let server: ViteDevServer;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  cacheDir = await mkdtemp(join(tmpdir(), "plumora-rows-"));
+  server = await createServer({
+    cacheDir,
+    logLevel: "error",
+    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
+  });
+  await server.listen();
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
+  browser = await launch({ executablePath, args: ["--no-sandbox"] });
+  page = await browser.newPage();
+  page.setDefaultTimeout(8000);
+  await page.setViewport({ width: 1100, height: 680 });
+  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
+  await page.evaluate(`import("/animations/testing/rows-stage.tsx")`);
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+  await rm(cacheDir, { recursive: true, force: true });
+});
+
+const animations = () => page.evaluate("stage.animations()") as Promise<Animation[]>;
+const names = async () => (await animations()).map(({ name }) => name);
+const focused = () => page.evaluate("document.activeElement.ariaLabel ?? document.activeElement.innerText");
+const selected = () =>
+  page.evaluate(`document.getElementById(document.activeElement.getAttribute("aria-activedescendant")).innerText`);
+
+async function show(...shown: Partial<Animation>[]): Promise<void> {
+  await page.evaluate(`stage.show(${JSON.stringify(shown)})`);
+  await page.waitForSelector("[data-item]");
+}
+
+/** The button under the rows. */
+const ADD = "[data-item] > button";
+
+async function press(...keys: string[]): Promise<void> {
+  for (const key of keys) await page.keyboard.press(key as "Enter");
+}
+
+test("a move is found and added by keyboard, and a held key adds it once", async () => {
+  await page.evaluate("stage.find(true)");
+  await show();
+  await page.focus(ADD);
+  await press("Enter");
+  await page.waitForSelector("[role=listbox]");
+  await page.keyboard.type("etirement 12");
+  expect(await selected()).toContain("Étirement 12\n");
+  await press("ArrowDown", "ArrowUp");
+  for (let n = 0; n < 20; n++) await page.keyboard.down("Enter"); // from the second on, as a key that is held
+  await page.keyboard.up("Enter");
+  await page.waitForFunction("stage.animations().length > 0");
+  expect(await animations()).toMatchObject([{ name: "idle", move: "mine:33", loop: true }]);
+  expect(await page.$("[role=listbox]")).toBeNull();
+  expect(await focused()).toContain("move");
+});
+
+test("the list goes after the keys, not after a pointer that rests on it", async () => {
+  await page.evaluate("stage.find(true)");
+  await show({ name: "dance", move: "mine:1802", loop: true });
+  await page.click("section button");
+  await page.click("button[aria-label=Move]");
+  const row = await page.waitForSelector("[role=option][aria-selected=true]");
+  const box = await row?.boundingBox();
+  expect(await selected()).toContain("Waltz 601");
+  expect(box?.y).toBeGreaterThan(200); // in the middle of the list, though 1,800 moves stand above it
+  expect(box?.y).toBeLessThan(480);
+
+  await page.mouse.move(500, 300);
+  for (let n = 0; n < 10; n++) await press("ArrowDown");
+  await new Promise((rest) => setTimeout(rest, 200)); // longer than a pointer has to rest
+  expect(await selected()).toContain("Waltz 611");
+  expect(await page.$eval("strong", (watched) => watched.textContent)).toBe("Waltz 611");
+  await press("Enter");
+  await page.waitForFunction(`stage.animations()[0].move !== "mine:1802"`);
+  expect(await animations()).toMatchObject([{ name: "dance", move: "mine:1832" }]);
+});
+
+test("own moves that are found while a menu is open don't take it away", async () => {
+  await page.evaluate("stage.find(false)");
+  await show();
+  await page.click(ADD);
+  await page.waitForSelector("::-p-text(Fighting)");
+  await page.evaluate("stage.find(true)");
+  await page.click("button::-p-text(Punch)");
+  await page.waitForFunction("stage.animations().length > 0");
+  expect(await animations()).toMatchObject([{ name: "attack", move: "punch", loop: false }]);
+});
+
+test("an animation of another move loops as that does, and keeps the user's own words", async () => {
+  await page.evaluate("stage.find(false)");
+  await show({ name: "block", move: "guard", loop: true }, { name: "walk", description: "Limps on the left leg" });
+  for (const [row, move] of [
+    ["block", "roll"],
+    ["walk", "jog"],
+  ]) {
+    await page.click(`section[aria-label=${row}] button`);
+    await page.select("select[aria-label=Move]", move as string);
+    await page.waitForFunction(`stage.animations().some(({ move }) => move === "${move}")`);
+  }
+  expect(await animations()).toMatchObject([
+    { move: "roll", loop: false, description: expect.stringContaining("roll") },
+    { move: "jog", loop: true, description: "Limps on the left leg" },
+  ]);
+});
+
+test("removing by keyboard goes on to the next row, and from the last to what adds one", async () => {
+  await show({ name: "walk" }, { name: "wall_slide" });
+  await page.focus(`[aria-label="Remove walk"]`);
+  await press("Enter");
+  await page.waitForFunction("stage.animations().length === 1");
+  expect(await focused()).toBe("Remove wall slide");
+  await press("Enter");
+  await page.waitForFunction("stage.animations().length === 0");
+  expect(await focused()).toContain("move");
+});
+
+test("two animations don't get one name", async () => {
+  await show({ name: "walk" }, { name: "walk_2" });
+  await page.click(`section[aria-label="walk 2"] button`);
+  await page.click("input", { count: 3 });
+  await page.keyboard.type("Walk");
+  await press("Enter");
+  await page.waitForSelector("::-p-text(It has walk already)");
+  expect(await names()).toEqual(["walk", "walk_2"]);
+});
+
+const sheet = { id: "img_1", frames: 8, frameWidth: 8, frameHeight: 8, createdAt: "", rows: 1, video: true } as const;
+
+test.each([
+  ["", [], "default: 2"],
+  ["0", [0], ""],
+  ["3.6", [4], ""],
+  ["7", [7], ""],
+  ["8", [1], "0 to 7"],
+  ["x", [1], "write it like"],
+])('a blow on step "%s"', async (typed, hits, said) => {
+  await show({ name: "attack", loop: false, events: [{ frame: 1, type: "hit" }], sheet });
+  await page.click("section button");
+  const field = await page.waitForSelector("::-p-aria(Hit lands on step)");
+  await field?.click({ count: 3 });
+  await press("Backspace");
+  await page.keyboard.type(typed);
+  await press("Enter");
+  await page.waitForFunction(
+    `JSON.stringify(stage.animations()[0].events.map(({ frame }) => frame)) === '${JSON.stringify(hits)}'`,
+  );
+  const shown = `document.body.innerText + document.querySelector("[placeholder^=default]")?.placeholder`;
+  await page.waitForFunction(`(${shown}).includes(${JSON.stringify(said)})`);
+});
+
+test("the first change to a strip makes what its animation has by default the user's own", async () => {
+  await page.evaluate(`stage.show([{ name: "attack", loop: false }], true)`);
+  const hold = await page.waitForSelector("li:nth-child(2) button[title^='How long']");
+  await hold?.click();
+  await page.waitForFunction("stage.animations()[0].holds");
+  await page.focus("li:nth-child(2) [aria-label='Remove event']");
+  await press("ArrowRight");
+  await page.waitForFunction("stage.animations()[0].events.length > 0");
+  await page.click("[aria-label='Add an event on frame 1']");
+  await page.select("select", "sound");
+  await page.keyboard.type(" swoosh ");
+  await press("Enter");
+  await page.waitForFunction("stage.animations()[0].events.length === 3");
+  expect(await animations()).toMatchObject([
+    {
+      holds: [2, 2, 2, 1],
+      events: [
+        { frame: 0, type: "sound", name: "swoosh" },
+        { frame: 2, type: "hit" },
+        { frame: 3, type: "hit_end" },
+      ],
+    },
+  ]);
+
+  await page.evaluate(() => {
+    const dataTransfer = new DataTransfer();
+    const drag = (type: string, on: string) =>
+      document.querySelector(on)?.dispatchEvent(new DragEvent(type, { bubbles: true, cancelable: true, dataTransfer }));
+    drag("dragstart", "[draggable=true]");
+    drag("drop", "li:nth-child(4)");
+  });
+  await page.waitForFunction("stage.animations()[0].events[0].frame === 2");
+  expect((await animations())[0]?.events.map(({ frame, type }) => `${frame} ${type}`)).toEqual([
+    "2 hit",
+    "3 sound",
+    "3 hit_end",
+  ]);
+});
+
+const made = (base: string) => ({ ...sheet, base });
+test.each<[string, Partial<Animation>, Camera, string]>([
+  ["", {}, "side", "not drawn yet"],
+  ["with its order", { sheet: { ...sheet, order: [0, 1, 2, 1] } }, "side", "from video, 4 steps"],
+  [
+    "of an old picture",
+    { sheet: made("old"), side: made("old") },
+    "top-down",
+    "↓ → drawn, 1 to go · from an earlier concept",
+  ],
+])("how far an animation is %s", (_, frames, camera, text) => {
+  const object = { kind: "character", image: { id: "new" } } as BoardNode;
+  expect(statusOf({ style: { camera } } as Design, { object, animation: frames as Animation }, false).text).toBe(text);
+});

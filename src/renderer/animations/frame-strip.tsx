@@ -1,0 +1,300 @@
+import { Plus, X } from "lucide-react";
+import { type DragEvent, type MouseEvent, useState } from "react";
+import { isEmptyHanded, sheetFor } from "../../shared/design/node-facts.ts";
+import { type AnimEvent, AnimEventType, type SpriteSheetRef } from "../../shared/design/records/animation.ts";
+import type { Facing } from "../../shared/design/records/primitives.ts";
+import type { HandFrame } from "../../shared/design/records/traits.ts";
+import { animationEvents, animationHolds, isUseAnimation, STRIP_FRAMES } from "../../shared/moves/presets.ts";
+import { isPixelObject } from "../../shared/planning/stages.ts";
+import { Checkbox } from "../kit/fields/choices.tsx";
+import { fieldLook } from "../kit/fields/text-fields.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { type AnimationProps, sheetSrc, useAnimation } from "./animation-actions.tsx";
+import styles from "./frame-strip.module.css";
+import { placedHands, shoulderFrom } from "./hands.ts";
+
+const EVENT_TYPES = AnimEventType.options;
+/** The types that name something, with what is asked for. */
+const NAMED: Partial<Record<AnimEventType, string>> = {
+  sound: "sound key",
+  vfx: "effect",
+  spawn: "object",
+  custom: "name",
+};
+const HOLD_STEPS = [1, 2, 3, 4, 0.5];
+const EVENT_DRAG = "application/x-plumora-frame-event";
+const CELL_PX = 76;
+
+type FrameStripProps = AnimationProps & { facing?: Facing };
+
+/** An animation's drawn frames side by side: how long each is held, what happens on it, and where the hand is. */
+export function FrameStrip({ object, animation, facing = "down" }: FrameStripProps) {
+  const { apply } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const { change, save } = useAnimation({ object, animation });
+  const readOnly = useReadOnly();
+  const [picked, setPicked] = useState<number>();
+  const sheet = sheetFor(animation, facing);
+  const count = sheet?.frames ?? animation.frames;
+  const events = animationEvents(animation);
+  const ownEvents = animation.events.length > 0;
+  const held = animationHolds({ ...animation, frames: count });
+  const holds = Array.from({ length: count }, (_, frame) => held?.[frame] ?? 1);
+  const pixel = isPixelObject(design, object);
+
+  const setEvents = (next: readonly AnimEvent[]) => change({ events: next.toSorted((a, b) => a.frame - b.frame) });
+  const moveEvent = (index: number, frame: number) =>
+    setEvents(events.map((event, i) => (i === index ? { ...event, frame } : event)));
+
+  function nextHold(frame: number): void {
+    const next = HOLD_STEPS[(HOLD_STEPS.indexOf(holds[frame] ?? 1) + 1) % HOLD_STEPS.length] ?? 1;
+    change({ holds: holds.map((hold, i) => (i === frame ? next : hold)) });
+  }
+
+  function placeHand(frame: number, x: number, y: number): void {
+    if (!sheet || frame !== picked) {
+      setPicked(frame);
+      return;
+    }
+    const hands = placedHands(sheet, frame, { x, y });
+    void apply({ type: "animation.sheet", nodeId: object.id, id: animation.id, facing, sheet: { ...sheet, hands } });
+  }
+
+  function onDrop(event: DragEvent, frame: number): void {
+    const index = event.dataTransfer.getData(EVENT_DRAG);
+    if (!/^\d+$/.test(index) || !events[Number(index)]) return;
+    event.preventDefault();
+    moveEvent(Number(index), frame);
+  }
+
+  return (
+    <div className={styles.strip}>
+      <ol className={styles.frames}>
+        {holds.map((hold, frame) => (
+          <li
+            // biome-ignore lint/suspicious/noArrayIndexKey: a frame is its place
+            key={frame}
+            aria-label={`Frame ${frame + 1}`}
+            onDragOver={(event) => event.dataTransfer.types.includes(EVENT_DRAG) && event.preventDefault()}
+            onDrop={(event) => onDrop(event, frame)}
+          >
+            <FrameCell
+              {...{ sheet, frame, pixel }}
+              isPicked={picked === frame}
+              onPlace={readOnly ? undefined : (x, y) => placeHand(frame, x, y)}
+            />
+            <button
+              type="button"
+              disabled={readOnly}
+              className={styles.hold}
+              data-own={animation.holds !== undefined || undefined}
+              data-default={(!animation.holds && hold !== 1) || undefined}
+              title={
+                animation.holds || hold === 1
+                  ? "How long this frame is shown (click to change): longer anticipation or contact frames"
+                  : "A default hold for this animation; changing one makes them yours"
+              }
+              onClick={() => nextHold(frame)}
+            >
+              ×{hold}
+            </button>
+            {events.map(
+              (event, index) =>
+                event.frame === frame && (
+                  <EventChip
+                    // biome-ignore lint/suspicious/noArrayIndexKey: events have no other name
+                    key={index}
+                    event={event}
+                    index={index}
+                    isOwn={ownEvents}
+                    onMove={(way) => moveEvent(index, Math.min(Math.max(frame + way, 0), count - 1))}
+                    onRemove={() => setEvents(events.filter((_, i) => i !== index))}
+                  />
+                ),
+            )}
+            {!readOnly && <AddEvent frame={frame} onAdd={(event) => setEvents([...events, event])} />}
+          </li>
+        ))}
+      </ol>
+      <div className={styles.foot}>
+        <Checkbox
+          label="Use animation (held items follow the arm)"
+          checked={isUseAnimation(animation)}
+          onChange={(use) => save({ use })}
+        />
+        {sheet && isEmptyHanded(object) && <span>{handsSummary(sheet)}</span>}
+        {!sheet && count > STRIP_FRAMES && <span>Over 8 frames: it's drawn as two strips.</span>}
+      </div>
+    </div>
+  );
+}
+
+export function handsSummary({ hands, rows }: Pick<SpriteSheetRef, "hands" | "rows">): string {
+  const from = (source: HandFrame["source"]) => hands?.filter((hand) => hand.source === source).length ?? 0;
+  let text = `Hands: ${from("marker")} found, ${from("estimated")} estimated, ${from("user")} placed.`;
+  if (!hands?.length) text = "No hands: remake it to find them.";
+  else if (from("estimated") === hands.length) {
+    text = "No marker was found: the hands are guesses; place them, or remake the animation.";
+  }
+  return rows > 1 ? `${text} Drawn as two strips.` : text;
+}
+
+type FrameCellProps = {
+  sheet: SpriteSheetRef | undefined;
+  frame: number;
+  pixel: boolean;
+  isPicked: boolean;
+  /** Where it was clicked, in the frame's own pixels. */
+  onPlace: ((x: number, y: number) => void) | undefined;
+};
+
+function FrameCell({ sheet, frame, pixel, isPicked, onPlace }: FrameCellProps) {
+  const { id: gameId } = useBlueprint();
+  const { frames = 1, frameWidth = 44, frameHeight = 56 } = sheet ?? {};
+  const zoom = sheet ? Math.min(pixel ? 4 : 2, CELL_PX / frameHeight) : 1;
+  const [width, height] = [Math.round(frameWidth * zoom), Math.round(frameHeight * zoom)];
+  const hand = sheet?.hands?.[frame];
+  const shoulder = sheet?.hands && shoulderFrom(sheet.hands, frameWidth, frameHeight);
+  let title = `Frame ${frame + 1} (not made yet)`;
+  if (sheet) title = isPicked ? "Click where the front hand is" : "Pick this frame to move its hand";
+
+  function onClick({ currentTarget, clientX, clientY }: MouseEvent): void {
+    const { left, top } = currentTarget.getBoundingClientRect();
+    onPlace?.((clientX - left) / zoom, (clientY - top) / zoom);
+  }
+  return (
+    <button
+      type="button"
+      title={title}
+      aria-pressed={isPicked}
+      disabled={!onPlace}
+      className={styles.cell}
+      style={{ width, height }}
+      onClick={onClick}
+    >
+      {sheet && (
+        <span
+          className={styles.art}
+          data-pixel={pixel || undefined}
+          style={{
+            backgroundImage: `url("${sheetSrc(gameId, sheet)}")`,
+            backgroundSize: `${frames * width}px ${height}px`,
+            backgroundPositionX: -frame * width,
+          }}
+        />
+      )}
+      <span className={styles.number}>{frame + 1}</span>
+      {hand && shoulder && (
+        <svg viewBox={`0 0 ${frameWidth} ${frameHeight}`} aria-hidden data-source={hand.source}>
+          <line x1={shoulder.x} y1={shoulder.y} x2={hand.x} y2={hand.y} strokeDasharray="1.5" opacity={0.8} />
+          <circle cx={hand.x} cy={hand.y} r={1.8} />
+          <path d={`M${hand.x - 3} ${hand.y}h6M${hand.x} ${hand.y - 3}v6`} />
+        </svg>
+      )}
+    </button>
+  );
+}
+
+type EventChipProps = {
+  event: AnimEvent;
+  index: number;
+  isOwn: boolean;
+  onMove(way: -1 | 1): void;
+  onRemove(): void;
+};
+
+function EventChip({ event, index, isOwn, onMove, onRemove }: EventChipProps) {
+  const readOnly = useReadOnly();
+  const text = event.name ? `${event.type}:${event.name}` : event.type;
+  return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: by keyboard, the button in it moves it
+    <span
+      className={styles.event}
+      data-own={isOwn || undefined}
+      title={isOwn ? "Drag to another frame" : "A default event for this animation; editing makes it yours"}
+      draggable={!readOnly}
+      onDragStart={({ dataTransfer }) => dataTransfer.setData(EVENT_DRAG, `${index}`)}
+    >
+      <span>{text}</span>
+      {!readOnly && (
+        <button
+          type="button"
+          aria-label="Remove event"
+          title={`Remove ${text}, or move it with the arrow keys`}
+          onClick={onRemove}
+          onKeyDown={(press) => {
+            const way = { ArrowLeft: -1, ArrowRight: 1 }[press.key] as -1 | 1 | undefined;
+            if (!way) return;
+            press.preventDefault();
+            onMove(way);
+          }}
+        >
+          <X />
+        </button>
+      )}
+    </span>
+  );
+}
+
+/** Asks for an event's type, and then for its name where it has one. */
+function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): void }) {
+  const [asked, setAsked] = useState<"type" | AnimEventType>();
+  const close = () => setAsked(undefined);
+  if (asked === "type") {
+    return (
+      <select
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the button that was just pressed
+        autoFocus
+        aria-label={`The event on frame ${frame + 1}`}
+        className={`${fieldLook} ${styles.ask}`}
+        value=""
+        onBlur={close}
+        onChange={({ target }) => {
+          const type = AnimEventType.safeParse(target.value).data;
+          if (type && NAMED[type]) return setAsked(type);
+          close();
+          if (type) onAdd({ frame, type });
+        }}
+      >
+        <option value="">event…</option>
+        {EVENT_TYPES.map((type) => (
+          <option key={type}>{type}</option>
+        ))}
+      </select>
+    );
+  }
+  if (asked) {
+    const limit = asked === "sound" || asked === "spawn" ? 80 : 40; // those are keys
+    return (
+      <input
+        key={asked}
+        // biome-ignore lint/a11y/noAutofocus: it takes the place of the list in which its type was just chosen
+        autoFocus
+        aria-label={`The ${NAMED[asked]} of the event on frame ${frame + 1}`}
+        placeholder={NAMED[asked]}
+        maxLength={limit}
+        className={`${fieldLook} ${styles.ask}`}
+        onBlur={close}
+        onKeyDown={(event) => {
+          if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
+          event.preventDefault();
+          const name = event.currentTarget.value.trim();
+          close();
+          if (event.key === "Enter") onAdd({ frame, type: asked, ...(name && { name }) });
+        }}
+      />
+    );
+  }
+  return (
+    <button
+      type="button"
+      className={styles.more}
+      aria-label={`Add an event on frame ${frame + 1}`}
+      title="Add an event on this frame"
+      onClick={() => setAsked("type")}
+    >
+      <Plus />
+    </button>
+  );
+}

@@ -1,0 +1,172 @@
+import { Cog, Trash2 } from "lucide-react";
+import { memo, type SyntheticEvent, useEffect, useRef } from "react";
+import type { Mechanic } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
+import { type Edit, sameName } from "../../shared/edits/edit.ts";
+import { usePendingHover } from "../changes/pending-card.tsx";
+import { IconButton } from "../kit/buttons.tsx";
+import { MarkdownField } from "../kit/fields/markdown-field.tsx";
+import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
+import { Badge, Empty } from "../kit/labels.tsx";
+import { useKeys } from "../kit/layers.tsx";
+import { Boundary, Page } from "../kit/page.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { deleteMechanicLines, NumbersEditor } from "../object/numbers.tsx";
+import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
+import styles from "./mechanics-page.module.css";
+
+const NAME_MAX = 80;
+
+const refOf = ({ id, name }: Mechanic) => ({
+  kind: "mechanic",
+  id,
+  label: (name || "Untitled mechanic").slice(0, NAME_MAX),
+});
+
+/** The game's rules in words, each with the numbers that tune it. No road leads here: the studio keeps them elsewhere. */
+export function MechanicsPage({ id }: { id?: string }) {
+  const { apply, latest, select, go } = useBlueprint();
+  const mechanics = useBlueprintState(({ project }) => project.design.mechanics);
+  const selected = useSelectedMechanic();
+  const page = useRef<HTMLElement>(null);
+
+  useSentTo(id, (asked) => {
+    const found = byId(latest().mechanics).get(asked);
+    if (!found) return;
+    select([refOf(found)]);
+    page.current?.querySelector(`[data-mechanic="${CSS.escape(asked)}"]`)?.scrollIntoView({ block: "center" });
+  });
+
+  /** The mechanic that was pressed or entered last is the selected one; a press beside them all selects none. */
+  function onReach({ type, target }: SyntheticEvent): void {
+    const reached = (target as Element).closest<HTMLElement>("[data-mechanic]")?.dataset.mechanic;
+    const found = byId(latest().mechanics).get(reached);
+    if (found) select([refOf(found)]);
+    else if (type === "pointerdown") select([]);
+  }
+
+  async function add(typed: string): Promise<string | undefined> {
+    const name = typed.slice(0, NAME_MAX);
+    // It would be taken for the new one, and lose its text.
+    const isTaken = () => latest().mechanics.some((mechanic) => sameName(mechanic.name, name));
+    if (isTaken()) return `there is a mechanic “${name}” already`;
+    const { id: made, error } = await apply(() =>
+      isTaken() ? null : { type: "mechanic.upsert", name, description: "" },
+    );
+    const found = byId(latest().mechanics).get(made);
+    if (found) select([refOf(found)]);
+    return error;
+  }
+  const adding = (
+    <AddByName
+      label="Add a mechanic · free"
+      placeholder="Its name, e.g. Combat, Saving, Economy… then Enter"
+      maxLength={NAME_MAX}
+      onAdd={add}
+    />
+  );
+
+  return (
+    <Page ref={page} onPointerDownCapture={onReach} onFocus={onReach}>
+      <div className={styles.page}>
+        <p className={styles.intro}>
+          The game's rules and systems in words, with the numbers that tune them. The player's movement and abilities
+          are on the{" "}
+          <button type="button" onClick={() => go({ view: "page", page: "player" })}>
+            Player page →
+          </button>
+        </p>
+        {mechanics.length === 0 ? (
+          <Empty icon={Cog} title="No mechanics yet">
+            <p>
+              A mechanic is one of the game's rules or systems (combat, saving, the economy, a special power) with the
+              numbers that tune it. Ask your design partner, or add one by name.
+            </p>
+            {adding}
+          </Empty>
+        ) : (
+          <>
+            <div className={styles.cards}>
+              {mechanics.map((mechanic) => (
+                <Boundary key={mechanic.id} what="section">
+                  <MechanicCard mechanic={mechanic} selected={mechanic.id === selected} />
+                </Boundary>
+              ))}
+            </div>
+            {adding}
+          </>
+        )}
+      </div>
+    </Page>
+  );
+}
+
+/** The id of the selected mechanic. Escape outside a text selects none. */
+function useSelectedMechanic(): string | undefined {
+  const { select } = useBlueprint();
+  const id = useBlueprintState(({ selected: [ref] }) => (ref?.kind === "mechanic" ? ref.id : undefined));
+  const mechanic = useBlueprintState(({ project }) => byId(project.design.mechanics).get(id));
+  useEffect(() => {
+    if (id !== undefined) select(mechanic ? [refOf(mechanic)] : []); // its name may have changed, or it is gone
+  }, [id, mechanic, select]);
+  useKeys(({ key, target }) => {
+    if (key === "Escape" && !(target as Element).closest("input, textarea, [contenteditable]")) select([]);
+  });
+  return id;
+}
+
+const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechanic: Mechanic; selected: boolean }) {
+  const { save, applyPlan } = useBlueprint();
+  const readOnly = useReadOnly();
+  const { id, name, description } = mechanic;
+  const { info, bind, card } = usePendingHover(`mechanic:${id}`);
+
+  /** Only one of the two was typed here: the other stays as it is by then, and so do the numbers. */
+  const change = (typed: { name: string } | { description: string }) =>
+    save(({ mechanics }): Edit | null => {
+      const newest = byId(mechanics).get(id) ?? mechanic; // one that is gone returns with what was typed
+      return { type: "mechanic.upsert", id, name: newest.name, description: newest.description, ...typed };
+    });
+  const remove = () =>
+    applyPlan(({ mechanics }) => {
+      const newest = byId(mechanics).get(id);
+      if (!newest) return { edits: [] };
+      const edits = [{ type: "mechanic.remove", id }];
+      const lines = deleteMechanicLines(newest);
+      if (lines.length === 0) return { edits };
+      return { edits, ask: { title: `Delete the mechanic ${newest.name}?`, lines, confirm: "Delete", danger: true } };
+    });
+
+  return (
+    <section
+      data-item
+      data-mechanic={id}
+      data-selected={selected || undefined}
+      tabIndex={-1}
+      className={styles.card}
+      {...bind}
+    >
+      <header>
+        <h2>
+          <InlineText value={name} maxLength={NAME_MAX} aria-label="Name" onSave={(text) => change({ name: text })} />
+        </h2>
+        {info && (
+          <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
+            AI
+          </Badge>
+        )}
+        {!readOnly && <IconButton icon={Trash2} label="Delete mechanic" className={styles.delete} onClick={remove} />}
+      </header>
+      <div className={styles.text}>
+        <MarkdownField
+          minRows={3}
+          value={description}
+          placeholder="How it works…"
+          onSave={(text) => change({ description: text })}
+        />
+      </div>
+      <NumbersEditor mechanic={mechanic} />
+      {card}
+    </section>
+  );
+});

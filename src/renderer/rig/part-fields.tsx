@@ -1,0 +1,130 @@
+import type { Rig } from "../../shared/design/records/rig.ts";
+import type { RigPart } from "../../shared/design/records/rig-part.ts";
+import { partWidth } from "../../shared/rig/limbs.ts";
+import { PartForm } from "../forms/rig-forms.tsx";
+import { withChanges } from "../forms/schema-fields.ts";
+import { Button } from "../kit/buttons.tsx";
+import { Checkbox, Select } from "../kit/fields/choices.tsx";
+import { NumberField } from "../kit/fields/number-field.tsx";
+import { Field } from "../kit/fields/text-fields.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import styles from "./part-fields.module.css";
+import { canHangFrom, movePivot, r2, reparent, restStates, scalePart, stretchPart, withPart } from "./rest-pose.ts";
+import { jointName, words } from "./rig-changes.ts";
+import type { RigSide } from "./use-rig.ts";
+
+type PartFieldsProps = { rig: Rig; part: RigPart; side: RigSide };
+
+/** Where a part is and how large, in numbers, and what it hangs from. */
+export function PartFields({ rig, part, side }: PartFieldsProps) {
+  const readOnly = useReadOnly();
+  const { name, at, pivot, height, bend } = part;
+  const patch = (change: (live: RigPart) => RigPart) => side.saveRig((live) => withPart(live, name, change));
+  const flag = (key: "hidden" | "flip" | "pin") => ({
+    checked: part[key] ?? false,
+    onChange: (isOn: boolean) =>
+      patch(({ [key]: _, ...others }) => (isOn ? { ...others, [key]: true } : others) as RigPart),
+  });
+  const number = (
+    label: string,
+    title: string,
+    value: number,
+    step: number,
+    onSave: (value: number) => Promise<string | undefined>,
+  ) => (
+    <Field key={label} label={label}>
+      <NumberField required {...{ title, step }} value={r2(value)} onSave={(next = 0) => onSave(next)} />
+    </Field>
+  );
+  const width = partWidth(rig, part);
+  /** The pivot is given across the picture, which may stand turned. */
+  const shift = (live: Rig, across: number, down: number) => {
+    const [a, b, c, d] = restStates(live).find((state) => state.name === name)?.m ?? [1, 0, 0, 1];
+    const [x, y] = [across * width, down * height];
+    return movePivot(live, name, a * x + c * y, b * x + d * y);
+  };
+  const parents = rig.parts.filter((one) => one.name !== name && canHangFrom(rig, name, one.name));
+
+  return (
+    <>
+      <header className={styles.head}>
+        <h4>{words(name)}</h4>
+        {!readOnly && (
+          <>
+            <Button
+              size="xs"
+              title="Draw it further back"
+              onClick={() => void patch((live) => ({ ...live, z: live.z - 1 }))}
+            >
+              Back
+            </Button>
+            <Button
+              size="xs"
+              title="Draw it further forward"
+              onClick={() => void patch((live) => ({ ...live, z: live.z + 1 }))}
+            >
+              Forward
+            </Button>
+          </>
+        )}
+      </header>
+      <div className={styles.numbers}>
+        {number("x", "Its pivot's x, game px from its parent's pivot (or the feet)", at.x, 0.5, (x) =>
+          patch((live) => ({ ...live, at: { ...live.at, x } })),
+        )}
+        {number("y", "Its pivot's y (down is positive)", at.y, 0.5, (y) =>
+          patch((live) => ({ ...live, at: { ...live.at, y } })),
+        )}
+        {number("pivot x", "Where it turns, across its image (0..1); the image stays put", pivot.x, 0.01, (x) =>
+          side.saveRig((live) => shift(live, x - pivot.x, 0)),
+        )}
+        {number("pivot y", "Where it turns, down its image (0..1)", pivot.y, 0.01, (y) =>
+          side.saveRig((live) => shift(live, 0, y - pivot.y)),
+        )}
+        {number("height", "Drawn height, game px", height, 0.5, (next) =>
+          side.saveRig((live) => scalePart(live, name, Math.max(1, next) / height)),
+        )}
+        {number("width", "Drawn width, game px (0: its image's own aspect)", width, 0.5, (next) =>
+          side.saveRig((live) => stretchPart(live, name, next)),
+        )}
+        {number("order", "Draw order: higher is on top", part.z, 1, (z) => patch((live) => ({ ...live, z })))}
+        {bend &&
+          number(
+            jointName(part),
+            `Where it bends, as a share of the way from where it turns to its tip (0.1..0.9): its ${jointName(part)}`,
+            bend.at,
+            0.01,
+            (share) => patch((live) => ({ ...live, bend: { ...bend, at: Math.min(0.9, Math.max(0.1, r2(share))) } })),
+          )}
+        <Field label="on">
+          <Select
+            title="The part it hangs from"
+            value={part.parent ?? ""}
+            options={[
+              { value: "", label: "the feet" },
+              ...parents.map((one) => ({ value: one.name, label: words(one.name) })),
+            ]}
+            onChange={(to) => side.saveRig((live) => reparent(live, name, to))}
+          />
+        </Field>
+      </div>
+      {!part.image && !part.of && (
+        <p className={styles.note}>
+          Not drawn yet: it shows as a box. Draw parts draws the rig's missing parts (one image, about 6¢).
+        </p>
+      )}
+      <div className={styles.flags}>
+        <Checkbox label="Hidden at rest" {...flag("hidden")} />
+        <Checkbox label="Mirrored" {...flag("flip")} />
+        {part.parent && (
+          <Checkbox
+            label="Pinned"
+            title="Moves with its parent's point but doesn't turn or stretch with it (legs under a cloak)"
+            {...flag("pin")}
+          />
+        )}
+      </div>
+      <PartForm rig={rig} part={part} onChange={(next) => patch((live) => withChanges(live, part, next))} />
+    </>
+  );
+}

@@ -1,0 +1,107 @@
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type Browser, launch, type Page } from "puppeteer-core";
+import { createServer, type ViteDevServer } from "vite";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { findBrowser } from "../../main/desktop/browser.ts";
+import type { Rig } from "../../shared/design/records/rig.ts";
+
+// Drags, wheels and keys that are held down come in an order that only a browser has.
+let cacheDir: string;
+let server: ViteDevServer;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  cacheDir = await mkdtemp(join(tmpdir(), "plumora-rig-"));
+  server = await createServer({
+    cacheDir,
+    logLevel: "error",
+    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
+  });
+  await server.listen();
+  const executablePath = findBrowser();
+  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
+  browser = await launch({ executablePath, args: ["--no-sandbox"] });
+  page = await browser.newPage();
+  page.setDefaultTimeout(8000);
+  await page.setViewport({ width: 1100, height: 1000 });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+  await rm(cacheDir, { recursive: true, force: true });
+});
+
+beforeEach(async () => {
+  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
+  await page.evaluate(`import("/rig/testing/rig-stage.tsx")`);
+  await page.waitForSelector("canvas");
+});
+
+const rig = () => page.evaluate("stage.rig()") as Promise<Rig>;
+const changes = () => page.evaluate("stage.changes") as Promise<number>;
+const settled = () => new Promise((rest) => setTimeout(rest, 500)); // longer than a wheel has to rest
+const idleKey = async (part: string) =>
+  (await rig()).anims.find(({ name }) => name === "idle")?.keys[0]?.poses.find((pose) => pose.part === part);
+
+/** A place on the canvas, from 0 to 1. */
+async function place(x: number, y: number): Promise<[number, number]> {
+  const box = await (await page.$("canvas"))?.boundingBox();
+  if (!box) throw new Error("no canvas");
+  return [box.x + x * box.width, box.y + y * box.height];
+}
+
+async function drag(from: [number, number], to: [number, number]): Promise<void> {
+  await page.mouse.move(...from);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 8 });
+  await page.mouse.up();
+}
+
+test("posing: a drag is one change, and a key that is held counts each time", async () => {
+  await page.click("button::-p-text(Pose)");
+  await drag(await place(0.5, 0.84), await place(0.75, 0.7));
+  await page.waitForFunction("stage.changes === 1");
+  const reached = await idleKey("leg_front");
+  expect(reached?.r).toBeLessThan(-20); // the foot was lifted forward
+
+  for (let n = 0; n < 10; n++) await page.keyboard.down("]");
+  await page.keyboard.up("]");
+  await settled();
+  expect((await idleKey("leg_front"))?.r).toBeCloseTo((reached?.r ?? 0) + 20, 1);
+
+  await page.click("button::-p-text(Play)");
+  await page.focus("canvas");
+  const before = await changes();
+  await page.keyboard.press("Delete");
+  await settled();
+  expect(await changes()).toBe(before); // nobody sees at which time it would be
+});
+
+test("setting up: the wheel makes one change, and so does a drag", async () => {
+  const height = async () => (await rig()).parts.find(({ name }) => name === "head")?.height ?? 0;
+  const before = await height();
+  await page.click("button[title^=head]");
+  await page.mouse.move(...(await place(0.5, 0.3)));
+  for (let n = 0; n < 3; n++) await page.mouse.wheel({ deltaY: -100 });
+  await settled();
+  expect([await changes(), await height()]).toEqual([1, expect.closeTo(before * 1.04 ** 3, 1)]);
+  await drag(await place(0.5, 0.3), await place(0.6, 0.2));
+  await settled();
+  expect(await changes()).toBe(2);
+});
+
+test("a new row waits until it has what the design asks for", async () => {
+  await page.click("summary");
+  const add = await page.waitForSelector("header ::-p-aria([name='Add'][role='button'])");
+  await add?.click();
+  await page.waitForSelector("[placeholder=required]");
+  expect(await changes()).toBe(0);
+  await page.type("[placeholder=required]", "0.33");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction("stage.changes === 1");
+  expect((await rig()).anims.find(({ name }) => name === "idle")?.keys.map(({ t }) => t)).toContain(0.33);
+});

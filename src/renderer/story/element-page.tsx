@@ -1,0 +1,332 @@
+import { AlignLeft, ChevronRight, Eye, Trash2 } from "lucide-react";
+import type { Design } from "../../shared/design/design.ts";
+import { byKey } from "../../shared/design/lookup.ts";
+import type { ElementRef, LoreEntry } from "../../shared/design/records/story.ts";
+import { formOf, STORY_MODULES, type StoryForm, storyModule } from "../../shared/design/story-modules.ts";
+import { elementOf } from "../../shared/design/story-refs.ts";
+import { usePendingHover } from "../changes/pending-card.tsx";
+import { IconButton } from "../kit/buttons.tsx";
+import { Select } from "../kit/fields/choices.tsx";
+import { MarkdownField } from "../kit/fields/markdown-field.tsx";
+import { Field, InlineText } from "../kit/fields/text-fields.tsx";
+import { Badge, Words } from "../kit/labels.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { ConceptArtCard } from "./concept-art.tsx";
+import { MentionsCard, PartOfCard, TypeField, WhenCard } from "./element-cards.tsx";
+import styles from "./element-page.module.css";
+import {
+  childrenOf,
+  isInside,
+  isLore,
+  kindOf,
+  MODULE_ICON,
+  type ModuleKind,
+  overviewOf,
+  pathOf,
+  refOf,
+  type StoryElement,
+  useElementEdits,
+} from "./elements.ts";
+import { MapCard } from "./map-card.tsx";
+import { addPanel, addUsualPanels, hasContent, missingPanels, movePanel, usualPanels } from "./panel-list.ts";
+import { AddPanelMenu, PanelCard } from "./panels.tsx";
+import { Card } from "./pieces.tsx";
+
+const LOOKS_HINT: Readonly<Record<StoryForm, string>> = {
+  character: "Small and wiry, a patched blue coat, a brass lantern on her belt…",
+  creature: "Shapes, materials, colours, light…",
+  place: "Shapes, materials, colours, light…",
+  thing: "Shapes, materials, colours, light…",
+  idea: "Its people, colours, emblem, the moment itself…",
+  map: "Inked on old parchment, sea monsters in the margins…",
+};
+
+type ElementPageProps = {
+  el: StoryElement;
+  /** It was made just now, and wants a name. */
+  fresh: boolean;
+  onOpen(ref: ElementRef): void;
+  onCreate(kind: ModuleKind, parent: string): void;
+  /** It has been removed. */
+  onGone(): void;
+};
+
+/** Everything about one person, place or thing of the world. */
+export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPageProps) {
+  const design = useBlueprintState(({ project }) => project.design);
+  const ref = refOf(el);
+  const { save } = useElementEdits(ref);
+  const kind = kindOf(el);
+  const { looks } = storyModule(kind);
+  const form = formOf(kind);
+  const isMap = isLore(el) && form === "map";
+  const path = pathOf(design, el.parent);
+  return (
+    <article className={styles.page}>
+      {path.length > 0 && (
+        <nav aria-label="Where it is" className={styles.path}>
+          {path.map((entry) => (
+            <span key={entry.key}>
+              <button type="button" onClick={() => onOpen(refOf(entry))}>
+                <Words>{entry.name}</Words>
+              </button>
+              <ChevronRight />
+            </span>
+          ))}
+        </nav>
+      )}
+      <Header el={el} fresh={fresh} onGone={onGone} />
+      <Facts el={el} />
+      {isMap && <MapCard entry={el} onOpen={onOpen} />}
+      <div className={styles.columns}>
+        <div className={styles.main}>
+          <Card title={isLore(el) ? "Overview" : "Who they are"} icon={AlignLeft} className={styles.overview}>
+            <MarkdownField
+              minRows={3}
+              value={overviewOf(el)}
+              placeholder={isLore(el) ? "What it is, in a few lines…" : "Their past, what they want, how they talk…"}
+              onSave={(text) =>
+                save((newest) => (isLore(newest) ? { ...newest, description: text } : { ...newest, bio: text }))
+              }
+            />
+          </Card>
+          <Panels el={el} onOpen={onOpen} />
+        </div>
+        <div className={styles.side}>
+          {!isMap && <ConceptArtCard el={el} className={styles.art} />}
+          {isLore(el) && kind === "event" && (
+            <WhenCard
+              entry={el}
+              className={styles.when}
+              onSave={(patch) =>
+                save((newest) =>
+                  isLore(newest) ? { ...newest, when: { label: "", order: 0, ...newest.when, ...patch } } : null,
+                )
+              }
+            />
+          )}
+          <Card title={looks} icon={Eye} className={styles.looks}>
+            <MarkdownField
+              minRows={3}
+              value={el.looks}
+              placeholder={LOOKS_HINT[form]}
+              onSave={(text) => save((newest) => ({ ...newest, looks: text }))}
+            />
+            <p className={styles.hint}>
+              {isMap ? "How the map is drawn." : "The concept art is drawn from this, after your moodboard."}
+            </p>
+          </Card>
+          {isLore(el) && !isMap && (
+            <PartOfCard
+              entry={el}
+              items={childrenOf(design, el.key)}
+              onOpen={onOpen}
+              onCreate={onCreate}
+              className={styles.inside}
+            />
+          )}
+          <MentionsCard self={ref} onOpen={onOpen} className={styles.mentions} />
+        </div>
+      </div>
+    </article>
+  );
+}
+
+function Header({ el, fresh, onGone }: Pick<ElementPageProps, "el" | "fresh" | "onGone">) {
+  const { applyPlan } = useBlueprint();
+  const readOnly = useReadOnly();
+  const ref = refOf(el);
+  const { save } = useElementEdits(ref);
+  const { info, bind, card } = usePendingHover(`${ref.kind}:${el.id}`);
+  const kind = kindOf(el);
+  const ModuleIcon = MODULE_ICON[kind];
+
+  async function remove(): Promise<void> {
+    const result = await applyPlan((design) => {
+      const newest = elementOf(design, ref);
+      if (!newest) return { error: "It was removed already" };
+      const inside = isLore(newest) ? childrenOf(design, newest.key).length : 0;
+      return {
+        edits: [{ type: `${ref.kind}.remove`, key: ref.key }],
+        ask: {
+          title: `Remove ${newest.name}?`,
+          lines: [
+            "Its page, its panels and its concept art go.",
+            ...(inside > 0 ? [`What's part of it (${inside}) moves up a level.`] : []),
+            "Links and map pins to it go too. What it sent to the Library stays.",
+          ],
+          confirm: "Remove",
+          danger: true,
+        },
+      };
+    });
+    if (result?.ok) onGone();
+  }
+
+  return (
+    <header className={styles.header}>
+      <span className={styles.tile} title={storyModule(kind).typeName}>
+        <ModuleIcon />
+      </span>
+      <h1 {...bind}>
+        <InlineText
+          value={el.name}
+          placeholder="Name"
+          aria-label="Name"
+          maxLength={60}
+          startsSelected={fresh}
+          onSave={(text) => save((newest) => ({ ...newest, name: text }))}
+        />
+        {info && (
+          <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
+            AI
+          </Badge>
+        )}
+        {card}
+      </h1>
+      {!readOnly && <IconButton size="md" icon={Trash2} label={`Remove ${el.name}`} onClick={remove} />}
+    </header>
+  );
+}
+
+/** The entries that an element can be part of, each named with what is around it. What holds it now is always among them. */
+export function parentChoices(design: Design, el: StoryElement) {
+  const entries = design.lore.filter(
+    ({ key, kind }) =>
+      key === el.parent || (kind !== "map" && !(isLore(el) && (key === el.key || isInside(design, key, el.key)))),
+  );
+  return STORY_MODULES.flatMap(({ kind, label }) =>
+    entries
+      .filter((entry) => entry.kind === kind)
+      .map(({ key }) => ({
+        value: key,
+        group: label,
+        label: pathOf(design, key)
+          .map(({ name }) => name)
+          .join(" › "),
+      })),
+  );
+}
+
+const PARENT_LABEL: Partial<Record<ModuleKind, string>> = { character: "Lives in / belongs to", map: "A map of" };
+
+/** What it is and where it belongs. */
+function Facts({ el }: { el: StoryElement }) {
+  const design = useBlueprintState(({ project }) => project.design);
+  const { save, change } = useElementEdits(refOf(el));
+  const kind = kindOf(el);
+  const { typeName, types } = storyModule(kind);
+  // A parent that an undo has taken away is none.
+  const parent = byKey(design.lore).has(el.parent) ? (el.parent as string) : "";
+  return (
+    <div className={styles.facts}>
+      {isLore(el) && (
+        <>
+          <Field label="What it is">
+            <TypeField
+              value={el.type}
+              placeholder={typeName}
+              suggestions={types}
+              onSave={(text) => save((newest) => (isLore(newest) ? { ...newest, type: text } : null))}
+            />
+          </Field>
+          <Field label="Module">
+            <Select
+              value={kind}
+              options={STORY_MODULES.filter((module) => module.kind !== "character").map((module) => ({
+                value: module.kind,
+                label: module.label,
+              }))}
+              onChange={(picked) =>
+                void change((newest) => (isLore(newest) ? { ...newest, kind: picked as LoreEntry["kind"] } : null))
+              }
+            />
+          </Field>
+        </>
+      )}
+      <Field label={PARENT_LABEL[kind] ?? "Part of"}>
+        <Select
+          value={parent}
+          options={[{ value: "", label: kind === "map" ? "The whole world" : "Nothing" }, ...parentChoices(design, el)]}
+          onChange={(picked) => void change((newest) => ({ ...newest, parent: picked || undefined }))}
+        />
+      </Field>
+    </div>
+  );
+}
+
+function Panels({ el, onOpen }: Pick<ElementPageProps, "el" | "onOpen">) {
+  const { applyPlan } = useBlueprint();
+  const readOnly = useReadOnly();
+  const ref = refOf(el);
+  const { change, save } = useElementEdits(ref);
+  const kind = kindOf(el);
+  const { panels } = el;
+  const changePanels = (next: (newest: StoryElement["panels"]) => StoryElement["panels"]) =>
+    change((newest) => ({ ...newest, panels: next(newest.panels) }));
+
+  function removePanel(id: string): void {
+    void applyPlan((design) => {
+      const newest = elementOf(design, ref);
+      const panel = newest?.panels.find((each) => each.id === id);
+      if (!newest || !panel) return { edits: [] };
+      const without = { ...newest, panels: newest.panels.filter((each) => each.id !== id) };
+      return {
+        edits: [
+          isLore(without) ? { type: "lore.upsert", entry: without } : { type: "character.upsert", character: without },
+        ],
+        ask: hasContent(panel)
+          ? {
+              title: `Remove the ${panel.title || "untitled"} panel?`,
+              lines: ["What's in it goes with it."],
+              confirm: "Remove",
+              danger: true,
+            }
+          : undefined,
+      };
+    });
+  }
+
+  return (
+    <div className={styles.panels}>
+      {panels.map((panel, index) => (
+        <div key={panel.id} data-item>
+          <PanelCard
+            panel={panel}
+            self={ref}
+            first={index === 0}
+            last={index === panels.length - 1}
+            onOpen={onOpen}
+            onMove={(step) => void changePanels((newest) => movePanel(newest, panel.id, step))}
+            onRemove={() => removePanel(panel.id)}
+            onChange={async (next) => {
+              let isThere = false;
+              const problem = await save((newest) => ({
+                ...newest,
+                panels: newest.panels.map((each) => {
+                  if (each.id !== panel.id) return each;
+                  isThere = true;
+                  return next(each);
+                }),
+              }));
+              return problem ?? (isThere ? undefined : "its panel was removed meanwhile");
+            }}
+          />
+        </div>
+      ))}
+      {!readOnly && (
+        <div className={styles.add}>
+          <AddPanelMenu
+            onAdd={(panelKind) => void changePanels((newest) => addPanel(newest, panelKind))}
+            template={
+              missingPanels(panels, kind).length > 0
+                ? { label: usualPanels(kind), onAdd: () => void changePanels((newest) => addUsualPanels(newest, kind)) }
+                : undefined
+            }
+          />
+        </div>
+      )}
+    </div>
+  );
+}

@@ -1,0 +1,84 @@
+import { BookOpen, Link } from "lucide-react";
+import { thingName, worldGaps } from "../../shared/brief/story-links.ts";
+import type { Design } from "../../shared/design/design.ts";
+import { keptUnder } from "../../shared/design/lookup.ts";
+import type { ElementRef } from "../../shared/design/records/story.ts";
+import { connectWorld } from "../../shared/planning/join-story.ts";
+import { Button, oncePressed } from "../kit/buttons.tsx";
+import { Words } from "../kit/labels.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { changeElement } from "./elements.ts";
+import styles from "./world-gaps.module.css";
+
+/** "Cart, Boat, Sword and 2 more" */
+export function someOf(names: readonly string[], shown = 3): string {
+  const more = names.length - shown;
+  if (more > 0) return `${names.slice(0, shown).join(", ")} and ${more} more`;
+  return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
+}
+
+const gapsOf = keptUnder((design: Design) => {
+  const { notInStory, notInGame } = worldGaps(design);
+  return {
+    things: [...new Set(notInStory.map(({ name }) => thingName(name)))],
+    notInGame,
+    joinable: connectWorld(design).length > 0,
+  };
+});
+
+/** Where the game's objects and its story don't match yet. Each gap is closed with one click. */
+export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
+  const { apply } = useBlueprint();
+  const { things, notInGame, joinable } = useBlueprintState(({ project }) => gapsOf(project.design));
+  const readOnly = useReadOnly();
+  if (things.length === 0 && notInGame.length === 0 && !joinable) return null;
+  return (
+    <section aria-label="The game and its story" className={styles.gaps}>
+      {(things.length > 0 || joinable) && (
+        <div className={styles.things}>
+          <p>
+            {things.length === 0
+              ? "Who only tells the story can be marked as such: they need no object in the game."
+              : things.length === 1
+                ? `1 thing in the game isn't in the Story: ${someOf(things)}.`
+                : `${things.length} things in the game aren't in the Story: ${someOf(things)}.`}
+          </p>
+          {!readOnly && (
+            <Button size="sm" variant="primary" icon={Link} onClick={() => apply(connectWorld)}>
+              {things.length > 0 ? "Add them to the Story" : "Connect them"}
+            </Button>
+          )}
+        </div>
+      )}
+      {notInGame.length > 0 && (
+        <div className={styles.elements}>
+          <p>Not in the game yet: open one to send it to the Library, or keep it only in the story.</p>
+          <ul>
+            {notInGame.map(({ kind, key, name }) => (
+              <li key={`${kind}:${key}`} data-item>
+                <button type="button" onClick={() => onOpen({ kind, key })}>
+                  <Words>{name}</Words>
+                </button>
+                {!readOnly && (
+                  <Button
+                    size="xs"
+                    variant="ghost"
+                    icon={BookOpen}
+                    aria-label={`Story only: ${name}`}
+                    title="Keep it only in the story"
+                    {...oncePressed(() =>
+                      apply(changeElement({ kind, key }, (newest) => ({ ...newest, storyOnly: true }))),
+                    )}
+                  >
+                    Story only
+                  </Button>
+                )}
+              </li>
+            ))}
+          </ul>
+        </div>
+      )}
+    </section>
+  );
+}
