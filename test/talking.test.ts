@@ -1,36 +1,18 @@
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { describe, expect, test } from "vitest";
 import type { ApprovalRequest } from "../src/shared/chats.ts";
-import { type Agents, installAgents } from "./agent/install.ts";
+import type { Agents } from "./agent/install.ts";
 import { press, tabTo, waitFor } from "./hands.ts";
-import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
+import { newUser, startStudio } from "./studio.ts";
+import { beginTalking, say } from "./talking.ts";
 
 declare global {
   var answers: string[];
   var askForArt: (requests: ApprovalRequest[]) => void;
 }
 
-/** A studio with a new game open in it, whose partner is at hand. */
-async function beginTalking(user: Folders): Promise<Studio & { agents: Agents }> {
-  const agents = await installAgents(join(user.userData, "..", "home"));
-  const studio = await startStudio(user, agents.env);
-  await waitFor(studio.page, "Make your first game");
-  await press(studio.page, "Control+n");
-  await waitFor(studio.page, "Set up Claude to start");
-  await tabTo(studio.page, "Turn it on");
-  await press(studio.page, "Enter");
-  await waitFor(studio.page, "What are you making?");
-  return { ...studio, agents };
-}
-
 const COMPOSER = "Message to the Design partner";
-const say = async (page: Page, text: string) => {
-  await page.focus(`[aria-label="${COMPOSER}"]`);
-  await page.keyboard.type(text);
-  await press(page, "Enter");
-};
 const composer = (page: Page) =>
   page.$eval(`[aria-label="${COMPOSER}"]`, (field) => (field as HTMLTextAreaElement).value);
 /** The document, a line a block. */
@@ -253,7 +235,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await say(page, "Tell me everything");
     await waitFor(page, "Part 39.");
     const place = () => page.$eval("[role=log]", (log) => log.scrollHeight - log.scrollTop - log.clientHeight);
-    expect(await place()).toBeLessThan(40);
+    await expect.poll(place).toBeLessThan(40);
     const { x, y } = await page.$eval("[role=log]", (log) => {
       const { x, y } = log.getBoundingClientRect();
       return { x: x + 40, y: y + 200 };

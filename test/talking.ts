@@ -1,14 +1,12 @@
 import { join } from "node:path";
+import type { Page } from "puppeteer-core";
 import { type Agents, installAgents } from "./agent/install.ts";
 import { installGodot } from "./engine/install.ts";
 import { press, tabTo, waitFor } from "./hands.ts";
 import { type Folders, type Studio, startStudio } from "./studio.ts";
 
 /** A studio with a new game open in it, whose partner is at hand, and with `builds` the game engine too. */
-export async function beginTalking(
-  user: Folders,
-  { builds = false } = {},
-): Promise<Studio & { agents: Agents; env: NodeJS.ProcessEnv }> {
+export async function beginTalking(user: Folders, { builds = false } = {}): Promise<Studio & { agents: Agents }> {
   const home = join(user.userData, "..", "home");
   const agents = await installAgents(home);
   const engine = join(home, "engine");
@@ -22,10 +20,10 @@ export async function beginTalking(
   await tabTo(studio.page, "Turn it on");
   await press(studio.page, "Enter");
   await waitFor(studio.page, "What are you making?");
-  return { ...studio, agents, env };
+  return { ...studio, agents };
 }
 
-export async function say({ page }: Pick<Studio, "page">, text: string): Promise<void> {
+export async function say(page: Page, text: string): Promise<void> {
   await page.focus('[aria-label="Message to the Design partner"]');
   await page.keyboard.type(text);
   await press(page, "Enter");

@@ -63,6 +63,7 @@ export const { design: TAUGHT_DESIGN } = loadDesignValue(
         ...{ ...image("sword"), held: "swing" },
         grip: { x: 10, y: 50, tipX: 10, tipY: 0, source: "user" },
       }),
+      object("bow", "item", 30, { held: "aim" }),
     ],
     mechanics: [{ id: "m_1", name: "Player health", numbers: [{ key: "max_hp", value: 3 }] }],
     sounds: [
@@ -103,6 +104,7 @@ export const TAUGHT_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
   steps: [
     { do: "expect", expr: "title_size == 24 and player_hp == 3 and music_loops" },
     { do: "expect", expr: "ground_masks == 47" },
+    { do: "expect", expr: "rules == [false, true, false]" },
     { do: "press", action: "ui_accept", hold: 0.1 },
     { do: "wait_until", expr: "player_cell == 1", timeout: 1 },
     { do: "press", action: "move_right", hold: 2 },

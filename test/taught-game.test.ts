@@ -46,12 +46,13 @@ test("a game made of what the partner is taught runs, is played and is won", asy
   expect((await compile(game)).errors.join("\n")).toBe("");
 
   const flags = ["--plumora-seconds=60", "--plumora-scenario=/userfs/scenario.json"];
-  const { lines } = await runGame(game, {
+  const { lines, errors } = await runGame(game, {
     args: ["--headless", "--fixed-fps", "60", "--", ...flags],
     files: {
       "/userfs/scenario.json": Buffer.from(JSON.stringify({ ...TAUGHT_SCENARIO, start: { state: { coins: 5 } } })),
     },
   });
+  expect(errors.filter((line) => /^ERROR: (?!Pages in use)/.test(line))).toEqual([]); // that one is the engine's goodbye
   const { expects, timeouts, result, facts } = parseRunOutput(lines.join("\n"));
   expect({ failed: expects.filter(({ ok }) => !ok), timeouts, result }).toEqual({
     failed: [],

@@ -242,7 +242,7 @@ export async function startAccountServer({ port, saved }: Options = {}): Promise
   server.always("GET /videos/:id/content", async (response, request) => {
     response.writeHead(200, { "Content-Type": "video/mp4" }).end(await filmOf(request.url)?.clip);
   });
-  server.always("POST /music", madeSound(0.05, 24)); // the studio finds fault with a loop that comes round at once
+  server.always("POST /music", madeSound(0.05, 45)); // the studio finds fault with a loop that comes round at once
   const save = () => serialize({ visitors: visitors.known, games: [...games.values()] } satisfies Known);
   const url = server.account.baseUrl.replace("/api/v1", "");
   return { ...server, url, visitors, games, reports, catalog, trouble, save };

@@ -3,10 +3,11 @@
 // what they read and answers in their events. What it does next is laid out for it: see install.ts.
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { text as textOf } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
+import { parseEnv } from "node:util";
 
 const agent = basename(process.argv[1]);
 const args = process.argv.slice(2);
@@ -30,8 +31,16 @@ function nextStep() {
   return step;
 }
 
+/** Gemini CLI takes what it lacks from the first such file, from its folder up. */
+function variablesAround(dir = process.cwd()) {
+  const file = [join(dir, ".gemini", ".env"), join(dir, ".env")].find(existsSync);
+  if (file) return parseEnv(readFileSync(file, "utf8"));
+  return dirname(dir) === dir ? {} : variablesAround(dirname(dir));
+}
+
 function hear(message) {
-  const environment = Object.fromEntries(Object.entries(process.env).filter(([name]) => name.startsWith("PLUMORA_")));
+  const variables = { ...(agent === "gemini" && variablesAround()), ...process.env };
+  const environment = Object.fromEntries(Object.entries(variables).filter(([name]) => name.startsWith("PLUMORA_")));
   appendFileSync(
     join(folder, "heard.jsonl"),
     `${JSON.stringify({ agent, at: Date.now(), args, environment, ...message })}\n`,

@@ -152,7 +152,7 @@ export async function story(taughtGame: string): Promise<Step[]> {
       },
     },
     { call: "check_game" },
-    { call: "run_game", input: { seconds: 5, screenshots: [4] } },
+    { call: "run_game", input: { seconds: 5, inputs: [{ at: 1, action: "ui_accept" }], screenshots: [4] } },
     { call: "finish_request", input: { summary: "The cave can be played.", controls: "A and D walk, Space jumps." } },
     { say: "It's built: press Play.", pace: 30 },
   ];

@@ -8,8 +8,8 @@ import { extname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { Browser, Page } from "puppeteer-core";
 import { findBrowser, noBrowser } from "../../src/main/desktop/browser.ts";
-import { isRunning } from "../../src/main/desktop/is-running.ts";
 import { launchBrowser } from "../../src/main/desktop/launch.ts";
+import { isRunning } from "../../src/main/is-running.ts";
 import hostPage from "./page.html?raw";
 
 /** A game's standard input, which it asks for line by line. */

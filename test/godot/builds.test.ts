@@ -134,6 +134,21 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
   expect(content.slice.contentChanged).toBe(false);
 });
 
+test("what an AI app changes by several calls at once is all there", async () => {
+  await using fox = await toolsOfFox();
+  const { ask } = fox;
+  const path = "game/main.gd";
+  await ask("write_file", { path, content: "var hp := 1\nvar speed := 1\n" });
+  await Promise.all([
+    ask("edit_file", { path, find: "hp := 1", replace: "hp := 3" }),
+    ask("edit_file", { path, find: "speed := 1", replace: "speed := 9" }),
+    ask("configure_project", { input: [{ action: "hurt", keys: ["H"] }] }),
+    ask("configure_project", { clearColor: "#ffffff" }),
+  ]);
+  expect(await ask("read_file", { path })).toBe("var hp := 3\nvar speed := 9\n");
+  expect(await ask("read_file", { path: "project.godot" })).toMatch(/^hurt=[\s\S]*clear_color=Color\(1, 1, 1, 1\)/m);
+});
+
 test("what a build wrote is still to be exported after it has stopped", { timeout: 120_000 }, async () => {
   const game = await opened();
   await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": MAIN });
@@ -200,6 +215,25 @@ test("a game is played move by move, and a later play comes back to where it got
   await studio.deps.sessions.close("fox");
   expect(await readdir(join(session.dir, ".plumora", "play"))).toHaveLength(4);
   await expect(live.lookLive()).rejects.toThrow("Nothing is being played");
+});
+
+test("a game's code can't have the AI see other pictures of the user's", { timeout: 60_000 }, async () => {
+  await using fox = await toolsOfFox();
+  const path = join(process.cwd(), "resources", "icon.png");
+  const look = { picture: [1, 1], moving: [], things: [], shot: path };
+  const script = `extends Node2D
+func _ready() -> void:
+	print('PLUMORA_SHOT ${JSON.stringify({ name: "mine", t: 0, path })}')
+func _input(_event: InputEvent) -> void:
+	print('PLUMORA_LIVE ${JSON.stringify({ n: -1, look })}')
+`;
+  await fox.ask("write_file", { path: "scenes/main.tscn", content: scene("game/main.gd") });
+  await fox.ask("write_file", { path: "game/main.gd", content: script });
+  const run = await fox.studio.call("run_game", { seconds: 1, screenshots: [0.5] });
+  expect(run).toMatchObject({ images: [{ label: "screenshot at 0.5s" }, { label: "screenshot at 1s" }] });
+  await fox.ask("play_start");
+  const played = await fox.studio.call("play_do", { do: "key", key: "A" });
+  expect(played).toMatchObject({ text: expect.stringContaining("The picture is 1×1"), images: [] });
 });
 
 test("a game that hangs doesn't keep its folder from being closed", { timeout: 60_000 }, async () => {

@@ -7,6 +7,7 @@ import { exportWindows } from "../../src/main/godot/runs/export.ts";
 import { runHidden } from "../../src/main/godot/runs/hidden-run.ts";
 import { importStale } from "../../src/main/godot/runs/import.ts";
 import { shotFolder } from "../../src/main/godot/runs/play.ts";
+import { buildRunArgs, scenarioFromTool, writeScenario } from "../../src/main/godot/runs/scenario.ts";
 import { stopSpares } from "../../src/main/godot/runs/spares.ts";
 import { GameWorkspace } from "../../src/main/godot/workspace.ts";
 import { runEnding } from "../../src/main/playtest/replay.ts";
@@ -62,6 +63,34 @@ test.each<[name: string, script: string, told: object]>([
   const game = await games.make(`extends Node2D\nfunc _process(_delta: float) -> void:\n\t${script}\n`);
   const run = await game.run({ seconds: 1 });
   expect({ ...run, ended: runEnding(run, parseRunOutput(run.raw)) }).toMatchObject(told);
+});
+
+test("a scenario begins as the run was told to, keeps each picture, and names what nobody can press", async () => {
+  const game = await games.make(`extends Node2D
+var place := ""
+func _ready() -> void:
+	var harness := get_node("/root/PlumoraHarness")
+	harness.probe("place", func() -> String: return place)
+	harness.on_state(func(state: Dictionary) -> void: place = state.hero)
+	harness.on_start(func(start: Dictionary) -> bool:
+		place += " in " + start.level + " by " + start.entry
+		return true)
+`);
+  const shot = { do: "shot", label: "cave" };
+  const steps = [
+    { do: "expect", expr: "place == 'Mira in cave by door'" },
+    shot,
+    shot,
+    { do: "press", action: "jmup" },
+  ];
+  const read = scenarioFromTool({ steps });
+  const scenarioPath = await writeScenario(game.dir, (read as Extract<typeof read, { ok: true }>).scenario);
+  const extraArgs = buildRunArgs({ start: "cave:door", state: { hero: "Mira" }, scenarioPath });
+  const { raw, errors } = await game.run({ seconds: 5, screenshots: [5], extraArgs });
+  const { expects, shots } = parseRunOutput(raw);
+  expect(expects).toMatchObject([{ ok: true }]);
+  expect(new Set(shots.map(({ path }) => path)).size).toBe(3);
+  expect(errors).toEqual(['The game has no input action "jmup".']);
 });
 
 test("an endless loop ends with the time that it has", async () => {

@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { expect, test } from "vitest";
 import { playsGame } from "../../src/main/bridge/projects.ts";
-import { isRunning } from "../../src/main/desktop/is-running.ts";
+import { isRunning } from "../../src/main/is-running.ts";
 import type { Step } from "../agent/install.ts";
 import { installGodot } from "../engine/install.ts";
 import { waitFor } from "../hands.ts";
@@ -71,13 +71,13 @@ test("what the partner writes, plays and finishes in the chat is what the Play t
 }, async () => {
   await using user = await newUser();
   const { page, agents, quit } = await beginTalking(user, { builds: true });
-  const game = (title: string) => `extends Node2D
+  const game = (hero: string) => `extends Node2D
 func _ready() -> void:
-	JavaScriptBridge.eval("document.title = '${title}'")
+	JavaScriptBridge.eval("window.hero = '${hero}'")
 `;
-  const finish: Step[] = [
+  const finish = (more = {}): Step[] => [
     { call: "run_game", input: { seconds: 1 } },
-    { call: "finish_request", input: { summary: "A fox.", controls: "Arrow keys walk" } },
+    { call: "finish_request", input: { summary: "A fox.", ...more } },
     { say: "Press Play." },
   ];
   await agents.plan(
@@ -86,19 +86,30 @@ func _ready() -> void:
     { call: "write_file", input: { path: "res://scenes/main.tscn", content: scene("game/main.gd") } },
     { call: "write_file", input: { path: "res://game/main.gd", content: game("Fox") } },
     { call: "finish_request", input: { summary: "Too early." } },
-    ...finish,
+    ...finish({ controls: "Arrow keys walk" }),
   );
-  const shown = () => Promise.all(page.frames().map((frame) => frame.title().catch(() => "")));
-  await say({ page }, "A fox that runs");
+  const shown = () =>
+    page
+      .frames()
+      .at(-1)
+      ?.evaluate("globalThis.hero")
+      .catch(() => "on its way");
+  await say(page, "A fox that runs");
   await page.locator('::-p-xpath(//*[@role="tab"][contains(., "Play")])').click();
   await waitFor(page, "is building your game…");
   await page.waitForFunction("document.body.innerText.includes('Press Play.')", { timeout: 60_000 });
-  await waitFor(page, "Controls: Arrow keys walk");
-  await expect.poll(shown, { timeout: 30_000 }).toContain("Fox");
+  await waitFor(page, "Arrow keys walk");
+  await expect.poll(shown, { timeout: 30_000 }).toBe("Fox");
 
   const edit = { path: "res://game/main.gd", find: "Fox", replace: "Vixen" };
-  await agents.plan({ call: "edit_file", input: edit }, ...finish);
-  await say({ page }, "Make it a vixen");
-  await expect.poll(shown, { timeout: 60_000 }).toContain("Vixen"); // by itself, in the place of the old one
+  await agents.plan({ call: "edit_file", input: edit }, ...finish());
+  await say(page, "Make it a vixen");
+  await expect.poll(shown, { timeout: 60_000 }).toBe("Vixen"); // by itself, in the place of the old one
+  await waitFor(page, "Arrow keys walk");
+
+  await agents.plan({ call: "list_files" }, { say: "Two files.", wait: 500 });
+  await say(page, "How many files has it?");
+  await waitFor(page, "Changes in progress");
+  await waitFor(page, "Arrow keys walk");
   await quit();
 });

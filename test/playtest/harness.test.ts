@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { parseMarkers, parseRunOutput } from "../../src/main/godot/markers.ts";
+import { RunFacts } from "../../src/main/playtest/record.ts";
 import { readProject } from "../engine/project.ts";
 import { type GameOptions, runGame, type Sharing } from "../engine/run.ts";
 
@@ -58,6 +59,29 @@ test("the seed reaches whoever rolls before the harness is ready", async () => {
   const first = await rolls(7);
   expect(await rolls(7)).toBe(first);
   expect(await rolls(8)).not.toBe(first);
+});
+
+test("music that slows down with a hit is told, and music that a menu pauses isn't", async () => {
+  const { run: markers } = await run(
+    `func _ready() -> void:
+	var player := AudioStreamPlayer.new()
+	player.stream = AudioStreamWAV.new()
+	player.stream.data = PackedByteArray(range(20000).map(func(n: int) -> int: return n % 100))
+	player.stream.loop_mode = AudioStreamWAV.LOOP_FORWARD
+	player.stream.loop_end = 20000
+	add_child(player)
+	player.play()
+	harness.sound_played("music", "theme", {"player": player, "length": 60.0})
+	for step: Array in [[60, "pitch_scale", 0.05], [75, "pitch_scale", 1.0], [90, "stream_paused", true], [100, "stream_paused", false]]:
+		while Engine.get_process_frames() < step[0]: await get_tree().process_frame
+		player.set(step[1], step[2])
+		Engine.time_scale = player.pitch_scale
+`,
+    ["--plumora-seconds=2"],
+  );
+  const { tracks } = RunFacts.parse(markers.facts).sound ?? {};
+  expect(tracks).toMatchObject([{ key: "theme", dips: [{ pitch: 0.05, db: 0, world: 0.05 }] }]);
+  expect(tracks?.[0]).not.toHaveProperty("to");
 });
 
 const GAME = `

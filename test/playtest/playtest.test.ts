@@ -152,15 +152,57 @@ const village: Options = {
   sky: "#7bab57",
   player: "hero",
 };
+/** What games make themselves: shadows, a glow round the hero, a thing that hops, a sign, a start on half a block. */
+const effects: Options = {
+  ...arcade,
+  name: "Effects of its own",
+  setUp: `
+var soft := GradientTexture2D.new()
+soft.fill = GradientTexture2D.FILL_RADIAL
+soft.fill_from = Vector2(0.5, 0.5)
+soft.gradient = Gradient.new()
+soft.gradient.colors = PackedColorArray([Color(0, 0, 0, 0.9), Color(0, 0, 0, 0.6)])
+for thing in things.get_children():
+	var shadow := Sprite2D.new()
+	shadow.texture = soft
+	shadow.scale.y = 0.3
+	thing.add_child(shadow)
+	thing.move_child(shadow, 0)
+	if thing.get_meta("object_key") == "rat":
+		var hop := create_tween().set_loops()
+		hop.tween_property(thing, "position:y", thing.position.y - 40, 0.5)
+		hop.tween_property(thing, "position:y", thing.position.y, 0.5)
+var glow := Sprite2D.new()
+glow.texture = soft
+glow.scale = Vector2(15, 15)
+glow.material = CanvasItemMaterial.new()
+glow.material.blend_mode = 1
+player.add_child(glow)
+player.move_child(glow, 0)
+var sign := Label.new()
+sign.text = "To the mountains and to the sea"
+sign.position = Vector2(1180, 300)
+add_child(sign)
+var slab := ground()
+var low := PackedVector2Array([Vector2(-20, 0), Vector2(20, 0), Vector2(20, 20), Vector2(-20, 20)])
+slab.tile_set.get_source(0).get_tile_data(Vector2i.ZERO, 0).set_collision_polygon_points(0, 0, low)
+slab.set_cell(Vector2i(start.position / TILE) + Vector2i.UP, 0, Vector2i.ZERO)
+slab.z_index = -1
+add_child(slab)
+player.position.y -= TILE / 2.0`,
+};
 
 const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
 
-test.each([arcade, cave, space, pixel, village])("nothing is wrong with a sound game: $name", async (options) => {
-  const playtest = await play(await smallGame(options), JUMP);
-  expect(formatPlaytest(playtest)).toMatch(
-    /^Playtest · nothing wrong found\nPassed: sound .* the screen at 16:9, 16:10, 21:9; the level; /,
-  );
-});
+test.each([arcade, cave, space, pixel, village, effects])(
+  "nothing is wrong with a sound game: $name",
+  async (options) => {
+    const playtest = await play(await smallGame(options), JUMP);
+    expect(formatPlaytest(playtest)).toMatch(
+      /^Playtest · nothing wrong found\nPassed: sound .* the screen at 16:9, 16:10, 21:9; the level; /,
+    );
+  },
+);
 
 const button = (x: number, more: string) => `
 var button := Button.new()
@@ -170,6 +212,35 @@ ${more}
 var hud := CanvasLayer.new()
 hud.add_child(button)
 add_child(hud)`;
+
+test.each<[what: string, inputs: object[], change: Partial<Options>]>([
+  [
+    "a knock upwards on the run",
+    [{ at: 1, action: "ui_right", hold: 1.9 }],
+    {
+      setUp: `get_tree().create_timer(1.6).timeout.connect(func() -> void:
+	player.position.y -= 3
+	player.velocity.y = -250)`,
+    },
+  ],
+  [
+    "a jump that was let go",
+    [
+      { at: 1, action: "ui_accept", hold: 0.05 },
+      { at: 1, action: "ui_right", hold: 1.9 },
+    ],
+    {
+      broken: [
+        "player.velocity.y += PlumoraScale.GRAVITY * delta",
+        'player.velocity.y *= 1.0 if player.velocity.y > 0 or Input.is_action_pressed("ui_accept") else 0.5\n\t\tplayer.velocity.y += PlumoraScale.GRAVITY * delta',
+      ],
+    },
+  ],
+])("%s doesn't say how high the player can jump", async (_, inputs, change) => {
+  const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs);
+  expect(facts).toBeDefined();
+  expect(facts?.jump).toBeUndefined();
+});
 
 test.each<[fault: string, game: Options, told: RegExp]>([
   [
@@ -215,6 +286,17 @@ test.each<[fault: string, game: Options, told: RegExp]>([
       ],
     },
     /^crate stands out .* its picture \(res:\/\/own\/crate\.png\) never came through the art export/,
+  ],
+  [
+    "a crate in front of the hero",
+    {
+      ...arcade,
+      setUp: `
+var crate := things.get_child(0)
+crate.position = player.position
+things.move_child(crate, -1)`,
+    },
+    /^crate is drawn over the player and hides \d+% of them/,
   ],
   [
     "a ghost",

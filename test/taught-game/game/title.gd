@@ -22,6 +22,8 @@ func _ready() -> void:
 	harness.probe("title.size", start.get_theme_font_size.bind("font_size"))
 	harness.probe("music.loops", func() -> bool: return Audio.track.stream.loop)
 	harness.probe("ground.masks", ground_masks)
+	var rules := ["coins > 5", "coins <= 5", "coins != 5"].map(func(rule: String) -> Dictionary: return {"if": rule})
+	harness.probe("rules", func() -> Array: return rules.map(Dialogue.holds))
 
 
 func _input(event: InputEvent) -> void:

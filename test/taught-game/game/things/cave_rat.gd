@@ -1,10 +1,11 @@
 extends Node2D
-## It carries a sword.
+## It carries a sword, and a bow that isn't drawn yet.
 
 
 func _ready() -> void:
 	var sword := Held.create("sword")
 	get_child(0).add_child(sword)
+	get_child(0).add_child(Held.create("bow"))
 	get_node("/root/PlumoraHarness").probe("sword.tip", tip.bind(sword))
 
 

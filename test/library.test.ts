@@ -1,0 +1,188 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import type { ElementHandle, Page } from "puppeteer-core";
+import sharp from "sharp";
+import { afterEach, expect, test, vi } from "vitest";
+import { secretStore } from "../src/main/desktop/secrets.ts";
+import { Settings } from "../src/main/settings/settings.ts";
+import type { ProjectState } from "../src/shared/games.ts";
+import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { press, tabTo, waitFor } from "./hands.ts";
+import { type Folders, newUser, startStudio } from "./studio.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+async function signIn({ userData }: Folders, server: AccountServer): Promise<void> {
+  vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
+  await mkdir(userData, { recursive: true });
+  const defaults = { projectsDir: "", updateChannel: "stable" } as const;
+  const settings = await Settings.load(join(userData, "settings.json"), defaults, secretStore(userData), () => "");
+  const { token, email } = server.visitors.signIn(server.visitors.people.credits as never);
+  await settings.setAccount({ server: server.url, token, email });
+}
+
+const EDITS = { style: { type: "style.set", preset: "painted", camera: "side" } };
+
+/** A new game on screen, with some objects in it. */
+async function openGame(
+  page: Page,
+  ...objects: { name: string; kind: string }[]
+): Promise<() => Promise<ProjectState>> {
+  const { id } = (await page.evaluate("plumora.projects.create()")) as ProjectState;
+  for (const edit of [EDITS.style, ...objects.map((node) => ({ type: "node.add", node }))]) {
+    await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`);
+  }
+  await page.reload();
+  await page.click(`[data-games=tiles] [data-game="${id}"]`, { count: 2 });
+  await page.waitForSelector("nav [role=tab]");
+  await press(page, "Control+2");
+  return () => page.evaluate(`plumora.projects.open("${id}")`) as Promise<ProjectState>;
+}
+
+test("a hero is made by keyboard alone: named, described, drawn, given a move and tuned", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  const { page } = studio;
+  const state = await openGame(page);
+  const hero = async () => (await state()).design.board[0];
+
+  await tabTo(page, "New");
+  await press(page, "Enter");
+  await press(page, "Enter"); // the player
+  await page.keyboard.type("Mira"); // without waiting for her page
+  await press(page, "Enter");
+  await waitFor(page, "Concept sheet");
+  await vi.waitFor(async () => expect((await hero())?.name).toBe("Mira"));
+
+  for (let n = 0; n < 4; n++) await press(page, "Tab");
+  await page.keyboard.type("A keeper in a long coat");
+  // Pressed right after the last key: the words are saved first.
+  await page.evaluate(() => {
+    const isDraw = ({ textContent }: Element) => textContent?.startsWith("Draw concept·");
+    [...document.querySelectorAll<HTMLElement>("[data-section=concept] button")].find(isDraw)?.focus();
+  });
+  await press(page, "Enter");
+  await vi.waitFor(async () => expect((await hero())?.image?.sprite).toBeDefined(), { timeout: 15_000 });
+  expect((await hero())?.image?.prompt).toContain("A keeper in a long coat");
+
+  // The words that a press saves put the picture out of date, and what says so doesn't push the button from under it.
+  const first = (await hero())?.image?.id;
+  await page.click("[data-section=brief] textarea");
+  await page.keyboard.type(" Red");
+  const redraw = await page.evaluateHandle(() =>
+    [...document.querySelectorAll("[data-section=concept] button")].find((one) =>
+      one.textContent?.startsWith("Redraw"),
+    ),
+  );
+  await (redraw as ElementHandle<Element>).click({ delay: 150 });
+  await vi.waitFor(async () => expect((await hero())?.versions[0]?.id).toBe(first), { timeout: 15_000 });
+  expect((await hero())?.image?.prompt).toContain("coat Red");
+
+  await tabTo(page, "idle · needed");
+  await press(page, "Enter");
+  await tabTo(page, "Add numbers· free");
+  await press(page, "Enter");
+  await page.waitForSelector("[aria-label=Value]");
+  await page.focus("[aria-label=Value]");
+  await press(page, "Control+a");
+  await page.keyboard.type("1,5");
+  await press(page, "Enter");
+  await waitFor(page, "write it like 1.5 or 1000");
+  await page.focus("[aria-label=Value]");
+  await press(page, "Control+a");
+  await page.keyboard.type("12");
+  await press(page, "Enter");
+  await vi.waitFor(async () => {
+    const { design } = await state();
+    expect(design.mechanics[0]?.numbers[0]).toMatchObject({ key: "max_hp", value: 12 });
+    expect(design.board[0]?.animations.map(({ name }) => name)).toEqual(["idle"]);
+  });
+  expect(await studio.quit()).toBe(0);
+}, 60_000);
+
+test("cards stay where they are when they are selected, and only Escape on the page lets them go", async () => {
+  await using user = await newUser();
+  const studio = await startStudio(user);
+  const { page } = studio;
+  await page.setViewport({ width: 1100, height: 680 });
+  await openGame(page, ...["Wolf", "Hare", "Owl"].map((name) => ({ name, kind: "creature" })));
+  const place = async (name: string) => (await page.waitForSelector(`[aria-label^="${name}"]`))?.boundingBox();
+  const selected = () => page.$$eval("[data-card] [aria-pressed=true]", (cards) => cards.length);
+  const before = [await place("Wolf"), await place("Owl")];
+  await page.keyboard.down("Control");
+  await page.click('[aria-label^="Wolf"]');
+  await page.keyboard.up("Control");
+  await page.keyboard.down("Shift");
+  await page.click('[aria-label^="Owl"]');
+  await page.keyboard.up("Shift");
+  await waitFor(page, "3 selected");
+  expect([await place("Wolf"), await place("Owl")]).toEqual(before);
+
+  await page.focus("[aria-label^='Search objects']");
+  await press(page, "Escape");
+  await tabTo(page, "New");
+  await press(page, "Enter");
+  await press(page, "Escape");
+  expect(await selected()).toBe(3);
+  await press(page, "Escape");
+  expect(await selected()).toBe(0);
+  await studio.quit();
+}, 60_000);
+
+test("the user's own picture takes the place of the former one, and a file that is none is named", async () => {
+  await using user = await newUser();
+  const studio = await startStudio(user);
+  const { page } = studio;
+  const state = await openGame(page, { name: "Lamp", kind: "prop" });
+  await page.click('[aria-label^="Lamp"]');
+  const upload = async (name: string, content: Buffer) => {
+    const file = join(user.projects, name);
+    await writeFile(file, content);
+    const button = await page.waitForSelector("[data-section=concept] header button:enabled");
+    const [chooser] = await Promise.all([page.waitForFileChooser(), button?.click()]);
+    await chooser.accept([file]);
+  };
+  await upload("phone.jpg", Buffer.from("no picture"));
+  await waitFor(page, "phone.jpg can't be read as a picture: use PNG, JPEG or WebP.");
+  const colour = { r: 200, g: 90, b: 30 };
+  const picture = sharp({ create: { width: 90, height: 120, channels: 3, background: "#fff" } }).composite([
+    { input: { create: { width: 40, height: 70, channels: 3, background: colour } } },
+  ]);
+  await upload("lamp.png", await picture.png().toBuffer());
+  await vi.waitFor(async () => expect((await state()).design.board[0]?.image?.source).toBe("uploaded"));
+  await page.waitForSelector("[data-section=concept] [title='Look at it closely']");
+  await studio.quit();
+}, 60_000);
+
+test("a light that is still being set when the window closes is kept", async () => {
+  await using user = await newUser();
+  const studio = await startStudio(user);
+  const { page } = studio;
+  const state = await openGame(page, { name: "Lamp", kind: "prop" });
+  await page.click('[aria-label^="Lamp"]');
+  await page.waitForSelector("[data-section=details]");
+  await page.$$eval("[data-section=details] [aria-expanded]", (folds) => (folds[2] as HTMLElement).click());
+  const light = async () => (await state()).design.board[0]?.light;
+  await page.evaluate(() => {
+    const labels = [...document.querySelectorAll<HTMLElement>("[data-section=details] label")];
+    labels.find(({ textContent }) => textContent === "Gives off light")?.click();
+  });
+  await vi.waitFor(async () => expect(await light()).toMatchObject({ radius: 4, energy: 1 }));
+  const { history } = await state();
+  const radius = await page.$("[data-section=details] input[max='40']");
+  await radius?.evaluate((slider) => slider.scrollIntoView({ block: "center" }));
+  const box = await radius?.boundingBox();
+  if (!box) throw new Error("no slider");
+  await page.mouse.move(box.x + 20, box.y + box.height / 2);
+  await page.mouse.down();
+  await page.mouse.move(box.x + box.width - 1, box.y + box.height / 2, { steps: 20 });
+  expect(await light()).toMatchObject({ radius: 4 });
+  await page.evaluate("plumoraGoHome()");
+  await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
+  expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
+  await studio.quit();
+}, 60_000);

@@ -1,0 +1,33 @@
+import { expect, test } from "vitest";
+import { press, tabTo, waitFor } from "./hands.ts";
+import { newUser, startStudio } from "./studio.ts";
+
+test("the setup opens by itself, and counts as seen once it was closed, not when it leads to the settings", async () => {
+  await using user = await newUser();
+  const { page, quit } = await startStudio(user, { PLUMORA_CHECKLIST: "1" });
+  await waitFor(page, "What Plumora Engine needs on this computer.");
+  await page.evaluate(() => {
+    const { seen } = plumora.setup;
+    Object.assign(globalThis, { timesSeen: 0 });
+    plumora.setup.seen = () => {
+      Object.assign(globalThis, { timesSeen: (globalThis as never as { timesSeen: number }).timesSeen + 1 });
+      return seen();
+    };
+  });
+  const ways: [times: number, close: () => Promise<unknown>][] = [
+    [0, () => page.click("::-p-text(Open Settings)")],
+    [1, () => page.click("[role=dialog] ::-p-text(Done)")],
+    [2, () => page.click("[role=dialog] [aria-label=Close]")],
+    [3, () => page.mouse.click(5, 5)],
+  ];
+  for (const [times, close] of ways) {
+    await close();
+    await page.waitForFunction("!document.body.innerText.includes('Games folder')");
+    expect(await page.evaluate("timesSeen")).toBe(times);
+    if (times > 0) await press(page, "Control+,");
+    await tabTo(page, "Check setup…");
+    await press(page, "Enter");
+    await waitFor(page, "Games folder");
+  }
+  await quit();
+});

@@ -1,0 +1,183 @@
+import type { ElementHandle, Page } from "puppeteer-core";
+import { afterEach, expect, test, vi } from "vitest";
+import type { ProjectState } from "../src/shared/games.ts";
+import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { signIn } from "./account/sign-in.ts";
+import { problem } from "./generation-server.ts";
+import { press, waitFor } from "./hands.ts";
+import { type Folders, newUser, startStudio } from "./studio.ts";
+
+afterEach(() => {
+  vi.unstubAllEnvs();
+});
+
+/** A new game on screen at one of its pages, for a user with credits. */
+async function openGame(user: Folders, server: AccountServer, tab: string, page: string) {
+  await signIn(user, server);
+  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  await press(studio.page, "Control+n");
+  await studio.page.waitForSelector("h1 :focus");
+  const [{ id }] = (await studio.page.evaluate("plumora.projects.list()")) as [{ id: string }];
+  await click(studio.page, tab);
+  await click(studio.page, page);
+  return {
+    ...studio,
+    design: async () => ((await studio.page.evaluate(`plumora.projects.open("${id}")`)) as ProjectState).design,
+    /** As the AI partner changes the game meanwhile. */
+    partner: (edit: unknown) => studio.page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`),
+  };
+}
+
+/** Clicks the newest button or tab whose name begins so, as soon as it is there. */
+async function click(page: Page, name: string): Promise<void> {
+  const named = `[...document.querySelectorAll("button")].findLast((button) =>
+    button.offsetParent && !button.disabled && (button.ariaLabel ?? button.innerText).trim().startsWith(${JSON.stringify(name)}))`;
+  const button = await page.waitForFunction(named, { polling: 20 });
+  await (button as ElementHandle<Element>).click();
+}
+
+/** Opens a card's text for writing. */
+async function write(page: Page, card: string, text: string): Promise<void> {
+  await page.click(`section[aria-label="${card}"] [aria-label=Edit]`, { offset: { x: 10, y: 10 } });
+  await page.keyboard.type(text);
+}
+
+/** Pastes pictures of a size, as from another program. */
+function paste(page: Page, count: number): Promise<unknown> {
+  return page.evaluate(`(async () => {
+    const clipboardData = new DataTransfer();
+    const canvas = new OffscreenCanvas(64, 48);
+    canvas.getContext("2d").fillRect(0, 0, 40, 40);
+    for (let n = 0; n < ${count}; n++) {
+      clipboardData.items.add(new File([await canvas.convertToBlob()], "image.png", { type: "image/png" }));
+    }
+    (document.activeElement ?? document.body).dispatchEvent(
+      new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
+  })()`);
+}
+
+test("a world is written from nothing, drawn, pinned and sent to the game, while the partner writes along", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const { page, design, partner, quit } = await openGame(user, server, "Design", "Story");
+  await click(page, "New character");
+  await page.waitForFunction(`document.activeElement.value === "New character"`);
+  await page.keyboard.type("Mira");
+  await press(page, "Enter");
+
+  // The click right after the typing pays for the new words.
+  await write(page, "Appearance", "a brass lantern");
+  await click(page, "Generate concept");
+  await waitFor(page, "Draw again");
+  expect(server.received.filter(({ route }) => route === "POST /images")).toMatchObject([
+    { body: { prompt: expect.stringContaining("a brass lantern") } },
+  ]);
+
+  await write(page, "Who they are", "She stays");
+  const [mira] = (await design()).characters;
+  await partner({ type: "character.upsert", character: { ...mira, looks: "a silver lantern" } });
+  await page.keyboard.type(" when everyone leaves.");
+  await click(page, "Send to Library");
+  await waitFor(page, "Mira is in the Library");
+  const { characters, board } = await design();
+  expect(characters).toMatchObject([{ bio: "She stays when everyone leaves.", looks: "a silver lantern" }]);
+  expect(board).toMatchObject([{ name: "Mira", from: { kind: "character", key: "new_character" } }]);
+
+  await page.hover('nav section[aria-label="Maps"] button');
+  await click(page, "New map");
+  await page.waitForFunction(`document.activeElement.value === "New map"`);
+  await write(page, "Map style", "inked on parchment");
+  await click(page, "Draw a map");
+  await click(page, "Pin an element");
+  await page.keyboard.type("mira");
+  await press(page, "Enter");
+  await click(page, "Put it in the middle");
+  const pin = await page.waitForSelector("[title^='Mira: drag']");
+  const pinAt = async () => (await design()).lore[0]?.pins[0];
+  const { x = 0, y = 0 } = (await pin?.clickablePoint()) ?? {};
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + 60, y + 1, { steps: 3 });
+  await page.mouse.up();
+  await vi.waitFor(async () => expect((await pinAt())?.x).toBeGreaterThan(0.55));
+  expect((await pinAt())?.y).toBeCloseTo(0.5, 1); // it went with the pointer, not under it
+  // A hand that isn't steady opens it all the same.
+  await page.mouse.down();
+  await page.mouse.move(x + 61, y + 2);
+  await page.mouse.up();
+  await waitFor(page, "Pinned on this map");
+  await quit();
+});
+
+test("pictures are pasted on the moodboard, moved, noted and taken off; what lies over it keeps its keys to itself", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const { page, design, partner, quit } = await openGame(user, server, "Design", "Style");
+  const pins = async () => (await design()).style.moodboard;
+  await waitFor(page, "Drop pictures you like here");
+  await page.evaluate("document.activeElement.blur()");
+  await paste(page, 2);
+  await waitFor(page, "2 pictures selected");
+
+  const [under, over] = await pins();
+  const { x, y, width, height } = (await (await page.$("[data-pin]:nth-of-type(2)"))?.boundingBox()) ?? {
+    ...{ x: 0, y: 0, width: 0, height: 0 },
+  };
+  await page.mouse.click(x + width / 2, y + height / 2); // of two that are selected, the one
+  await waitFor(page, "a picture selected");
+  await page.mouse.down();
+  await page.mouse.move(x + width / 2 + 100, y + height / 2, { steps: 4 });
+  await partner({ type: "mood.pin", pins: [{ ...over, note: "the partner's" }] });
+  await page.mouse.up();
+  for (const key of ["ArrowLeft", "ArrowLeft", "ArrowLeft"]) await press(page, key);
+  const there = { ...over, x: (over?.x ?? 0) + 97 };
+  await vi.waitFor(async () => expect(await pins()).toEqual([under, { ...there, note: "the partner's" }]));
+
+  await press(page, "Enter");
+  await press(page, "Control+a");
+  await page.keyboard.type("not this");
+  await press(page, "Escape");
+  await press(page, "Enter");
+  await press(page, "Control+a");
+  await page.keyboard.type("the light");
+  await press(page, "Enter");
+  await vi.waitFor(async () => expect(await pins()).toEqual([under, { ...there, note: "the light" }]));
+
+  await press(page, "Space");
+  await page.waitForSelector("[role=dialog]");
+  await press(page, "Delete");
+  await paste(page, 1);
+  await press(page, "Escape");
+  await page.waitForSelector("[role=dialog]", { hidden: true });
+  expect(await pins()).toHaveLength(2);
+  await press(page, "Delete");
+  await waitFor(page, "Took a picture off the board");
+  expect(await pins()).toEqual([under]);
+  await quit();
+});
+
+test("sounds are described, made, heard and tuned; a failure says why, and costs no recording", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const { page, design, quit } = await openGame(user, server, "Library", "Sounds");
+  await click(page, "Effect");
+  await page.waitForSelector("textarea:focus");
+  await page.keyboard.type("a heavy door slams");
+  server.next("POST /sounds", problem(400, { message: "That can't be made." }));
+  await click(page, "Make it");
+  await page.waitForSelector("section[aria-label=Sound] [role=alert]");
+  await click(page, "Make it");
+  await waitFor(page, "Make another take");
+  await click(page, "Play Effect");
+
+  await click(page, "Add all 12");
+  const asked = server.count("POST /sounds");
+  await click(page, "Make 12");
+  const silent = async () => (await design()).sounds.filter(({ source }) => source === "none");
+  await vi.waitFor(async () => expect([(await design()).sounds.length, await silent()]).toEqual([13, []]), 15_000);
+  expect(server.count("POST /sounds")).toBe(asked + 12);
+  await page.focus("[aria-label=Volume]");
+  await press(page, "ArrowLeft");
+  await vi.waitFor(async () => expect((await design()).sounds[0]?.volume).toBe(-0.5));
+  await quit();
+});
