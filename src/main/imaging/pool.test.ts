@@ -1,7 +1,9 @@
+import { readFileSync } from "node:fs";
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { setImmediate as turn } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { encodePng } from "./files.ts";
 import { PicturePool } from "./pool.ts";
 import { fromRects } from "./testing/small-pictures.ts";
@@ -13,6 +15,7 @@ beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), "pool-"));
 });
 afterEach(async () => {
+  vi.useRealTimers();
   await pool?.close();
   await rm(folder, { recursive: true });
 });
@@ -21,17 +24,26 @@ afterEach(async () => {
 async function poolOf(answer: string, options: { threads?: number; limitMs?: number; idleMs?: number } = {}) {
   const script = join(folder, "thread.mjs");
   const code = `import { parentPort, threadId } from "node:worker_threads";
-    import { existsSync, writeFileSync } from "node:fs";
-    const flag = ${JSON.stringify(join(folder, "ran"))};
+    import { appendFileSync, existsSync } from "node:fs";
+    const flag = ${JSON.stringify(join(folder, "begun"))};
     parentPort.on("message", async ({ args }) => {
       const isFirst = !existsSync(flag);
-      writeFileSync(flag, "");
+      appendFileSync(flag, "x");
       parentPort.postMessage({ ok: true, value: await (${answer}) });
     });
     parentPort.postMessage("ready");`;
   await writeFile(script, code);
   pool = new PicturePool({ script, ...options });
   return pool;
+}
+
+/** How many jobs the threads have begun. */
+function begun(): number {
+  try {
+    return readFileSync(join(folder, "begun")).length;
+  } catch {
+    return 0;
+  }
 }
 
 const grey = new Uint8Array(200_000).fill(7);
@@ -51,13 +63,27 @@ test("bytes arrive as they are, and their owner keeps them", async () => {
   expect(grey[199_999]).toBe(7);
 });
 
-test.each([
-  ["ends", "isFirst ? process.exit(1) : 'done'", "process.exit(1)", "the picture work ended early"],
-  ["hangs", "isFirst ? new Promise(() => {}) : 'done'", "new Promise(() => {})", "the picture work took too long"],
-])("a thread that %s is replaced once", async (_, once, always, error) => {
-  const threads = await poolOf(once, { limitMs: 1000 });
-  expect(await run(threads)).toBe("done");
-  await expect(run(await poolOf(always, { limitMs: 300 }))).rejects.toThrow(error);
+test("a thread that ends is replaced once", async () => {
+  expect(await run(await poolOf("isFirst ? process.exit(1) : 'done'"))).toBe("done");
+  await expect(run(await poolOf("process.exit(1)"))).rejects.toThrow("the picture work ended early");
+});
+
+test("a thread that hangs is replaced once", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] }); // the threads take the time that they need
+  const limitMs = 300_000;
+  /** Waits until so many jobs were begun, and lets the last one come to its limit. */
+  const hang = async (count: number) => {
+    while (begun() < count) await turn();
+    await turn(); // what the thread has said is heard
+    vi.advanceTimersByTime(limitMs);
+  };
+  const once = run(await poolOf("isFirst ? new Promise(() => {}) : 'done'", { limitMs }));
+  await hang(1);
+  expect(await once).toBe("done");
+  const always = expect(run(await poolOf("new Promise(() => {})", { limitMs }))).rejects.toThrow("took too long");
+  await hang(3);
+  await hang(4);
+  await always;
 });
 
 test("without a thread the work is done all the same", async () => {

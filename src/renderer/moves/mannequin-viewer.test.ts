@@ -1,42 +1,19 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, launch, type Page } from "puppeteer-core";
-import { createServer, type ViteDevServer } from "vite";
+import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../main/desktop/browser.ts";
+import { openStage, type Stage } from "../../../test/stage.ts";
 
 // Only a browser has WebGL, and only pictures show whether the right figure is in the right place.
-let cacheDir: string;
-let server: ViteDevServer;
-let browser: Browser;
+let stage: Stage;
 let page: Page;
 
 beforeAll(async () => {
-  cacheDir = await mkdtemp(join(tmpdir(), "plumora-mannequin-"));
-  server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
-  browser = await launch({ executablePath, args: ["--no-sandbox", "--enable-unsafe-swiftshader"] });
-  page = await browser.newPage();
-  await page.setViewport({ width: 600, height: 400 });
+  stage = await openStage({ width: 600, height: 400, args: ["--enable-unsafe-swiftshader"] });
+  page = stage.page;
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  await rm(cacheDir, { recursive: true, force: true });
-});
+afterAll(() => stage?.close());
 
-beforeEach(async () => {
-  await page.goto(`${server.resolvedUrls?.local[0]}moves/testing/stage.html`);
-  await page.waitForFunction("window.stage");
-});
+beforeEach(() => stage.show("moves/testing/viewer-stage.ts"));
 
 const run = <Answer>(script: string) => page.evaluate(`(async () => { ${script} })()`) as Promise<Answer>;
 

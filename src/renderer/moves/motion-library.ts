@@ -9,6 +9,7 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { GUIDE_MAX_SECONDS, sequenceSeconds } from "../../shared/moves/guided.ts";
 import { motionMove, moveFor, moveLabel, type OwnMoveInfo, registerOwnMoves } from "../../shared/moves/library.ts";
 import { LIBRARY_KINDS, MOTION_KINDS, MOVE_GROUPS, type MotionKind } from "../../shared/moves/names.ts";
+import { isUndescribed } from "../../shared/planning/animation-words.ts";
 import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { searchable } from "../../shared/search.ts";
 
@@ -177,9 +178,8 @@ export function movesTaken({ animations }: Pick<BoardNode, "animations">): Reado
  * for it, unless the user has written others: those of the old move would go on steering how the new one is cut.
  */
 export function followMoveEdit(object: BoardNode, animation: Animation, move: string): Edit {
-  const { id, name, description } = animation;
+  const { id, name } = animation;
   const next = motionMove(move);
-  const isOldMoves = !description || description === moveFor(animation)?.about;
   return {
     type: "animation.upsert",
     nodeId: object.id,
@@ -187,6 +187,6 @@ export function followMoveEdit(object: BoardNode, animation: Animation, move: st
     name,
     move,
     ...(next && { loop: next.loop }),
-    ...(next && isOldMoves && { description: next.about }),
+    ...(next && isUndescribed(animation) && { description: next.about }),
   };
 }

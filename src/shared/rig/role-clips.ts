@@ -1,11 +1,11 @@
 /** The moves that every rig can have, made from what its parts are. */
 import type { Rig, RigAnim } from "../design/records/rig.ts";
-import type { RigPart, RigPose, RigRole } from "../design/records/rig-part.ts";
+import type { RigPose, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
 import { channelsAt } from "./channels.ts";
 import { anim, cos, cycle, hit, keys, type Poses, round, sin, steps } from "./clips.ts";
-import { apply, partCorners } from "./limbs.ts";
-import { composeRig } from "./pose.ts";
+import { keptAboveGround, lowestOf, type Outline, onlyOf } from "./ground.ts";
+import { partCorners } from "./limbs.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -74,18 +74,19 @@ export function roleClips(rig: Rig, height: number, names: readonly string[] = R
 /** What a body lies on. The rest of it hangs over the edge. */
 const LIMBS: readonly RigRole[] = ["arm", "hand", "leg", "wing", "tail", "weapon"];
 
-/** The clip with its last pose on the ground, whatever the body's shape. */
+/** The clip with its last pose on the ground, whatever the body's shape, and out of the ground on its way there. */
 function laidDown(clip: RigAnim, rig: Rig): RigAnim {
-  const states = composeRig(rig, channelsAt(rig, clip, clip.length)).filter(({ show }) => show);
-  const partOf = ({ index }: { index: number }) => rig.parts[index] as RigPart;
-  const trunk = states.filter((state) => !LIMBS.includes(roleOf(partOf(state))));
-  const heights = (trunk.length > 0 ? trunk : states).flatMap((state) =>
-    partCorners(rig, partOf(state)).map(([x, y]) => apply(state.m, x, y)[1]),
-  );
-  const { y } = channelsAt(rig, clip, clip.length).get("") ?? { y: 0 };
+  const all: Outline = (part) => partCorners(rig, part);
+  const trunk: Outline = (part) => (LIMBS.includes(roleOf(part)) ? undefined : all(part));
+  const end = channelsAt(rig, clip, clip.length);
+  const lowest = [trunk, all].map((outline) => lowestOf(rig, end, outline)).find(Number.isFinite);
+  if (lowest === undefined) return clip; // nothing shows
+  const { y } = end.get("") ?? { y: 0 };
   const last = clip.keys.length - 1;
-  const down = (pose: RigPose) => (pose.part === "" ? { ...pose, y: round(y - Math.max(...heights)) } : pose);
-  return { ...clip, keys: clip.keys.map((key, i) => (i === last ? { ...key, poses: key.poses.map(down) } : key)) };
+  const down = (pose: RigPose) => (pose.part === "" ? { ...pose, y: round(y - lowest) } : pose);
+  const keys = clip.keys.map((key, i) => (i === last ? { ...key, poses: key.poses.map(down) } : key));
+  const hanging = new Set(rig.parts.filter(({ name }) => lowestOf(rig, end, onlyOf(all, name)) > lowest));
+  return keptAboveGround(rig, { ...clip, keys }, (part) => (hanging.has(part) ? undefined : all(part)));
 }
 
 type Scale = (distance: number) => number;

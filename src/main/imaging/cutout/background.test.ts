@@ -70,6 +70,21 @@ describe("figures drawn on the key", () => {
     }
   });
 
+  test("a key that isn't quite the colour asked for, or darker at its border, leaves nothing", async () => {
+    const lamp = await drawn(FIGURES.lamp.replaceAll('"#fff"', '"#ffd060"'), 512, [246, 12, 232]);
+    const besideItsFoot = (460 * 512 + 150) * 4 + 3;
+    expect((removeBackground(lamp.picture) as Raster).data[besideItsFoot]).toBe(0);
+
+    const { figure, picture } = await drawn(`<path d="M420 140 H580 L620 900 H380 Z" fill="#8a2be2"/>`, 512);
+    for (let pixel = 0; pixel < 512 * 512; pixel++) {
+      if (figure.data[pixel * 4 + 3]! > 0) continue;
+      const away = Math.hypot((pixel % 512) / 512 - 0.5, Math.floor(pixel / 512) / 512 - 0.5);
+      const light = 1 - 0.8 * Math.max(0, away - 0.3);
+      for (let c = 0; c < 3; c++) picture.data[pixel * 4 + c]! *= light;
+    }
+    expect(faults(figure, removeBackground(picture) as Raster)).toMatchObject({ left: expect.closeTo(0, 0) });
+  });
+
   test("a small purple patch is kept when the figure's own colours are known", async () => {
     const gem = (colour: string) => `${FIGURES.hero}<circle cx="500" cy="480" r="22" fill="${colour}"/>`;
     const { figure, picture } = await drawn(gem("#b010b0"), 512);

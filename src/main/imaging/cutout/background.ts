@@ -74,7 +74,7 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
 
 /** Cuts a figure from a backdrop that is known. */
 export function cutFrom(picture: Raster, { colour: key, isKey }: Backdrop, options: CutOptions = {}): Raster {
-  const isNear = nearMask(picture, key);
+  const isNear = nearMask(picture, key, isKey);
   const own = options.own ?? (isKey ? drawnColours(picture, key, isNear) : null);
   const isOwn = ownTest(picture, own, isNear);
   const isShade = isKey ? keyShade(picture, key, { darkest: 48, saturation: 0.55 }) : () => false;
@@ -258,11 +258,14 @@ function keyShade({ data }: Raster, key: Rgb, least: { darkest: number; saturati
   };
 }
 
-/** Marks what has the backdrop's colour. */
-function nearMask({ data }: Raster, [red, green, blue]: Rgb): Uint8Array {
+/** Marks what has the backdrop's colour. Magenta may be brighter in the picture's middle than at its border. */
+function nearMask({ data }: Raster, [red, green, blue]: Rgb, isKey = false): Uint8Array {
   const isNear = new Uint8Array(data.length / 4);
+  const brightest = Math.max(red, green, blue);
+  const isDim = isKey && brightest < 240 && isMagenta(hue(red, green, blue));
   for (let pixel = 0, at = 0; pixel < isNear.length; pixel++, at += 4) {
-    const [r, g, b] = [data[at]! - red, data[at + 1]! - green, data[at + 2]! - blue];
+    const dim = isDim ? Math.min(1, brightest / Math.max(1, data[at]!, data[at + 1]!, data[at + 2]!)) : 1;
+    const [r, g, b] = [data[at]! * dim - red, data[at + 1]! * dim - green, data[at + 2]! * dim - blue];
     if (r * r + g * g + b * b < NEAR * NEAR) isNear[pixel] = 1;
   }
   return isNear;

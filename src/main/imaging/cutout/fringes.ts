@@ -63,7 +63,7 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
       }
       out.data[at + 3] = Math.round(data[at + 3]! * opacity);
     }
-    const all = spreadGlow({ source, out, key: pure, isKept, light: mean, seen, queue, count });
+    const all = spreadGlow({ source, out, key, isKept, light: mean, seen, queue, count });
     glows ??= new Uint8Array(width * height);
     for (const pixel of all) glows[pixel] = 1;
   }
@@ -71,8 +71,8 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
 }
 
 /**
- * Whether a patch goes on further in than an edge is soft. The edge of anything warm, a face or a golden ring, reads as a
- * yellow glow too, and the whole figure would become one.
+ * Whether a patch goes on further in than an edge is soft, and not just along a crack. The edge of anything warm, a face or
+ * a golden ring, reads as a yellow glow too, and the whole figure would become one.
  */
 function reachesIn(patch: Int32Array, depth: Uint8Array): boolean {
   let [outer, deep] = [0, 0];
@@ -80,7 +80,7 @@ function reachesIn(patch: Int32Array, depth: Uint8Array): boolean {
     if (depth[pixel] === 1) outer++;
     else if (depth[pixel] === GLOW_DEPTH) deep++;
   }
-  return deep > 0.25 * outer;
+  return deep > Math.max(0.25 * outer, 2 * GLOW_DEPTH);
 }
 
 /** The channel of a light that was laid over the key. */

@@ -78,10 +78,7 @@ type Figure = Segment & { band: Band };
  * split towards the count that was asked for; there may still be more or fewer.
  */
 export function sliceFrames(cutOut: Raster, count: number): Box[] {
-  let figures = bandsOf(cutOut).flatMap((band): Figure[] => {
-    const runs = segments(band.columns, 0, cutOut.width, Math.max(1, Math.round(0.004 * widthOf(band))));
-    return absorbSmall(runs, 0.15).map((run) => ({ ...run, band }));
-  });
+  let figures = figuresOf(bandsOf(cutOut), count);
   if (figures.length === 0) return [];
   while (figures.length > count) {
     let nearest = -1;
@@ -111,6 +108,26 @@ export function sliceFrames(cutOut: Raster, count: number): Box[] {
     const area = { x: figure.start, y: band.start, w: widthOf(figure), h: widthOf(band) };
     return bounds(cutOut, undefined, area) ?? [];
   });
+}
+
+/** Bands nearer to each other than this share of their height may be parts of the same figures. */
+const CLOSE = 0.05;
+
+/** The figures in all bands. Heads that float above their bodies are a band of their own, and make too many of them. */
+function figuresOf(bands: readonly Band[], count: number): Figure[] {
+  const figures = bands.flatMap((band) => {
+    const runs = segments(band.columns, 0, band.columns.length, Math.max(1, Math.round(0.004 * widthOf(band))));
+    return absorbSmall(runs, 0.15).map((run) => ({ ...run, band }));
+  });
+  const upper = bands.findIndex((band, i) => {
+    const next = bands[i + 1];
+    return next && next.start - band.end < CLOSE * (next.end - band.start);
+  });
+  if (figures.length <= count || upper < 0) return figures;
+  const [a, b] = [bands[upper]!, bands[upper + 1]!];
+  const whole = { ...merged(a, b), columns: a.columns.map((held, x) => held + b.columns[x]!) };
+  const joined = figuresOf(bands.toSpliced(upper, 2, whole), count);
+  return joined.length < count ? figures : joined;
 }
 
 /** The bands of rows that figures stand in, and how much each of their columns holds. */

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { Rig, type RigAnim } from "../../design/records/rig.ts";
-import { apply, bendPoint, limbOf, partCorners } from "../limbs.ts";
+import { apply, bendMesh, bendPoint, bentPoints, limbOf, partCorners } from "../limbs.ts";
 import { sampleRig } from "../pose.ts";
 import { rigProblems } from "../validate.ts";
 import { rigFor } from "../views.ts";
@@ -97,18 +97,28 @@ function reachOf(rig: Rig, anim: string, t: number) {
     .map((state) => {
       const part = rig.parts[state.index] as Rig["parts"][number];
       const limb = limbOf(rig, part);
-      const ys = partCorners(rig, part).map(([x, y]) => {
-        const at = limb ? bendPoint(limb, x, y, state.bend, state.foot) : ([x, y] as const);
-        return apply(state.m, ...at)[1] / 100;
-      });
+      const points = limb
+        ? bentPoints(bendMesh(rig, part, limb), limb, state.bend, state.foot)
+        : partCorners(rig, part);
+      const ys = points.map((point) => apply(state.m, ...point)[1] / 100);
       return { name: part.name, low: Math.max(...ys), high: Math.min(...ys) };
     });
 }
 
-test.each(PLANS)("a dead %s lies on the ground", (plan) => {
-  for (const rig of sides(plan)) {
-    const parts = reachOf(rig, "death", 9);
-    expect(Math.max(...parts.map(({ low }) => low))).toBeLessThan(0.08);
+test.each(PLANS)("a dying %s falls onto the ground, never into it, and lies there", (plan) => {
+  const whole = { box: { x0: 0, y0: 0, x1: 1, y1: 1 } };
+  const pictures = new Map([
+    ["body", { ...whole, aspect: 1.5 }],
+    ["item", { ...whole, aspect: 1 }],
+  ]);
+  const wide = fitRigView(plan, "down", 100, pictures);
+  for (const part of wide.parts) if (part.name === "body") part.width = 150;
+  const armed = plan === "biped" ? [fitRig(plan, 100, pictures)] : [];
+  for (const rig of [...sides(plan), ...armed, rigFor({ ...fitRig(plan, 100), views: { down: wide } }, "down")]) {
+    const { length } = clipOf(rig, "death") as RigAnim;
+    const lows = Array.from({ length: 101 }, (_, i) => reachOf(rig, "death", (i / 100) * length).map(({ low }) => low));
+    expect(Math.max(...lows.flat())).toBeLessThan(0.02);
+    const parts = reachOf(rig, "death", length);
     const main = parts.find(({ name }) => name === (rig.parts.length === 1 ? "body" : RIG_PLANS[plan].main));
     expect(main?.low).toBeGreaterThan(-0.04);
   }

@@ -6,6 +6,7 @@ import type { Rig, RigMotion, RigView } from "../../design/records/rig.ts";
 import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { round } from "../clips.ts";
+import { keptAboveGround, type Outline } from "../ground.ts";
 import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
 import { Fit, type Gait, type PartMeasure, WHOLE } from "./fit-measures.ts";
 import type { BodyPlan, PlanPart, ViewFacing } from "./plans.ts";
@@ -121,16 +122,37 @@ function fitWith(
   });
   const used = new Set(parts.filter(({ image }) => image).map(({ name }) => name));
   const spare = [...pictures].filter(([name]) => !used.has(name)).map(([name, image]) => ({ name, image }));
+  const motion = motionOf(built.motion, snap?.moved);
+  const measureOf = ({ name }: Pick<RigPart, "name">) => measures.get(name) ?? WHOLE;
+  const shaped = parts.map((part) => ({ ...part, width: part.width ?? part.height * measureOf(part).aspect }));
+  const held = new Set(planParts.filter(({ holding }) => holding).map(({ name }) => name));
+  const outline: Outline = (part) => drawnCorners(part, measureOf(part));
+  const anims = built.anims.map((one) => {
+    if (one.name === "death") return keptAboveGround({ plan, parts: shaped, motion }, one, outline, held);
+    return one.stride === undefined ? one : { ...one, stride: speed(one.stride) };
+  });
   return {
     plan,
     height: round(height),
     parts,
-    anims: built.anims.map((one) => (one.stride === undefined ? one : { ...one, stride: speed(one.stride) })),
+    anims,
     sockets: built.sockets.map((socket) => ({ ...socket, ...rounded(socket) })),
-    motion: motionOf(built.motion, snap?.moved),
+    motion,
     ...(keep?.sheet && { sheet: keep.sheet }),
     ...(spare.length > 0 && { spare: spare.slice(-MOST_SPARE) }),
   };
+}
+
+/** The corners of what is drawn of a part, from its pivot. */
+function drawnCorners({ pivot, height, width = 0 }: RigPart, { box }: PartMeasure): ReturnType<Outline> {
+  const [left, right] = [(box.x0 - pivot.x) * width, (box.x1 - pivot.x) * width];
+  const [top, bottom] = [(box.y0 - pivot.y) * height, (box.y1 - pivot.y) * height];
+  return [
+    [left, top],
+    [right, top],
+    [right, bottom],
+    [left, bottom],
+  ];
 }
 
 function rounded({ x, y }: Point): Point {

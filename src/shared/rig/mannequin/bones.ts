@@ -148,18 +148,31 @@ function axesOf(at: Joints, face: Vector, hinges: Partial<Record<string, Vector>
 /** How much a hinge follows the frame before it, beside the sine of its joint's bend. */
 const MEMORY = 0.25;
 
-/** A foot bears on the ground from this height on downward: its sole lies flat, and its toes too when the heel rises. */
+/**
+ * Up to the first height a foot bears on the ground: its sole lies flat, and its toes too when the heel rises. Above it the
+ * sole soon turns with the shin, and the toes stretch slowly, or they would snap as they leave.
+ */
+const BORNE = 0.02;
 const STEP = 0.1;
+const STRETCHED = 0.24;
 
 function feet(side: string, foot: Vector, shin: Vector, knee: Vector, [, height = 0]: Vector) {
-  const borne = Math.min(1, Math.max(0, 1 - height / STEP));
+  const from = (top: number) => Math.min(1, Math.max(0, (top - height) / (top - BORNE)));
+  const borne = from(STEP);
   const [x = 0, y = 0, z = 0] = unit(foot);
-  const acrossGround = times(cross([0, 1, 0], [x, y, z]), borne);
+  // A foot on its tip has no way over the ground of its own, and past it the wrong one: the knee tells.
+  const front = unit(cross(knee, UP));
+  const own = times([x, 0, z], dot([x, 0, z], front) < 0 ? -1 : 1);
+  const ahead = unit(add(own, times(front, 0.3 * (1 - Math.hypot(x, z)))));
+  const acrossGround = times(cross(UP, ahead), borne);
   const acrossShin = times(cross(unit(times(shin, -1)), [x, y, z]), 1 - borne);
   const left = add(add(acrossGround, acrossShin), times(knee, 0.1));
-  const toes = [x, y < 0 ? y * (1 - borne) : y, z];
+  const down = Math.atan2(-y, dot([x, 0, z], ahead)) * (1 - from(STRETCHED));
+  const toes = y < 0 ? add(times(ahead, Math.cos(down)), times(UP, -Math.sin(down))) : [x, y, z];
   return { [`ankle_${side}`]: aimed(foot, left), [`toe_${side}`]: aimed(toes, left) };
 }
+
+const UP: Vector = [0, 1, 0];
 
 /** The axes of a bone that points this way, its left as near as can be to the one given. */
 function aimed(way: Vector, left: Vector): Axes {

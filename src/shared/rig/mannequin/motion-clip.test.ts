@@ -4,7 +4,7 @@ import { MOTION_JOINTS, MOTION_LIBRARY } from "../../moves/library.ts";
 import { boneMotion, bonePlaces } from "./bones.ts";
 import { type Gltf, type GltfTrack, readAccessor, readGlb, sampleTrack } from "./glb.ts";
 import { MANNEQUIN_BONES, motionFromGltf } from "./motion-clip.ts";
-import { position } from "./space.ts";
+import { axis, position } from "./space.ts";
 
 const JSON_CHUNK = 0x4e4f534a;
 const BINARY = 0x004e4942;
@@ -129,6 +129,19 @@ test("bones are aimed at the joints of a move, whoever's skeleton it was made wi
       const at = MOTION_JOINTS.indexOf(joint) * 3;
       const gap = position(places[joint]).map((value, k) => value - (row[at + k] ?? 0));
       expect(Math.hypot(...gap), `${joint} at ${frame}`).toBeLessThan(1e-6);
+    }
+  }
+});
+
+test("toes lie flat on the ground while the heel rises over them", () => {
+  for (const move of MOTION_LIBRARY.moves) {
+    const bones = boneMotion(move);
+    for (const frame of move.frames.keys()) {
+      for (const joint of ["toe_l", "toe_r"] as const) {
+        const toes = bonePlaces(bones, frame)[joint];
+        const [, height = 0] = position(toes);
+        if (height < 0.03) expect(axis(toes, 1)[1], `${move.name} at ${frame}`).toBeGreaterThan(-0.3);
+      }
     }
   }
 });
