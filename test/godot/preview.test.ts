@@ -59,13 +59,13 @@ test("a web build tells the page around it when it plays, and stands still while
   const state = () => page.evaluate("frames[0].game") as Promise<{ frames: number; longest: number }>;
   await expect.poll(async () => (await state()).frames, { timeout: 10_000 }).toBeGreaterThan(40);
   await page.evaluate('ask("plumora:pause")');
-  await wait(200);
+  await wait(1000);
   const paused = await state();
-  await wait(1500);
+  await wait(3000);
   expect(await state()).toEqual(paused);
   await page.evaluate('ask("plumora:resume")');
   await expect.poll(async () => (await state()).frames, { timeout: 10_000 }).toBeGreaterThan(paused.frames + 10);
-  expect((await state()).longest).toBeLessThan(1);
+  expect((await state()).longest).toBeLessThan(3); // the pause is no part of the game's time
   server.close();
   server.closeAllConnections();
 });

@@ -95,7 +95,7 @@ func _ready() -> void:
 	get_node("/root/PlumoraHarness").probe("at", func() -> Vector2: return player.position)
 `;
 
-test("a game seen from above is written as taught, played and exported", { timeout: 120_000 }, async () => {
+test("a game seen from above is written as taught, played and exported", async () => {
   const style = { ...emptyDesign().style, camera: "top-down" as const };
   const game = await games.openGame({ ...TAUGHT_DESIGN, title: "Garden", style });
   await writeTaughtArt(game.dir);

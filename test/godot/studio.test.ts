@@ -21,9 +21,7 @@ async function players(dir: string): Promise<number[]> {
     .map((line) => Number.parseInt(line, 10));
 }
 
-test("a game plays in the studio's window, in one of its own, and leaves as a program", {
-  timeout: 120_000,
-}, async () => {
+test("a game plays in the studio's window, in one of its own, and leaves as a program", async () => {
   await using user = await newUser();
   const base = join(user.userData, "..", "engine");
   await installGodot(base);
@@ -66,9 +64,7 @@ test("a game plays in the studio's window, in one of its own, and leaves as a pr
   for (const pid of await players(dir)) process.kill(pid, "SIGKILL");
 });
 
-test("what the partner writes, plays and finishes in the chat is what the Play tab shows", {
-  timeout: 120_000,
-}, async () => {
+test("what the partner writes, plays and finishes in the chat is what the Play tab shows", async () => {
   await using user = await newUser();
   const { page, agents, quit } = await beginTalking(user, { builds: true });
   const game = (hero: string) => `extends Node2D

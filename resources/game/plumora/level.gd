@@ -26,7 +26,7 @@ func watch(run: Node) -> void:
 	if start and level_of(start) != level:
 		level = level_of(start)
 		seen_at = run.frame
-		facts.append({"key": level.name, "t": run.time()}.merged(ground_at(player)))
+		facts.append({"key": str(level.get_meta("id", level.name)), "t": run.time()}.merged(ground_at(player)))
 	if not is_instance_valid(level):
 		return
 	if run.frame == seen_at + SETTLED - STILL and is_platformer():

@@ -82,7 +82,7 @@ func control_as_thing(run: Node, control: Control, controls: Array[Control], vie
 	if kind == "text" and text == "":
 		return []
 	var thing := {"name": text.left(60) if text else str(control.name), "kind": kind, "rect": rounded(rect)}
-	var is_on := control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
+	var is_on: bool = control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
 	if kind in ["button", "field", "area"] and is_on:
 		aim(run, thing, shown, controls, control)
 	return [thing]

@@ -79,6 +79,7 @@ func is_true(expr: String) -> bool:
 		values.append(run.harness.value(key))
 	var expression := Expression.new()
 	if expression.parse(renamed(expr, names), names) != OK:
+		push_error("The condition \"%s\" can't be read: %s" % [expr, expression.get_error_text()])
 		return false
 	return expression.execute(values, self, false) == true
 

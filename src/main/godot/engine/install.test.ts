@@ -184,7 +184,7 @@ test.each<[string, () => void]>([
       };
     },
   ],
-])("%s doesn't matter", { timeout: 60_000 }, async (_, upset) => {
+])("%s doesn't matter", async (_, upset) => {
   files[editor.file] = zip({ [editor.exe]: randomBytes(20_000) });
   upset();
   const made = await install();
