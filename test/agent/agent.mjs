@@ -238,6 +238,10 @@ async function codex() {
 const outputOf = ({ content }) => content.map((part) => part.text ?? `[Image: ${part.mimeType}]`).join("\n");
 
 async function gemini() {
+  process.on("SIGTERM", () => {
+    writeFileSync(join(folder, "forgotten"), ""); // it takes the message that it is answering out of its conversation
+    die(0);
+  });
   const text = await textOf(process.stdin);
   const resumed = argument("--resume");
   const session_id = conversation(resumed);

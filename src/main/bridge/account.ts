@@ -10,6 +10,7 @@ import {
 } from "../account/account.ts";
 import { AccountWindow, openPage } from "../account/account-window.ts";
 import { CANCELLED, signIn } from "../account/sign-in.ts";
+import { syncNow } from "../account/sync-watch.ts";
 import type { Deps } from "../app/deps.ts";
 import { accountServer, isHeadless, openUrlsFile } from "../app/environment.ts";
 import { inPlainWords } from "../games/files.ts";
@@ -17,7 +18,7 @@ import { tellSettings } from "./settings.ts";
 
 /** The user's account: signing in and out, what it holds, and its pages. */
 export function registerAccount(deps: Deps): void {
-  const { bridge, settings, showWindow } = deps;
+  const { bridge, settings, sessions, showWindow } = deps;
   const accountWindow = new AccountWindow({
     headless: isHeadless(),
     onClosed: () => void showWindow().catch(() => {}), // it was closed first
@@ -48,6 +49,7 @@ export function registerAccount(deps: Deps): void {
       return { signedIn: account !== null, server, ...account, error: inPlainWords(error) };
     }
     await tellSettings(deps);
+    for (const session of await sessions.all()) syncNow(session);
     await showWindow().catch(() => {}); // signed in all the same
     return status();
   });

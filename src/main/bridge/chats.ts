@@ -3,7 +3,7 @@ import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { Deps } from "../app/deps.ts";
 import { conversationIn } from "../chats/conversation.ts";
-import { answerQuestion, runChat, steerAiChat } from "../partner/chats.ts";
+import { answerCard, runChat, steerAiChat } from "../partner/chats.ts";
 import { warmAiChat } from "../partner/thread-agent.ts";
 import { gameId, text } from "./arguments.ts";
 import type { Page } from "./window-bridge.ts";
@@ -30,7 +30,7 @@ export function registerChats(deps: Deps): void {
     return steerAiChat(deps, await sessions.session(projectId), threadId, said);
   });
   bridge.handle("chat:answer", [anyText, anyText, words], (projectId, threadId, said) =>
-    said === "" ? false : answerQuestion(deps, { projectId, threadId }, said),
+    said === "" ? false : answerCard(deps, { projectId, threadId }, said),
   );
 
   bridge.handle("approvals:list", [], () => approvals.list());

@@ -4,7 +4,7 @@ import type { Deps } from "../app/deps.ts";
 import { chooseFolder } from "../desktop/system.ts";
 import { findEngine } from "../engines/find-engine.ts";
 import { designSyncAutomatic } from "../partner/design-sync.ts";
-import { useGamesFolder } from "../setup/games-folder.ts";
+import { keepGamesIn, useGamesFolder } from "../setup/games-folder.ts";
 import { fields } from "./arguments.ts";
 
 /** The settings as the window sees them. */
@@ -54,7 +54,7 @@ export function registerSettings(deps: Deps): void {
     const folder = await chooseFolder({ title: "Projects folder", from: deps.store.root });
     // The games stay where they are.
     if (folder !== null && folder !== settings.projectsDir) {
-      await useGamesFolder(deps, () => settings.setProjectsDir(folder));
+      await useGamesFolder(deps, () => keepGamesIn(settings, folder));
     }
     return tellWindow();
   });

@@ -34,7 +34,7 @@ export function registerUpkeep(deps: Deps): void {
     "reports:crash",
     [(message) => (typeof message === "string" ? message : "unknown"), anyText],
     (message, detail) => {
-      const error = Object.assign(new Error(message.slice(0, 500)), { name: "WindowError" });
+      const error = Object.assign(new Error(message), { name: "WindowError" });
       void reports.crash("window", error, detail);
     },
   );

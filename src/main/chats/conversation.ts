@@ -61,6 +61,11 @@ export class Conversation {
     return new Conversation(threads, id, stored, leftIn(await readText(logOf(threads, id))));
   }
 
+  /** Settles once the disk has whatever was finished so far, if it can take it. */
+  get saved(): Promise<void> {
+    return this.#logged;
+  }
+
   /** Everything, with what there is of a reply under way. */
   get soFar(): ChatMessage[] {
     return [...this.messages, ...(this.reply?.parts.length ? [closed(this.reply)] : [])];

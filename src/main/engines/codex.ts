@@ -196,7 +196,9 @@ export class CodexStream implements ReplyReader {
   }
 }
 
-/** Codex gives its problems as texts, or as records that hold one. */
+/** Codex gives its problems as texts, or as records that hold one; its server's as the whole answer, which is JSON. */
 function messageOf(value: unknown): string | undefined {
-  return textOf(value) ?? textOf(recordOf(value).message);
+  const message = textOf(value) ?? textOf(recordOf(value).message);
+  const { error, detail } = eventOf(message ?? "") ?? {};
+  return textOf(recordOf(error).message) ?? textOf(detail) ?? message;
 }

@@ -16,10 +16,10 @@ test("a line of many megabytes comes whole, letters that two pieces share includ
   const output = Buffer.from(`first\r\n${line}\nlast`);
   const lines: string[] = [];
   const reader = new LineReader((line) => lines.push(line));
-  const since = performance.now();
-  for (let at = 0; at < output.length; at += 65_535) reader.push(output.subarray(at, at + 65_535));
+  const before = process.cpuUsage();
+  for (let at = 0; at < output.length; at += 8191) reader.push(output.subarray(at, at + 8191));
   reader.end();
-  expect(performance.now() - since).toBeLessThan(500);
+  expect(process.cpuUsage(before).user / 1000).toBeLessThan(1000); // it grows with the line, not with its square
   expect(lines.map((line) => line.length)).toEqual([5, 5_000_000, 4]);
   expect(lines[1] === line).toBe(true);
 });

@@ -19,7 +19,13 @@ const LAST_STEPS_MS = 1500;
 /** For the rest of its output, once a program has ended. */
 const LAST_OUTPUT_MS = 2000;
 
-export type CliCommand = { file: string; args: string[]; env: NodeJS.ProcessEnv };
+export type CliCommand = {
+  file: string;
+  args: string[];
+  env: NodeJS.ProcessEnv;
+  /** It is stopped without a moment for its last steps. */
+  endsAtOnce?: true;
+};
 
 /** The exit code is null for a program that was killed or stopped, or that never started. */
 export type CliOutput = { code: number | null; stdout: string; stderr: string };
@@ -141,7 +147,7 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     stop() {
       if (aborted || child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
       aborted = true;
-      signalAll(child, "SIGTERM");
+      signalAll(child, command.endsAtOnce ? "SIGKILL" : "SIGTERM");
       const last = setTimeout(() => signalAll(child, "SIGKILL"), LAST_STEPS_MS);
       child.on("exit", () => clearTimeout(last));
     },

@@ -117,6 +117,7 @@ describe.skipIf(process.platform === "win32").each(ENGINE_IDS)("%s", (engine) =>
     expect((await say(run, { text: "Hurry!" })).result.error).toBe(`${name} is still answering the last message.`);
     const stopped = await going;
     expect(stopped).toMatchObject({ error: "Stopped.", sessionId: run.sessionId });
+    expect(await readdir(folder)).not.toContain("forgotten");
     expect((await say(run, { text: "Count." }, stop.signal)).result.error).toBe("Stopped.");
     await agents.plan({ say: "Going on." });
     const again = run.dead ? await begin(engine, run.sessionId) : run;

@@ -110,13 +110,14 @@ export function geminiCommand(exe: string, { isJob, resume, model, token, variab
     ...(model ? ["-m", model] : []),
     ...(resume ? ["--resume", resume] : []),
   ];
-  return cliCommand(exe, args, {
+  const command = cliCommand(exe, args, {
     ...usersVariables(),
     GEMINI_CLI_TRUST_WORKSPACE: "true",
     GEMINI_CLI_NO_RELAUNCH: "true", // or it starts itself once more, and that one outlives a stop
     ...(token && { [TOKEN_ENV]: token }),
     ...variables,
   });
+  return { ...command, endsAtOnce: true }; // its last step would be to forget the message that it is answering
 }
 
 /** Named without an "@", which would have Gemini CLI look for them itself, and skip them. */

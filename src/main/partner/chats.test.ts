@@ -10,7 +10,7 @@ import { recordOf } from "../../shared/record.ts";
 import { grown, NO_REPLY, STOPPED_STEP } from "../../shared/reply.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
-import { answerQuestion, runChat, steerAiChat } from "./chats.ts";
+import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
 
 let folder: string;
 let agents: Agents;
@@ -179,10 +179,14 @@ test.each([
   const ask = { question: "Which colour?", options: [{ label: "Blue" }, { label: "Red" }] };
   await agents.plan({ call, input: { questions: [ask] } }, { say: "Blue it is." });
   const answer = (text: string) => answerQuestion(studio.deps, CHAT, text);
-  const first = say("Colour it");
-  await expect.poll(() => answer("Blue"), { timeout: 10_000 }).toBe(true);
-  expect(answer("Red")).toBe(false);
+  const taken: Promise<boolean>[] = [];
+  const first = say("Colour it", {
+    at: "input-available", // the card is there before the agent has asked
+    do: () => taken.push(answerCard(studio.deps, CHAT, "Blue")),
+  });
   await first.over;
+  expect(await Promise.all(taken)).toEqual([true]);
+  expect(answer("Red")).toBe(false);
   expect(told(first.shown.reply).slice(0, 2)).toEqual([`${call}: output-available`, "Blue it is."]);
 
   await agents.plan({ call, input: { questions: [ask] } });

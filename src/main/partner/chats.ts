@@ -1,4 +1,5 @@
 /** The chats as the window uses them: a reply asked for, talked into, stopped. */
+import { setTimeout as wait } from "node:timers/promises";
 import { type ChatEvent, type ChatRequest, isThreadId } from "../../shared/chats.ts";
 import type { Deps } from "../app/deps.ts";
 import type { RunRef } from "../chats/agent-runs.ts";
@@ -39,8 +40,23 @@ export async function runChat(deps: Deps, request: ChatRequest, tell: (event: Ch
   }
 }
 
-/** Hands what the user says during a reply to its agent. False when no reply of the thread can take it. */
-export function steerAiChat(deps: Deps, project: ProjectSession, threadId: string, text: string): boolean {
+/**
+ * Hands what the user says during a reply to its agent. False when no reply of the thread can take it. Whoever hears that it
+ * was taken forgets it, so by then it is on the disk.
+ */
+export async function steerAiChat(
+  deps: Deps,
+  project: ProjectSession,
+  threadId: string,
+  text: string,
+): Promise<boolean> {
+  const reply = deps.replies.of({ projectId: project.id, threadId });
+  const isTaken = steer(deps, project, threadId, text);
+  if (isTaken) await reply?.saved;
+  return isTaken;
+}
+
+function steer(deps: Deps, project: ProjectSession, threadId: string, text: string): boolean {
   const { replies, chatRuns } = deps;
   const chat = { projectId: project.id, threadId };
   if (answerQuestion(deps, chat, text)) return true;
@@ -50,6 +66,20 @@ export function steerAiChat(deps: Deps, project: ProjectSession, threadId: strin
   if (!reply.inbox) return false;
   reply.inbox.push(text);
   reply.note(text);
+  return true;
+}
+
+/**
+ * The answer from a question's card. An agent tells of its question before it asks it here, and a quick answer waits for
+ * that. False when nobody waits for it any more: it is a message like any other.
+ */
+export async function answerCard(deps: Deps, chat: RunRef, text: string): Promise<boolean> {
+  const reply = deps.replies.of(chat);
+  while (!answerQuestion(deps, chat, text)) {
+    if (!reply?.asks || deps.questions.isWaiting(chat)) return false;
+    await wait(50);
+  }
+  await reply?.saved;
   return true;
 }
 

@@ -1,4 +1,4 @@
-import type { ChatEvent, ChatMessage, ReplyChunk } from "../../shared/chats.ts";
+import type { ChatEvent, ChatMessage, ChatPart, ReplyChunk } from "../../shared/chats.ts";
 import { recordOf } from "../../shared/record.ts";
 import { chunksOf, NO_REPLY } from "../../shared/reply.ts";
 import { specByName } from "../../shared/tools/catalog.ts";
@@ -50,6 +50,16 @@ export class Reply {
   /** What it has come to. */
   get message(): ChatMessage {
     return this.#conversation?.reply ?? NO_REPLY;
+  }
+
+  /** Settles once what it has come to outlives the studio. */
+  get saved(): Promise<void> {
+    return this.#conversation?.saved ?? Promise.resolve();
+  }
+
+  /** Whether its agent has told of a question that has no answer yet. */
+  get asks(): boolean {
+    return this.message.parts.some(isOpenQuestion);
   }
 
   hasStream(id: string): boolean {
@@ -107,9 +117,7 @@ export class Reply {
 
   /** The user's answer to the agent's question. It stands there at once: whatever ends the agent now, it isn't lost. */
   answered(text: string): void {
-    const isOpen = ({ type, state }: { type: string; state?: unknown }) =>
-      specByName(type.slice("tool-".length))?.name === "ask_user" && state === "input-available";
-    const question = this.message.parts.findLast(isOpen);
+    const question = this.message.parts.findLast(isOpenQuestion);
     const output = { ok: true, text: `${ANSWERED_PREFIX} ${text}\nCarry on with it.` } as const;
     if (question) this.push({ type: "tool-output-available", toolCallId: String(question.toolCallId), output });
     else this.push({ type: "data-steer", data: { text } });
@@ -120,6 +128,10 @@ export class Reply {
     this.#hasBegun();
     this.#isOver();
   }
+}
+
+function isOpenQuestion({ type, state }: ChatPart): boolean {
+  return state === "input-available" && specByName(type.slice("tool-".length))?.name === "ask_user";
 }
 
 /** The replies that are being given, the oldest first. */

@@ -31,7 +31,7 @@ test("the wiki is searched and read; where it can't be, it says why", async () =
   server.trouble.fails = { address: /wiki/, status: 500 };
   expect(await wiki.readWiki(page)).toMatchObject({ ok: false, why: "offline" });
   server.trouble.fails = null;
-  expect(await accountWiki(async () => null).searchWiki("x")).toMatchObject({ ok: false, why: "none" });
+  expect(await accountWiki(async () => null).searchWiki("half a fox \ud83e")).toMatchObject({ ok: false, why: "none" });
   expect(await accountWiki(async () => null).wikiGenres()).toEqual([]);
 });
 

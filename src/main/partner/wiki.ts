@@ -79,13 +79,13 @@ export function accountWiki(account: GetAccount) {
 
   return {
     searchWiki(query: string, limit?: number): Promise<WikiAnswer<WikiHit[]>> {
-      const asked = `search?q=${encodeURIComponent(query)}${limit === undefined ? "" : `&limit=${limit}`}`;
+      const asked = `search?q=${encoded(query)}${limit === undefined ? "" : `&limit=${limit}`}`;
       return ask(asked, (body) => z.array(WikiHit).parse(recordOf(body).hits ?? []));
     },
 
     readWiki(page: string, section?: string): Promise<WikiAnswer<WikiPage>> {
-      const part = section === undefined ? "" : `&section=${encodeURIComponent(section)}`;
-      return ask(`page?path=${encodeURIComponent(page)}${part}`, (body) => WikiPage.parse(body));
+      const part = section === undefined ? "" : `&section=${encoded(section)}`;
+      return ask(`page?path=${encoded(page)}${part}`, (body) => WikiPage.parse(body));
     },
 
     async wikiGenres(): Promise<WikiGenre[]> {
@@ -96,6 +96,11 @@ export function accountWiki(account: GetAccount) {
       return answer.value;
     },
   };
+}
+
+/** Half an emoji, which AIs write now and then, would otherwise fail here. */
+function encoded(text: string): string {
+  return encodeURIComponent(Buffer.from(text).toString());
 }
 
 /** Each numbered folder of a genre has a first page, which is called as the genre is. */
