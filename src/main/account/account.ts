@@ -1,3 +1,4 @@
+import { ZodError } from "zod";
 import { AccountAnswer, type AccountStatus, PlanCatalog } from "../../shared/account.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { Account, Settings } from "../settings/settings.ts";
@@ -29,6 +30,8 @@ export function askServer(
 /** Why the network gave no answer, in words that fit into brackets. */
 export function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
+  // A network that wants a sign-in of its own first answers in the server's place.
+  if (error instanceof SyntaxError || error instanceof ZodError) return "its answer can't be read";
   if (error.name === "TimeoutError") return "it didn't answer in time";
   return error instanceof TypeError && error.cause ? "there is no connection to it" : error.message;
 }

@@ -117,6 +117,11 @@ test("what can't be exchanged is told, and nothing strange is written", async ()
   await watch.run();
   expect(watch.status).toMatchObject({ state: "offline", at: expect.any(String) });
   server.trouble.gone = false;
+  server.trouble.fails = { address: /sync/, status: 200 }; // as a hotel's network does
+  await watch.run();
+  const error = "Couldn't reach your account (its answer can't be read).";
+  expect(watch.status).toMatchObject({ state: "offline", error });
+  server.trouble.fails = null;
   const known = account as AccountAccess;
   account = { ...known, server: "https://elsewhere" };
   await watch.run();

@@ -53,7 +53,7 @@ export function gamesApi({ server, token }: AccountAccess, signal?: AbortSignal)
       });
       body = Buffer.from(await response.arrayBuffer());
     } catch (error) {
-      throw new SyncError(0, "offline", `Couldn't reach your account (${reasonOf(error)}).`);
+      throw unreached(error);
     }
     if (!response.ok) throw refusal(response.status, body);
     return body;
@@ -69,13 +69,13 @@ export function gamesApi({ server, token }: AccountAccess, signal?: AbortSignal)
 
   return {
     async list(): Promise<z.infer<typeof Game>[]> {
-      return z.object({ games: z.array(Game) }).parse(parsed(await ask(""))).games;
+      return read(z.object({ games: z.array(Game) }), parsed(await ask(""))).games;
     },
     async create(name: string): Promise<string> {
-      return z.object({ id: z.string().min(1) }).parse(await send("", { name })).id;
+      return read(z.object({ id: z.string().min(1) }), await send("", { name })).id;
     },
     async exchange(id: string, body: { base: number; changes: readonly SyncChange[] }): Promise<Exchange> {
-      return Exchange.parse(await send(`${game(id)}/sync`, body));
+      return read(Exchange, await send(`${game(id)}/sync`, body));
     },
     async upload(id: string, name: string, bytes: Uint8Array<ArrayBuffer>): Promise<void> {
       const headers = { "Content-Type": "application/octet-stream" };
@@ -87,6 +87,16 @@ export function gamesApi({ server, token }: AccountAccess, signal?: AbortSignal)
   };
 }
 export type GamesApi = ReturnType<typeof gamesApi>;
+
+function unreached(error: unknown): SyncError {
+  return new SyncError(0, "offline", `Couldn't reach your account (${reasonOf(error)}).`);
+}
+
+function read<T>(form: z.ZodType<T>, answer: unknown): T {
+  const { data, error } = form.safeParse(answer);
+  if (error) throw unreached(error);
+  return data;
+}
 
 function parsed(body: Buffer): unknown {
   try {

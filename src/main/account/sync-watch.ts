@@ -123,6 +123,11 @@ export function watchWith(account: GetAccount) {
   };
 }
 
+/** Somebody has signed in: a game that the account keeps needn't wait for its next turn. */
+export function syncNow(session: ProjectSession): void {
+  void watches.get(session)?.run();
+}
+
 /** The watch over an open game; none over one that can only be read. */
 export function watchOf(session: ProjectSession): SyncWatch {
   const watch = watches.get(session);

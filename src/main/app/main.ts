@@ -199,7 +199,7 @@ async function start(): Promise<void> {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
     return quit.now(1);
   }
-  await hasStarted(versions, version);
+  if (isPackaged) await hasStarted(versions, version);
   await window.closed;
   await quit.now();
 }

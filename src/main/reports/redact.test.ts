@@ -25,6 +25,12 @@ test.each([
   ["windows", "C%3A%5CUsers%5CZoe%CC%88%20Lee%5Cx", "C%3A~%5Cx"],
   ["windows", "C:\\Users\\ZOLEE~1\\AppData\\Local\\Temp\\x", "~\\AppData\\Local\\Temp\\x"],
   ["windows", "D:\\Games of Zoë Lee\\x", "D:\\Games of ~\\x"],
+  ["windows", "file:///D:/Games%20of%20Zo%C3%AB%20Lee/x", "file:///D:/Games%20of%20~/x"],
+  [
+    "linux",
+    "/tmp/claude-ann/-srv-people-ann-fox, ann_old and Joann",
+    "/tmp/claude-~/-srv-people-~-fox, ~_old and Joann",
+  ],
   ["container", "/app/main.js:3 failed for ann", "/app/main.js:3 failed for ~"],
   ["mac", `Bearer ${TOKEN}, ${EMAIL.toUpperCase()}`, "Bearer …, …"],
   ["mac", "authorization: bearer abcDEF123.456_~+/=", "authorization: bearer …"],

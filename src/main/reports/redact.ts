@@ -4,6 +4,9 @@ import { basename } from "node:path";
 /** What may stand between two names of a path: either slash, doubled as in JSON, or percent-encoded. */
 const SLASH = String.raw`(?:[\\/]+|%5C|%2F)+`;
 
+/** Where a word begins: behind no letter or digit, unless that one writes another character ("%20"). */
+const START = String.raw`(?<!(?<!%[0-9A-F]?)[\p{L}\p{N}])`;
+
 /** Secrets by their form, for those that nobody knows by value. What is kept of each says what it was. */
 const SECRETS: readonly (readonly [RegExp, string])[] = [
   [/\b(plm_)[A-Za-z0-9_-]{10,}/g, "$1…"], // the account server's own
@@ -53,7 +56,7 @@ export function redact(text: string, { home, names, secrets }: Private): string 
   clean = clean.replace(USERS_FOLDER, "~");
   // Also alone: a disk, a temporary folder or a sentence can hold the name, too.
   for (const name of names) {
-    if (name.length > 2) clean = clean.replace(new RegExp(`(?<![\\w-])${written(name)}(?![\\w-])`, "gi"), "~");
+    if (name.length > 2) clean = clean.replace(new RegExp(`${START}${written(name)}(?![\\p{L}\\p{N}])`, "giu"), "~");
   }
   return clean;
 }

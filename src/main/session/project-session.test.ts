@@ -83,9 +83,8 @@ test("an edit without an author is by whoever started the work, also through tim
     setTimeout(() => void session.edit({ type: "node.add", node: { name: "Later" } }), 5);
   });
   await session.edit({ type: "section.remove", id: "s_world" });
-  await wait(30);
-  const steps = session.changes.list().map(({ author, items }) => [author.kind, items.map(({ label }) => label)]);
-  expect(steps).toEqual([
+  const steps = () => session.changes.list().map(({ author, items }) => [author.kind, items.map(({ label }) => label)]);
+  await expect.poll(steps).toEqual([
     ["user", ["Concept section · World"]],
     ["mcp", ["Title", "Object · Later"]],
   ]);

@@ -75,6 +75,15 @@ export async function useGamesFolder<T>(deps: Deps, job: () => Promise<T>): Prom
   return sessions.whileClosed(job);
 }
 
+/** Fails when it can't be stored; then the old folder stays, as the new one would hold until the next start only. */
+export async function keepGamesIn(settings: Deps["settings"], folder: string): Promise<void> {
+  const before = settings.projectsDir;
+  await settings.setProjectsDir(folder).catch(async (error) => {
+    await settings.setProjectsDir(before).catch(() => {}); // it holds all the same, and is what the file says
+    throw error;
+  });
+}
+
 /**
  * Copies every game to another folder and uses that one from then on; the old copies stay. Each copy is checked, and
  * becomes a game there only once all are: whatever goes wrong before leaves the games where they were.
@@ -103,10 +112,7 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
         await rename(join(to, `.${id}.part`), join(to, id));
         made.push(join(to, id));
       }
-      await settings.setProjectsDir(to).catch(async (error) => {
-        await settings.setProjectsDir(from).catch(() => {}); // what couldn't be stored would hold until the next start only
-        throw error;
-      });
+      await keepGamesIn(settings, to);
       const restartNeeded = projectsDirOverride() !== null;
       if (!restartNeeded) {
         const talks = (folder: string, id: string) => join(folder, id, DATA_FOLDER, "claude");

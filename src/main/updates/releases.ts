@@ -14,6 +14,7 @@ const FEED_LIMIT_MS = 30_000;
 const SILENCE_MS = 60_000;
 /** How often a version is tried that doesn't come to a window. */
 const TRIES = 2;
+const VERSION = /^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/;
 
 /** Who publishes the studio, as its own package names it. */
 export const Publisher = z.object({
@@ -28,7 +29,7 @@ export type Publisher = z.infer<typeof Publisher>;
 const Feed = z.object({ release: z.string(), signature: z.string() });
 
 const Manifest = z.object({
-  version: z.string().regex(/^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/),
+  version: z.string().regex(VERSION),
   notes: z.unknown(),
   /** By "linux-x64", "win32-x64", "darwin-arm64": a packed folder of the whole studio. */
   files: z.record(z.string(), z.object({ url: z.string(), size: z.number(), sha256: z.string() })),
@@ -69,12 +70,15 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
     async prepare(release, onProgress) {
       const { version, files } = manifests.get(release) as Manifest;
       const target = join(folder, version);
-      if (await exists(target)) return;
+      if (await exists(target)) {
+        if (await hasFailed(folder, version)) throw new Error(`version ${version} doesn't start on this computer`);
+        return;
+      }
       const file = files[`${process.platform}-${process.arch}`];
       if (!file) throw new Error(`version ${version} isn't there for this computer yet`);
       await mkdir(folder, { recursive: true });
-      const packed = join(folder, `${version}.part`);
-      const unpacked = join(folder, `${version}.new`);
+      const packed = join(folder, `.${version}.part`); // no version's name: one cut short is never started
+      const unpacked = join(folder, `.${version}.new`);
       try {
         await download(file.url, packed, file.size, onProgress);
         if ((await hashOf(packed)) !== file.sha256) throw new Error("the download was damaged on its way");
@@ -129,32 +133,39 @@ async function hashOf(path: string): Promise<string> {
 
 /**
  * The program of the newest version that was brought here, or null when this one is the newest. A version that has failed
- * to open its window is left alone. Older ones are removed.
+ * to open its window is left alone.
  */
 export async function newerProgram(folder: string, version: string): Promise<string | null> {
-  const versions = (await readdir(folder).catch(() => [])).filter((name) =>
-    /^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/.test(name),
-  );
-  const newer = versions.filter((other) => isNewer(other, version)).sort((a, b) => (isNewer(a, b) ? -1 : 1));
-  for (const name of versions) {
-    if (name !== version && !newer.includes(name))
-      await rm(join(folder, name), { recursive: true, force: true }).catch(() => {});
-  }
-  for (const name of newer) {
+  const newer = (await versionsIn(folder)).filter((other) => isNewer(other, version));
+  for (const name of newer.sort((a, b) => (isNewer(a, b) ? -1 : 1))) {
     const program = join(folder, name, "build", "studio", "main", "main.js");
-    const tries = Number(await readFile(triesOf(folder, name), "utf8").catch(() => 0));
-    if (tries >= TRIES || !(await exists(program))) continue;
-    await writeFile(triesOf(folder, name), `${tries + 1}`);
+    if ((await hasFailed(folder, name)) || !(await exists(program))) continue;
+    await writeFile(triesFile(folder, name), `${(await triesOf(folder, name)) + 1}`);
     return pathToFileURL(program).href;
   }
   return null;
 }
 
-function triesOf(folder: string, version: string): string {
-  return join(folder, `${version}.tries`);
+async function versionsIn(folder: string): Promise<string[]> {
+  return (await readdir(folder).catch(() => [])).filter((name) => VERSION.test(name));
 }
 
-/** This version has opened its window: it can be started again. */
+function triesFile(folder: string, version: string): string {
+  return join(folder, `.${version}.tries`);
+}
+
+async function triesOf(folder: string, version: string): Promise<number> {
+  return Number(await readFile(triesFile(folder, version), "utf8").catch(() => 0));
+}
+
+async function hasFailed(folder: string, version: string): Promise<boolean> {
+  return (await triesOf(folder, version)) >= TRIES;
+}
+
+/** This version has opened its window: it can be started again, and nobody needs to go back to an older one. */
 export async function hasStarted(folder: string, version: string): Promise<void> {
-  await rm(triesOf(folder, version), { force: true }).catch(() => {}); // it is tried once more all the same
+  await rm(triesFile(folder, version), { force: true }).catch(() => {}); // it is tried once more all the same
+  for (const older of (await versionsIn(folder)).filter((other) => isNewer(version, other))) {
+    await rm(join(folder, older), { recursive: true, force: true }).catch(() => {}); // the next start does
+  }
 }

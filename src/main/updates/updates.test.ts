@@ -68,8 +68,28 @@ test("a new version comes by itself, and the next start is its own until it fail
   expect(await newerProgram(versions, "1.9.0")).toBe(program);
   expect(await newerProgram(versions, "1.9.0")).toBe(program);
   expect(await newerProgram(versions, "1.9.0")).toBeNull(); // twice it hasn't
-  expect(await newerProgram(versions, "1.11.0")).toBeNull();
-  expect((await readdir(versions)).filter((name) => !name.endsWith(".tries"))).toEqual([]);
+  const { updates: again, settled: over } = updates("1.9.0");
+  await again.check();
+  await over();
+  expect(again.status).toMatchObject({ state: "error", error: "version 1.10.0 doesn't start on this computer" });
+});
+
+test("the last version that worked stays until a newer one has opened its window", async () => {
+  for (const version of ["1.1.0", "1.2.0-beta.1"]) {
+    await publish(version);
+    const { updates: running, settled } = updates("1.0.0");
+    await running.check();
+    await settled();
+  }
+  /** The installed studio goes to the newest one, which looks for a newer one in turn. */
+  const start = async () => {
+    const [, version = ""] = /versions\/([^/]+)/.exec((await newerProgram(versions, "1.0.0")) ?? "") ?? [];
+    await newerProgram(versions, version);
+    return version;
+  };
+  expect([await start(), await start(), await start()]).toEqual(["1.2.0-beta.1", "1.2.0-beta.1", "1.1.0"]);
+  await hasStarted(versions, "1.2.0");
+  expect((await readdir(versions)).filter((name) => !name.startsWith("."))).toEqual([]);
 });
 
 test.each([
