@@ -89,4 +89,4 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
   const back = await startStudio(ann, { PLUMORA_ACCOUNT_SERVER: server.url });
   await expect.poll(() => titleOf(back.page), { timeout: 10_000 }).toBe("First Light");
   await Promise.all([again.quit(), back.quit()]);
-}, 90_000);
+});

@@ -28,4 +28,4 @@ test("the stand-in's films can be cut into animations, one from a prompt and one
   expect(guided.map(({ range, made }) => [range, made?.moves])).toEqual(
     Array(2).fill([{ start: jump.start, end: jump.end }, true]),
   );
-}, 90_000);
+});

@@ -1,27 +1,17 @@
-import { mkdir, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
-import { secretStore } from "../src/main/desktop/secrets.ts";
-import { Settings } from "../src/main/settings/settings.ts";
 import type { ProjectState } from "../src/shared/games.ts";
-import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { startAccountServer } from "./account/server.ts";
+import { signIn } from "./account/sign-in.ts";
 import { press, tabTo, waitFor } from "./hands.ts";
-import { type Folders, newUser, startStudio } from "./studio.ts";
+import { newUser, startStudio } from "./studio.ts";
 
 afterEach(() => {
   vi.unstubAllEnvs();
 });
-
-async function signIn({ userData }: Folders, server: AccountServer): Promise<void> {
-  vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
-  await mkdir(userData, { recursive: true });
-  const defaults = { projectsDir: "", updateChannel: "stable" } as const;
-  const settings = await Settings.load(join(userData, "settings.json"), defaults, secretStore(userData), () => "");
-  const { token, email } = server.visitors.signIn(server.visitors.people.credits as never);
-  await settings.setAccount({ server: server.url, token, email });
-}
 
 const EDITS = { style: { type: "style.set", preset: "painted", camera: "side" } };
 
@@ -102,7 +92,7 @@ test("a hero is made by keyboard alone: named, described, drawn, given a move an
     expect(design.board[0]?.animations.map(({ name }) => name)).toEqual(["idle"]);
   });
   expect(await studio.quit()).toBe(0);
-}, 60_000);
+});
 
 test("cards stay where they are when they are selected, and only Escape on the page lets them go", async () => {
   await using user = await newUser();
@@ -131,7 +121,7 @@ test("cards stay where they are when they are selected, and only Escape on the p
   await press(page, "Escape");
   expect(await selected()).toBe(0);
   await studio.quit();
-}, 60_000);
+});
 
 test("the user's own picture takes the place of the former one, and a file that is none is named", async () => {
   await using user = await newUser();
@@ -156,7 +146,7 @@ test("the user's own picture takes the place of the former one, and a file that 
   await vi.waitFor(async () => expect((await state()).design.board[0]?.image?.source).toBe("uploaded"));
   await page.waitForSelector("[data-section=concept] [title='Look at it closely']");
   await studio.quit();
-}, 60_000);
+});
 
 test("a light that is still being set when the window closes is kept", async () => {
   await using user = await newUser();
@@ -185,4 +175,4 @@ test("a light that is still being set when the window closes is kept", async () 
   await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
   expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
   await studio.quit();
-}, 60_000);
+});

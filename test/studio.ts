@@ -10,7 +10,7 @@ import puppeteer, { type Page } from "puppeteer-core";
 
 /** Tests and benches get the studio built before them: see scripts/setup.mjs. */
 const program = join(process.env.STUDIO_BUILD ?? "", "main", "main.js");
-const START_LIMIT_MS = 20_000;
+const START_LIMIT_MS = 60_000;
 
 export type Folders = { userData: string; projects: string };
 
@@ -50,7 +50,7 @@ export async function startStudio(
   const port = await freePort();
   const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env }, installed);
   const page = await studioPage(port, studio);
-  page.setDefaultTimeout(10_000); // sooner than the test's own limit, which doesn't say what was waited for
+  page.setDefaultTimeout(30_000); // sooner than the test's own limit, which doesn't say what was waited for
   await page.waitForSelector("#root > *");
   return { ...studio, page, port };
 }

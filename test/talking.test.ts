@@ -109,6 +109,32 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await second.quit();
   });
 
+  test("one press takes back one thing, and never what the user has kept", async () => {
+    await using user = await newUser();
+    const { page, agents, quit } = await beginTalking(user);
+    await agents.plan(section("The game", "One."), section("Levels", "Two."), ...END);
+    await say(page, "Begin");
+    await waitFor(page, "2 changes · 2 pending");
+    await page.click("::-p-xpath(//section/p[.='One.'])");
+    await press(page, "End");
+    await page.keyboard.type(" And mine.");
+    await page.click(`[aria-label="${COMPOSER}"]`); // what was typed is saved
+    await page.evaluate(`plumoraBeforeClose()`);
+    await page.click(button("The game", "Undo"));
+    await waitFor(page, "Restore anyway");
+    await page.click(button("The game", "Keep"));
+    await page.waitForFunction("!document.body.innerText.includes('Restore anyway')");
+
+    await agents.plan(section("Levels", "Three."), ...END);
+    await say(page, "Go on");
+    await waitFor(page, "1 change · 1 pending");
+    await page.click("::-p-xpath(//div[contains(., 'changed “Levels”')]/button[contains(., 'Undo')])", { count: 2 });
+    await waitFor(page, "undid 1");
+    await wait(500);
+    expect(await lines(page)).toEqual(["The game", "One. And mine.", "Levels", "Two."]);
+    await quit();
+  });
+
   test("nothing is sent by a key that belongs to an input method, nor twice by one that is held or clicked again", async () => {
     await using user = await newUser();
     const { page, agents, quit } = await beginTalking(user);
@@ -261,6 +287,12 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await page.waitForSelector("[aria-label=Stop]");
     await isOver(page);
     await waitFor(page, "Red.");
+
+    await press(page, "Control+\\"); // folded away, and still there for what a page asks
+    const ask = `dispatchEvent(new CustomEvent("plumora:ask", { detail: { text: "And the sea?" }, cancelable: true }))`;
+    await agents.plan({ say: "Wide." });
+    expect(await page.evaluate(ask)).toBe(false);
+    await waitFor(page, "Wide.");
     await quit();
   });
 });

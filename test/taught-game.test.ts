@@ -59,6 +59,7 @@ test("a game made of what the partner is taught runs, is played and is won", asy
     timeouts: [],
     result: { steps: TAUGHT_SCENARIO.steps.length, of: TAUGHT_SCENARIO.steps.length },
   });
+  expect(facts?.levels).toMatchObject([{ key: "cave" }]);
   expect(facts?.sound).toMatchObject({ played: { cave_music: {} }, silent: [{ key: "jump" }] });
 });
 

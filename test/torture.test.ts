@@ -10,4 +10,4 @@ test("a game that is being edited survives kills at any moment", async () => {
 test("three computers that keep one game in step survive kills and lost answers", async () => {
   const run = promisify(execFile)(process.execPath, ["scripts/torture.mjs", "--sync", "12"]);
   expect((await run).stdout.trim().split("\n").at(-1)).toMatch(/^kills 12 steps \d{2,} lost 0 differing 0$/);
-}, 60_000);
+});

@@ -37,4 +37,4 @@ test("an installed studio brings its next version, restarts into it, and keeps w
   expect(await page.evaluate(async () => (await plumora.updates.status()).version)).toBe("9.1.0");
   expect(await page.evaluate(async () => (await plumora.projects.list())[0]?.title)).toBe("Last Light");
   await page.close({ runBeforeUnload: true });
-}, 60_000);
+});

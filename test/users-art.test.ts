@@ -1,27 +1,16 @@
-import { mkdir, readdir, readFile } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { secretStore } from "../src/main/desktop/secrets.ts";
-import { Settings } from "../src/main/settings/settings.ts";
 import type { ProjectState } from "../src/shared/games.ts";
 import { estimate } from "../src/shared/planning/estimate.ts";
-import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { startAccountServer } from "./account/server.ts";
+import { signIn } from "./account/sign-in.ts";
 import { press, waitFor } from "./hands.ts";
-import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
+import { newUser, type Studio, startStudio } from "./studio.ts";
 
 afterEach(() => {
   vi.unstubAllEnvs();
 });
-
-/** As if the user had signed in earlier. */
-async function signIn({ userData }: Folders, server: AccountServer): Promise<void> {
-  vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
-  await mkdir(userData, { recursive: true });
-  const defaults = { projectsDir: "", updateChannel: "stable" } as const;
-  const settings = await Settings.load(join(userData, "settings.json"), defaults, secretStore(userData), () => "");
-  const { token, email } = server.visitors.signIn(server.visitors.people.credits as never);
-  await settings.setAccount({ server: server.url, token, email });
-}
 
 const OBJECTS = [
   { name: "Mira", kind: "character" },
@@ -72,7 +61,7 @@ test("a game's art costs what its price had said, though the studio is killed in
   expect(server.count("POST /images")).toBe(images);
   expect(await on(second, "project.generateCover", "A storm")).toMatchObject({ ok: true });
   expect(await second.quit()).toBe(0);
-}, 60_000);
+});
 
 test("a game gets its cover on the home screen, and can have the one before back", async () => {
   await using server = await startAccountServer();
@@ -106,4 +95,4 @@ test("a game gets its cover on the home screen, and can have the one before back
   const asked = server.received.flatMap(({ route, body }) => (route === "POST /images" ? [body.prompt] : []));
   expect(asked).toEqual([expect.stringContaining("A storm"), expect.stringContaining("A calm sea")]);
   await quit();
-}, 60_000);
+});

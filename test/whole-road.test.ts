@@ -38,6 +38,7 @@ test.skipIf(process.platform === "win32")(
 
     await press(page, "Control+n");
     await waitFor(page, "What are you making?");
+    await page.waitForSelector("h1 :focus"); // it begins with its name
     const say = async (text: string, answer: string) => {
       await page.focus("[aria-label='Message to the Design partner']");
       await page.keyboard.type(text);

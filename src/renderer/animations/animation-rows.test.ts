@@ -1,45 +1,24 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, launch, type Page } from "puppeteer-core";
-import { createServer, type ViteDevServer } from "vite";
+import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { findBrowser } from "../../main/desktop/browser.ts";
+import { openStage, type Stage } from "../../../test/stage.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Camera } from "../../shared/design/records/style.ts";
+import { presetFor } from "../../shared/moves/presets.ts";
 import { statusOf } from "./animation-rows.tsx";
 
 // Where the focus goes, what a held key does and what a scrolled list tells of the pointer only a browser knows.
-let cacheDir: string;
-let server: ViteDevServer;
-let browser: Browser;
+let stage: Stage;
 let page: Page;
 
 beforeAll(async () => {
-  cacheDir = await mkdtemp(join(tmpdir(), "plumora-rows-"));
-  server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
-  browser = await launch({ executablePath, args: ["--no-sandbox"] });
-  page = await browser.newPage();
-  page.setDefaultTimeout(8000);
-  await page.setViewport({ width: 1100, height: 680 });
-  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
-  await page.evaluate(`import("/animations/testing/rows-stage.tsx")`);
+  stage = await openStage();
+  page = stage.page;
+  await stage.show("animations/testing/rows-stage.tsx");
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  await rm(cacheDir, { recursive: true, force: true });
-});
+afterAll(() => stage?.close());
 
 const animations = () => page.evaluate("stage.animations()") as Promise<Animation[]>;
 const names = async () => (await animations()).map(({ name }) => name);
@@ -110,10 +89,15 @@ test("own moves that are found while a menu is open don't take it away", async (
 
 test("an animation of another move loops as that does, and keeps the user's own words", async () => {
   await page.evaluate("stage.find(false)");
-  await show({ name: "block", move: "guard", loop: true }, { name: "walk", description: "Limps on the left leg" });
+  await show(
+    { name: "block", move: "guard", loop: true },
+    { name: "walk", description: "Limps on the left leg" },
+    { name: "idle", description: presetFor("idle")?.description ?? "" },
+  );
   for (const [row, move] of [
     ["block", "roll"],
     ["walk", "jog"],
+    ["idle", "slash"],
   ]) {
     await page.click(`section[aria-label=${row}] button`);
     await page.select("select[aria-label=Move]", move as string);
@@ -122,6 +106,7 @@ test("an animation of another move loops as that does, and keeps the user's own 
   expect(await animations()).toMatchObject([
     { move: "roll", loop: false, description: expect.stringContaining("roll") },
     { move: "jog", loop: true, description: "Limps on the left leg" },
+    { move: "slash", loop: false, description: expect.stringContaining("swings") },
   ]);
 });
 

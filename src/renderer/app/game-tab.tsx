@@ -17,26 +17,27 @@ import { playControls, usePlay } from "./play.tsx";
 export function GameTab({ hidden }: { hidden: boolean }) {
   const project = useBlueprintState((state) => state.project);
   const ai = ENGINES[useSettings().ai.engine].name;
-  const [busy, setBusy] = useState<"starting" | "exporting">();
+  const [starting, setStarting] = useState(false);
+  const [exporting, setExporting] = useState(false);
   const [notice, setNotice] = useState<string>();
   const { id, build } = project;
   const building = build.state === "building";
 
   async function playInWindow(): Promise<void> {
-    setBusy("starting"); // the first time, the game engine may have to be fetched
+    setStarting(true); // the first time, the game engine may have to be fetched
     setNotice(undefined);
     const answer = await plumora.project.playNative(id).catch(failed);
     if (!answer.ok) setNotice(`Couldn't start the game: ${answer.error || "unknown error"}`);
-    setBusy(undefined);
+    setStarting(false);
   }
 
   async function exportAs(what: "exportMac" | "exportExe"): Promise<void> {
-    setBusy("exporting");
+    setExporting(true);
     setNotice(undefined);
     const answer = await plumora.project[what](id).catch((error) => ({ ok: false, issues: [plainError(error)] }));
     const [issue = "unknown error"] = answer.issues;
     setNotice(answer.ok && "path" in answer ? `Saved ${answer.path}` : `Export failed: ${issue}`);
-    setBusy(undefined);
+    setExporting(false);
   }
 
   async function updateContent(): Promise<void> {
@@ -45,7 +46,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
     if (!answer.ok) setNotice(`Update failed: ${answer.error || "unknown error"}`);
   }
 
-  const noExport = !build.hasWebBuild ? "Build the game first" : busy === "exporting" && "Exporting…";
+  const noExport = !build.hasWebBuild ? "Build the game first" : exporting && "Exporting…";
   return (
     <section aria-label="Play" className={styles.tab} hidden={hidden}>
       <div className={styles.toolbar}>
@@ -53,8 +54,8 @@ export function GameTab({ hidden }: { hidden: boolean }) {
         <Button
           size="sm"
           icon={AppWindow}
-          busy={busy === "starting"}
-          disabled={!build.hasWebBuild || busy === "starting"}
+          busy={starting}
+          disabled={!build.hasWebBuild || starting}
           onClick={playInWindow}
         >
           Play in window
@@ -62,7 +63,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
         <Popover
           align="end"
           width={220}
-          trigger={(props) => <IconButton icon={busy === "exporting" ? Spinner : Ellipsis} label="More" {...props} />}
+          trigger={(props) => <IconButton icon={exporting ? Spinner : Ellipsis} label="More" {...props} />}
         >
           {(close) => {
             const item = (act: () => unknown) => () => {

@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from 
 import { byId } from "../../shared/design/lookup.ts";
 import { type GoToResult, goTo } from "../../shared/planning/pages.ts";
 import { Kbd, Words } from "../kit/labels.tsx";
+import { keyName } from "../kit/layers.tsx";
 import { Modal } from "../kit/overlays/panels.tsx";
 import { Thumb } from "../kit/pictures/sprite-preview.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -33,7 +34,7 @@ export function GoTo() {
     if (event.nativeEvent.isComposing) return; // the key belongs to the input method
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const result = results[active];
-    if (event.key.toLowerCase() === "k" && (event.ctrlKey || event.metaKey)) close();
+    if (keyName(event) === "k" && (event.ctrlKey || event.metaKey)) close();
     else if (step && result) setIndex((active + step + results.length) % results.length);
     else if (event.key === "Enter" && result) open(result);
     else if (!step && event.key !== "Enter") return; // every other key is the search's

@@ -5,7 +5,7 @@ import { HistoryPopover } from "../changes/history.tsx";
 import { AssistantDock } from "../chat/dock.tsx";
 import { GameTitle } from "../design/design-page.tsx";
 import { Logo, Strip } from "../kit/labels.tsx";
-import { useKeys } from "../kit/layers.tsx";
+import { keyName, useKeys } from "../kit/layers.tsx";
 import { ReadOnly } from "../kit/read-only.ts";
 import { CostDialog } from "../library/cost-dialog.tsx";
 import { showToDo } from "../library/prefs.ts";
@@ -55,9 +55,10 @@ function StudioBody({ onHome }: { onHome(): void }) {
   useKeys((event) => {
     if (!(event.ctrlKey || event.metaKey)) return;
     const isPlain = !event.altKey && !event.shiftKey;
-    const entry = isPlain && /^[1-9]$/.test(event.key) && RAIL[Number(event.key) - 1];
+    const name = keyName(event);
+    const entry = isPlain && /^[1-9]$/.test(name) && RAIL[Number(name) - 1];
     if (entry) pickTab(entry.id);
-    else if (event.key.toLowerCase() === "k") showGoTo(!getState().goingTo);
+    else if (name === "k") showGoTo(!getState().goingTo);
     else return;
     event.preventDefault();
   });

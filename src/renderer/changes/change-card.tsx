@@ -9,6 +9,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
 import { because, counted, plainError } from "../window/words.ts";
 import styles from "./change-card.module.css";
+import { stepActions } from "./undo.ts";
 
 export const OP_ICON: Readonly<Record<ChangeItem["op"], Icon>> = { add: Plus, change: Pencil, remove: Minus };
 
@@ -33,20 +34,18 @@ export function ChangeCards({ changesetIds }: { changesetIds: readonly string[] 
   return changesetIds.map((id) => <ChangeCard key={id} changesetId={id} />);
 }
 
-type Conflict = {
-  /** What the undo asked for. */
-  keys: readonly string[];
-  answer: UndoResult;
-};
-
 function ChangeCard({ changesetId }: { changesetId: string }) {
   const { id } = useBlueprint();
   const review = useBlueprintState(({ project }) => project.review.find((each) => each.changesetId === changesetId));
   const info = useBlueprintState(({ project }) => project.history.find((each) => each.id === changesetId));
   const [busy, setBusy] = useState(false);
-  const [conflict, setConflict] = useState<Conflict>();
+  const [answer, setAnswer] = useState<UndoResult>();
+  // What was kept since is no longer asked about: to restore it would take the user's own work back.
+  const conflicts = answer?.conflicts.filter((key) => review?.items.some((item) => item.key === key)) ?? [];
+  const told = answer && (conflicts.length > 0 || answer.warnings?.length) ? { ...answer, conflicts } : undefined;
 
   async function act(what: string, request: () => Promise<void>): Promise<void> {
+    if (busy) return;
     setBusy(true);
     try {
       await request();
@@ -56,12 +55,9 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
     setBusy(false);
   }
   const keep = (keys?: string[]) => act("keep", () => plumora.changes.keep(id, changesetId, keys));
-  const redo = () => act("redo", async () => void (await plumora.changes.redo(id, changesetId)));
+  const redo = (step: ChangesetInfo) => act("redo", () => stepActions(id).redo(step));
   const undo = (keys: readonly string[], force = false) =>
-    act("undo", async () => {
-      const answer = await plumora.changes.undo(id, changesetId, [...keys], { force });
-      setConflict(answer.conflicts.length > 0 || answer.warnings?.length ? { keys, answer } : undefined);
-    });
+    act("undo", async () => setAnswer(await plumora.changes.undo(id, changesetId, [...keys], { force })));
 
   if (review) {
     return (
@@ -80,15 +76,15 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
           onKeep={keep}
           onUndo={(keys) => undo(keys)}
         >
-          {conflict && (
+          {told && (
             <div className={styles.conflict}>
-              <Warnings result={conflict.answer} />
-              {conflict.answer.conflicts.length > 0 && (
+              <Warnings result={told} />
+              {conflicts.length > 0 && (
                 <div className={styles.answers}>
-                  <Button size="sm" disabled={busy} {...oncePressed(() => undo(conflict.keys, true))}>
+                  <Button size="sm" disabled={busy} {...oncePressed(() => undo(conflicts, true))}>
                     Restore anyway
                   </Button>
-                  <Button size="sm" variant="ghost" onClick={() => setConflict(undefined)}>
+                  <Button size="sm" variant="ghost" onClick={() => setAnswer(undefined)}>
                     Cancel
                   </Button>
                 </div>
@@ -105,8 +101,8 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
       <Check className={styles.kept} />
       <Words className={styles.title}>{info.title}</Words>
       <span className={styles.count}>{outcomeOf(info)}</span>
-      <Redo info={info} busy={busy} onRedo={redo} />
-      {conflict && <Warnings result={conflict.answer} />}
+      <Redo info={info} busy={busy} onRedo={() => redo(info)} />
+      {told && <Warnings result={told} />}
     </section>
   );
 }
@@ -148,8 +144,15 @@ function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewLi
             <Changed item={item} />
             {!readOnly && (
               <>
-                <IconButton icon={Check} label="Keep" disabled={busy} {...oncePressed(() => onKeep([item.key]))} />
-                <IconButton icon={Undo2} label="Undo" {...cantUndo} {...oncePressed(() => onUndo([item.key]))} />
+                {/* Never disabled while busy: the focus would be gone before the row, and not go on to the next one. */}
+                <IconButton icon={Check} label="Keep" {...oncePressed(() => onKeep([item.key]))} />
+                <IconButton
+                  icon={Undo2}
+                  label="Undo"
+                  disabled={isLost}
+                  title={isLost ? LOST : undefined}
+                  {...oncePressed(() => onUndo([item.key]))}
+                />
               </>
             )}
           </li>
@@ -187,12 +190,12 @@ function Changed({ item }: { item: PendingReview["items"][number] }) {
       <span className={styles.words}>
         <Words className={styles.label}>{label}</Words>
         {summary && <Words className={styles.summary}>{summary}</Words>}
+        {overwroteUser && (
+          <Badge tone="warn" title="You changed this last; the AI changed it after you">
+            changed your text
+          </Badge>
+        )}
       </span>
-      {overwroteUser && (
-        <Badge tone="warn" title="You changed this last; the AI changed it after you">
-          changed your text
-        </Badge>
-      )}
     </>
   );
   if (!way) {

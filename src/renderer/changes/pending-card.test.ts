@@ -1,26 +1,12 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { launch } from "puppeteer-core";
-import { createServer } from "vite";
 import { expect, test } from "vitest";
-import { findBrowser } from "../../main/desktop/browser.ts";
+import { openStage } from "../../../test/stage.ts";
 
 test("what an AI has changed shows a card while the pointer is there, which keeps it or takes it back", async () => {
-  const cacheDir = await mkdtemp(join(tmpdir(), "plumora-pending-"));
-  const server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
-  const browser = await launch({ executablePath: findBrowser() ?? undefined, args: ["--no-sandbox"] });
+  const stage = await openStage();
+  const { page } = stage;
   try {
-    const page = await browser.newPage();
-    await page.setViewport({ width: 1100, height: 680 });
-    await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
-    await page.evaluate('import("../../changes/testing/pending-stage.tsx")');
+    await stage.show("changes/testing/pending-stage.tsx");
     const run = (script: string) => page.evaluate(script);
     const card = () =>
       run(
@@ -64,8 +50,6 @@ test("what an AI has changed shows a card while the pointer is there, which keep
       ["keep", "light", "old", keys],
     ]);
   } finally {
-    await browser.close();
-    await server.close();
-    await rm(cacheDir, { recursive: true, force: true });
+    await stage.close();
   }
 });

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { ChangesetInfo } from "../../shared/history.ts";
-import { redoTarget, undoCommand, undoTarget } from "./undo.ts";
+import { chatNews } from "../chat/chats.ts";
+import { redoTarget, underWayIn, undoCommand, undoTarget } from "./undo.ts";
 
 let count = 0;
 const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => ({
@@ -29,6 +30,18 @@ test("undoing goes back through everybody's changes, and passes over what isn't 
   ];
   expect(undoTarget(history, isUnderWay)?.id).toBe("partner");
   expect(undoTarget(history.slice(0, 4), isUnderWay)).toBeUndefined();
+});
+
+test("a key takes back a reply's work once that reply is over, whatever is being answered in another game", () => {
+  const before = step("before", partner);
+  const chat = { projectId: "here", threadId: "main", busy: true, since: ++count, asks: false, unseen: false };
+  const closed = step("closed", partner);
+  const open = step("open", { ...partner, open: true });
+  chatNews.setState([chat], true);
+  expect(undoTarget([open, closed, before], underWayIn("here"))?.id).toBe("before");
+  expect(undoTarget([closed, before], underWayIn("elsewhere"))?.id).toBe("closed");
+  chatNews.setState([], true);
+  expect(undoTarget([open, closed], underWayIn("here"))?.id).toBe("closed"); // the page was loaded anew meanwhile
 });
 
 test("redoing brings back what was undone last, but nothing from before the user's newest change", () => {

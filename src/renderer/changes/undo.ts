@@ -2,7 +2,7 @@
 import { useRef } from "react";
 import type { ChangesetInfo } from "../../shared/history.ts";
 import { chatNews } from "../chat/chats.ts";
-import { useKeys } from "../kit/layers.tsx";
+import { keyName, useKeys } from "../kit/layers.tsx";
 import { type Blueprint, useBlueprint } from "../state/blueprint.ts";
 import { settled } from "../window/saving.ts";
 import { confirm, say } from "../window/telling.ts";
@@ -81,11 +81,16 @@ export function redoTarget(history: readonly ChangesetInfo[]): ChangesetInfo | u
   return undefined;
 }
 
-const isUnderWay: IsUnderWay = ({ author, createdAt }) =>
-  author.kind === "agent" &&
-  chatNews
-    .getState()
-    .some(({ threadId, busy, since }) => busy && threadId === author.threadId && Date.parse(createdAt) >= since);
+/** An open step is still added to, also by a chat of another game; a reply's earlier ones may be closed. */
+export const underWayIn =
+  (gameId: string): IsUnderWay =>
+  ({ author, open, createdAt }) =>
+    author.kind === "agent" &&
+    (open ||
+      chatNews.getState().some(({ projectId, threadId, busy, since }) => {
+        const isIts = projectId === gameId && threadId === author.threadId;
+        return busy && isIts && Date.parse(createdAt) >= since;
+      }));
 
 /** Whether a key belongs to a field that is typed in. A slider or a tick box has no words to take back. */
 export function inTextField(target: EventTarget | null): boolean {
@@ -96,17 +101,16 @@ export function inTextField(target: EventTarget | null): boolean {
 
 const NOT_TYPED: ReadonlySet<string> = new Set(["button", "checkbox", "color", "file", "radio", "range", "submit"]);
 
-/** By the letter on the key, or by its place where it has none of ours, as on Greek and Arabic keyboards. */
 export function undoCommand(event: KeyboardEvent): "undo" | "redo" | undefined {
   if (!(event.ctrlKey || event.metaKey) || event.altKey) return undefined;
-  const key = /^[a-z]$/i.test(event.key) ? event.key.toLowerCase() : event.code.replace("Key", "").toLowerCase();
+  const key = keyName(event);
   if (key === "z") return event.shiftKey ? "redo" : "undo";
   return key === "y" ? "redo" : undefined;
 }
 
-function targetOf(command: "undo" | "redo", { getState }: Blueprint): ChangesetInfo | undefined {
+function targetOf(command: "undo" | "redo", { id, getState }: Blueprint): ChangesetInfo | undefined {
   const { history } = getState().project;
-  return command === "undo" ? undoTarget(history, isUnderWay) : redoTarget(history);
+  return command === "undo" ? undoTarget(history, underWayIn(id)) : redoTarget(history);
 }
 
 /** Ctrl+Z takes back the newest change of the game, wherever the user is in the studio. */

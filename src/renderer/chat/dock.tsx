@@ -14,7 +14,15 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
 import { say } from "../window/telling.ts";
 import { ago, because, counted, plainError } from "../window/words.ts";
-import { AGENTS, type AgentInfo, agentForTab, agentInfo, onAskAssistant, SHOWN_AGENTS } from "./agents.ts";
+import {
+  AGENTS,
+  type AgentInfo,
+  agentForTab,
+  agentInfo,
+  askAssistant,
+  onAskAssistant,
+  SHOWN_AGENTS,
+} from "./agents.ts";
 import { approvals, followApprovals } from "./approvals.tsx";
 import { chatNews, leaveChats, openChat } from "./chats.ts";
 import styles from "./dock.module.css";
@@ -116,11 +124,12 @@ export function AssistantDock() {
   useEffect(() => void load(), [id, busy]);
   useEffect(
     () =>
-      onAskAssistant(() => {
-        setCollapsed(false);
-        return false; // the chat itself takes it, when it can
+      onAskAssistant((text) => {
+        if (!collapsed) return false; // the chat itself takes it, when it can
+        flushSync(() => setCollapsed(false));
+        return askAssistant(text);
       }),
-    [],
+    [collapsed],
   );
   useKeys((event) => {
     const isMod = (event.ctrlKey || event.metaKey) && !event.altKey; // with Alt it is how some keyboards write a "\\"

@@ -175,7 +175,10 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
           })}
           {children}
           {reply && isThinking(reply) && <Thinking />}
-          {later.map((waits) => !waits.isOut && <Later key={waits.text} chat={chat} said={waits} />)}
+          {later.map((waits, index) => {
+            const before = later.slice(0, index).filter(({ text }) => text === waits.text).length; // "go on", "go on"
+            return !waits.isOut && <Later key={`${before} ${waits.text}`} chat={chat} said={waits} />;
+          })}
           {problem !== null && (
             <div role="alert" className={styles.problem}>
               <TriangleAlert />

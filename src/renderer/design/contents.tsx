@@ -73,7 +73,8 @@ export function Contents({ editor, page }: { editor: Editor; page: RefObject<HTM
         const isThere = element.checkVisibility({ contentVisibilityAuto: true });
         return (isThere ? element : (element.parentElement ?? element)).getBoundingClientRect().top - top;
       });
-      const atBottom = area.scrollTop + area.clientHeight >= area.scrollHeight - 4;
+      // A page that shows everything is at its top as well: there the reader begins.
+      const atBottom = area.scrollTop > 0 && area.scrollTop + area.clientHeight >= area.scrollHeight - 4;
       setCurrent(currentHeading(distances, toolbarHeight() + READ_LINE, area.clientHeight, atBottom));
     };
     let asked = 0;

@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 import { GDD_PARTS, same } from "../../shared/brief/game-document.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { usePendingAll } from "../changes/pending.ts";
-import { Button } from "../kit/buttons.tsx";
+import { Button, oncePressed } from "../kit/buttons.tsx";
 import { InlineText } from "../kit/fields/text-fields.tsx";
 import { Strip } from "../kit/labels.tsx";
 import { Page } from "../kit/page.tsx";
@@ -135,10 +135,10 @@ function ReviewBar() {
       <span>
         {by} changed {what}
       </span>
-      <Button size="sm" icon={Check} onClick={keep}>
+      <Button size="sm" icon={Check} {...oncePressed(keep)}>
         Keep
       </Button>
-      <Button size="sm" icon={Undo2} onClick={undo}>
+      <Button size="sm" icon={Undo2} {...oncePressed(undo)}>
         Undo
       </Button>
     </div>

@@ -57,6 +57,8 @@ export function openDocument(game: Blueprint, readOnly = false) {
   /** Lets the window close again. */
   let release: (() => void) | undefined;
   let closed = false;
+  /** The user has been in the text. */
+  let entered = false;
 
   function load(sections: readonly DocumentSection[]): void {
     editor.view.updateState(EditorState.create({ doc: documentOf(sections, editor.schema) }));
@@ -171,8 +173,9 @@ export function openDocument(game: Blueprint, readOnly = false) {
     pickSection();
   }
 
-  /** The section that the cursor is in is what the AI partner is told that "this" is. */
+  /** The section that the cursor is in is what the AI partner is told that "this" is, once the user has put it there. */
   function pickSection(): void {
+    if (!entered) return;
     const { doc, selection } = editor.state;
     const title = titleAt(doc, selection.from);
     const section = game.latest().concept.find((one) => same(one.title, title));
@@ -182,6 +185,10 @@ export function openDocument(game: Blueprint, readOnly = false) {
   editor.on("update", changed);
   editor.on("blur", save);
   editor.on("selectionUpdate", pickSection);
+  editor.on("focus", () => {
+    entered = true;
+    pickSection();
+  });
   const unfollow = game.subscribe(({ project }, before) => {
     if (project.design.concept !== before.project.design.concept) follow();
   });

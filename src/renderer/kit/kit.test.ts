@@ -1,43 +1,20 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, launch, type Page } from "puppeteer-core";
-import { createServer, type ViteDevServer } from "vite";
+import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
-import { findBrowser } from "../../main/desktop/browser.ts";
+import { openStage, type Stage } from "../../../test/stage.ts";
 
 // Focus, Escape and input methods are the browser's: only the real one shows whether the kit gets along with them.
-let cacheDir: string;
-let server: ViteDevServer;
-let browser: Browser;
+let opened: Stage;
 let page: Page;
 
 beforeAll(async () => {
-  cacheDir = await mkdtemp(join(tmpdir(), "plumora-kit-")); // two servers that prepare packages in one folder disturb each other
-  server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
-  browser = await launch({ executablePath, args: ["--no-sandbox"] });
-  page = await browser.newPage();
-  await page.setViewport({ width: 1100, height: 680 });
+  opened = await openStage();
+  page = opened.page;
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  await rm(cacheDir, { recursive: true, force: true });
-});
+afterAll(() => opened?.close());
 
 /** Opens an empty page with one of the modules beside it, which sets up `stage`. */
-async function setStage(name: string): Promise<void> {
-  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
-  await page.evaluate(`import("./${name}.tsx")`);
-}
+const setStage = (name: string) => opened.show(`kit/testing/${name}.tsx`);
 
 const stage = <Answer>(expression: string) => page.evaluate(`stage.${expression}`) as Promise<Answer>;
 

@@ -69,6 +69,11 @@ export function useKeys(onKey: (event: KeyboardEvent) => void): void {
   }, [layer]);
 }
 
+/** A key's letter or digit; by its place where it has none of ours, as on Greek, Arabic and French keyboards. */
+export function keyName({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+  return (/^[a-z0-9]$/i.test(key) ? key : code.replace(/^(Key|Digit)/, "")).toLowerCase();
+}
+
 /** Whether nothing lies over the place where this is called: for what is done to the whole window and is no key, a paste. */
 export function useIsOnTop(): () => boolean {
   const layer = useContext(LayerContext);

@@ -79,7 +79,7 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
               key={name}
               size="sm"
               icon={Plus}
-              title={`The game plays ${stateWords(name)} for ${why}: add it (free)`}
+              title={`The game plays ${stateWords(name)} when ${why}: add it (free)`}
               className={styles.needed}
               {...oncePressed(() => add((live) => addStateEdit(live, name)))}
             >

@@ -1,43 +1,21 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type Browser, launch, type Page } from "puppeteer-core";
-import { createServer, type ViteDevServer } from "vite";
+import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
-import { findBrowser } from "../../main/desktop/browser.ts";
+import { openStage, type Stage } from "../../../test/stage.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
 
 // Drags, wheels and keys that are held down come in an order that only a browser has.
-let cacheDir: string;
-let server: ViteDevServer;
-let browser: Browser;
+let stage: Stage;
 let page: Page;
 
 beforeAll(async () => {
-  cacheDir = await mkdtemp(join(tmpdir(), "plumora-rig-"));
-  server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
-  const executablePath = findBrowser();
-  if (!executablePath) throw new Error("These tests need a Chromium-family browser.");
-  browser = await launch({ executablePath, args: ["--no-sandbox"] });
-  page = await browser.newPage();
-  page.setDefaultTimeout(8000);
-  await page.setViewport({ width: 1100, height: 1000 });
+  stage = await openStage({ height: 1000 });
+  page = stage.page;
 });
 
-afterAll(async () => {
-  await browser?.close();
-  await server?.close();
-  await rm(cacheDir, { recursive: true, force: true });
-});
+afterAll(() => stage?.close());
 
 beforeEach(async () => {
-  await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
-  await page.evaluate(`import("/rig/testing/rig-stage.tsx")`);
+  await stage.show("rig/testing/rig-stage.tsx");
   await page.waitForSelector("canvas");
 });
 

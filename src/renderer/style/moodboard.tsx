@@ -32,6 +32,10 @@ const ARROWS: Readonly<Record<string, readonly [number, number]>> = {
 };
 
 export function StylePage() {
+  const { select } = useBlueprint();
+  const visit = useBlueprintState(({ place }) => place.visit);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes somewhere, also to this page, has selected nothing
+  useEffect(() => select([{ kind: "style", id: "style", label: "Style" }]), [select, visit]);
   return (
     <Page className={styles.page}>
       <Moodboard />
