@@ -132,10 +132,16 @@ const OWN_TEXTS: ReadonlySet<string | undefined> = new Set([
 
 type Described = Pick<Animation, "name" | "description"> & Partial<Pick<Animation, "loop" | "move">>;
 
+/** Whether nobody has described an animation: it has no text, or one that came with its preset or its move. */
+export function isUndescribed({ description, move = "" }: Pick<Animation, "description" | "move">): boolean {
+  const text = description.trim();
+  return !text || OWN_TEXTS.has(text) || text === ownMoveInfo(move)?.about;
+}
+
 /** What is wrong with an animation's description, as sentences for its author. */
 export function animationWordProblems(animation: Described): string[] {
+  if (isUndescribed(animation)) return [];
   const text = animation.description.trim();
-  if (!text || OWN_TEXTS.has(text) || text === ownMoveInfo(animation.move ?? "")?.about) return [];
   const kind = kindOf(animation);
   const problems = RULES.flatMap(({ kinds, words, message, example }) => {
     const phrase = !kinds || kinds.includes(kind) ? firstSaid(words, text) : undefined;

@@ -80,7 +80,7 @@ test("the player needs what the game plays for them, others only what they began
   expect([states(animals, "Fox"), states(animals, "Wolf")]).toEqual([[], ["idle"]]);
   expect(told(animals, "Wolf").at(-1)).toEqual([
     "Needs an idle state",
-    "The game plays idle for it stands still; without it, it shows its first state.",
+    "The game plays idle when it stands still; without it, it shows its first state.",
     "Add idle",
   ]);
 });

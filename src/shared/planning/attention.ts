@@ -263,7 +263,7 @@ function stateItems(design: Design, object: BoardNode): AttentionItem[] {
       group: "needsData",
       stage: "animations",
       short: `Needs ${/^[aeiou]/.test(name) ? "an" : "a"} ${name.replaceAll("_", " ")} state`,
-      message: `The game plays ${name} for ${why}; without it, ${instead}.`,
+      message: `The game plays ${name} when ${why}; without it, ${instead}.`,
       severity: "warning",
       actions: [rigged ? { label, open: "animations" } : { label, edits: [addStateEdit(object, name)] }],
     };

@@ -69,7 +69,7 @@ export function wantedStates(design: Design, object: BoardNode): WantedState[] {
       }
       for (const { kind, name, key } of abilities) {
         const state = ABILITY_STATES[kind];
-        if (state) want(state, `the ${name || key.replaceAll("_", " ")} ability`);
+        if (state) want(state, `the player uses the ${name || key.replaceAll("_", " ")} ability`);
       }
       if (fights(design)) want("attack", "the player attacks", true);
       want("hurt", "it gets hit", !fromAbove);

@@ -34,6 +34,7 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
     	if not FileAccess.file_exists(path):
     		return null
     	var level := Level.new()
+    	level.set_meta("id", level_name)
     	level.build(FileAccess.get_file_as_string(path).strip_edges().split("\n"))
     	return level
 
