@@ -1,7 +1,7 @@
 /** Keeps bodies out of the ground, which is at 0 with y down. */
-import type { RigAnim, RigKey } from "../design/records/rig.ts";
+import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
-import { type ChannelMap, channelsAt, type PartChannels } from "./channels.ts";
+import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
 import { type Poses, posesOf, round } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
@@ -11,8 +11,10 @@ type Posed = Parameters<typeof composeRig>[0];
 /** The corners of what is drawn of a part, in its own space from the top left clockwise; nothing for one left out. */
 export type Outline = (part: RigPart) => readonly [Pair, Pair, Pair, Pair] | undefined;
 
-/** Seconds between keys, at most: close enough for the straight way between them to follow a falling body. */
-const KEY_GAP = 0.05;
+/** The most moments of a clip that get a key of their own: a clip takes 64 keys. */
+const MOMENTS = 50;
+/** How far the way between two keys may be off, in shares of the rig's height. */
+const SLACK = 0.004;
 /** How deep a body may lie, in shares of its height, so that the mere corner of a foot doesn't prop it up. */
 const GIVE = 0.01;
 /** A bent limb can touch the ground anywhere along its sides. */
@@ -49,42 +51,67 @@ export function keptAboveGround(
   held: ReadonlySet<string> = new Set(),
 ): RigAnim {
   const body: Outline = (part) => (held.has(part.name) ? undefined : outline(part));
-  const ground = Math.max(GIVE * rigHeight(rig), lowestOf(rig, channelsAt(rig, clip, 0), body));
+  const height = rigHeight(rig);
+  const ground = Math.max(GIVE * height, lowestOf(rig, channelsAt(rig, clip, 0), body));
   const sunk = (channels: ChannelMap, what: Outline) => Math.max(0, lowestOf(rig, channels, what) - ground);
-  const lifts = new Set<string>();
+  let sinks = false;
   const liftedAt = (t: number): Poses => {
     const channels = channelsAt(rig, clip, t);
-    const moves: Poses = {};
     const lift = (name: string, depth: number) => {
       const pose = channels.get(name) as PartChannels;
-      const { x, y } = name === "" ? { x: 0, y: -depth } : raised(rig, channels, name, depth);
-      if (depth > 0) lifts.add(name);
-      channels.set(name, { ...pose, x: pose.x + x, y: pose.y + y });
-      moves[name] = name === "" ? { y: pose.y + y } : { x: pose.x + x, y: pose.y + y };
+      const place = name === "" ? { y: pose.y - depth } : raised(rig, channels, name, depth);
+      sinks ||= depth > 0;
+      channels.set(name, { ...pose, ...place });
+      return [name, place] as const;
     };
-    lift("", sunk(channels, body));
-    for (const { name } of rig.parts.filter((part) => held.has(part.name))) {
-      lift(name, sunk(channels, onlyOf(outline, name)));
-    }
-    return moves;
+    const whole = lift("", sunk(channels, body));
+    const things = rig.parts.filter(({ name }) => held.has(name));
+    return Object.fromEntries([whole, ...things.map(({ name }) => lift(name, sunk(channels, onlyOf(outline, name))))]);
   };
 
   const keys = clip.keys.flatMap((key, i): RigKey[] => {
     const from = clip.keys[i - 1]?.t ?? key.t;
-    const count = Math.max(1, Math.ceil((key.t - from) / KEY_GAP));
-    const between = Array.from({ length: count - 1 }, (_, k): RigKey => {
-      const t = round(from + ((key.t - from) * (k + 1)) / count);
-      return { t, ease: "linear", poses: posesOf(liftedAt(t)) };
+    const count = Math.ceil(((key.t - from) * MOMENTS) / clip.length);
+    const moments = Array.from({ length: count + 1 }, (_, k) => {
+      const t = count === 0 ? key.t : round(from + ((key.t - from) * k) / count);
+      return { t, poses: liftedAt(t) };
     });
-    const moves = posesOf(liftedAt(key.t));
+    const between = turningPoints(moments, key.ease, SLACK * height);
+    const moves = posesOf(moments.at(-1)?.poses ?? {});
     const others = key.poses.filter(({ part }) => !moves.some((move) => move.part === part));
     const merged = moves.map((move) => ({ ...key.poses.find(({ part }) => part === move.part), ...move }));
-    return [...between, { ...key, poses: [...merged, ...others] }];
+    return [
+      ...between.map(({ t, poses }): RigKey => ({ t, ease: "linear", poses: posesOf(poses) })),
+      { ...key, poses: [...merged, ...others] },
+    ];
   });
-  return lifts.size > 0 ? { ...clip, keys } : clip;
+  return sinks ? { ...clip, keys } : clip;
 }
 
-/** How a part moves on what it hangs from, to go straight up. */
+type Moment = { t: number; poses: Poses };
+
+/** The moments between the first and the last that need keys, so that the way from key to key follows them all. */
+function turningPoints(moments: readonly Moment[], kind: RigEase, slack: number): Moment[] {
+  const [first, last] = [moments[0], moments.at(-1)];
+  if (!first || !last || moments.length < 3) return [];
+  const offs = moments.map(({ t, poses }) => {
+    const share = ease(kind, (t - first.t) / (last.t - first.t));
+    const gaps = Object.entries(poses).flatMap(([name, pose]) =>
+      (["x", "y"] as const).map((channel) => {
+        const [a, b] = [first.poses[name]?.[channel] ?? 0, last.poses[name]?.[channel] ?? 0];
+        return Math.abs((pose[channel] ?? 0) - a - (b - a) * share);
+      }),
+    );
+    return Math.max(...gaps);
+  });
+  const worst = Math.max(...offs.slice(1, -1));
+  if (worst <= slack) return [];
+  const at = offs.indexOf(worst, 1);
+  const [before, after] = [moments.slice(0, at + 1), moments.slice(at)];
+  return [...turningPoints(before, "linear", slack), moments[at] as Moment, ...turningPoints(after, kind, slack)];
+}
+
+/** Where a part is on what it hangs from, once it has gone straight up. */
 function raised(rig: Posed, channels: ChannelMap, name: string, up: number): { x: number; y: number } {
   const pose = channels.get(name) as PartChannels;
   const placeAt = (x: number, y: number): Pair => {
@@ -95,5 +122,5 @@ function raised(rig: Posed, channels: ChannelMap, name: string, up: number): { x
   const [from, right, down] = [placeAt(0, 0), placeAt(1, 0), placeAt(0, 1)];
   const [ax, ay, bx, by] = [right[0] - from[0], right[1] - from[1], down[0] - from[0], down[1] - from[1]];
   const area = ax * by - bx * ay;
-  return { x: (bx * up) / area, y: (-ax * up) / area };
+  return { x: pose.x + (bx * up) / area, y: pose.y - (ax * up) / area };
 }
