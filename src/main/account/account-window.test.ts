@@ -48,4 +48,9 @@ test("the account's window shows what was asked for last, keeps to itself, and c
   await window.show("plan:pro", link("/pay?fresh"));
   const { stdout } = await promisify(execFile)("ps", ["-axww", "-o", "args="]);
   expect(stdout).not.toContain("/pay?fresh"); // the link signs in: it is no argument that other users can read
+  await window.close(); // the user signs out, and another one signs in
+  const theirs = link("/pay?theirs");
+  await window.show("plan:pro", theirs);
+  expect(theirs).toHaveBeenCalledOnce();
+  await window.close();
 });

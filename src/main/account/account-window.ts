@@ -45,6 +45,14 @@ export class AccountWindow {
     return true;
   }
 
+  /** For who signs out: its pages stay signed in while it is open, and the next user would pay for this one. */
+  async close(): Promise<void> {
+    this.#asked++;
+    const window = await this.#window?.catch(() => null); // it didn't open
+    await window?.close();
+    await window?.closed;
+  }
+
   async #open(title: string): Promise<WebWindow> {
     const gone = () => {
       this.#window = null;

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -89,6 +89,15 @@ test("a disk that fills up leaves every game where it was, and the next try star
   fault.copying = null;
   expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 2 });
   expect(await titleIn(to, "owl")).toBe("owl");
+});
+
+test("a game that lies elsewhere, with only a link to it here, is copied whole", async () => {
+  await game(folder, "elsewhere", "Elk");
+  await symlink(join("..", "elsewhere"), join(root, "elk"), "dir");
+  const to = join(folder, "new", "games");
+  expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 3 });
+  await rm(join(folder, "elsewhere"), { recursive: true });
+  expect(await titleIn(to, "elk")).toBe("Elk");
 });
 
 test("another game of the same name stays, and the one left out is named", async () => {

@@ -145,7 +145,8 @@ async function whyNot(from: string, to: string): Promise<string | null> {
   return (await isWritable(to)) ? null : `Games can't be saved in ${to}.`;
 }
 
-async function copyWhole(from: string, to: string, id: string): Promise<void> {
+async function copyWhole(game: string, to: string, id: string): Promise<void> {
+  const from = await realpath(game); // of a link to a game, only the link would be copied
   await cp(from, to, { recursive: true, preserveTimestamps: true, verbatimSymlinks: true });
   const [original, copy] = await Promise.all([from, to].map(contentsOf));
   if (original !== copy) throw new Error(`The copy of ${id} came out incomplete.`);

@@ -87,7 +87,7 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
         await promisify(execFile)("tar", ["-xzf", packed, "-C", unpacked]); // every system that we run on has it
         await rename(unpacked, target);
       } finally {
-        await rm(packed, { force: true }).catch(() => {}); // the next try writes it anew
+        for (const part of [packed, unpacked]) await rm(part, { recursive: true, force: true }).catch(() => {}); // the next try does
       }
     },
   };

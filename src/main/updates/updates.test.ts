@@ -126,6 +126,8 @@ test.each([
 
 test.each([
   ["getaddrinfo ENOTFOUND x", "the update site can't be reached (check the internet connection)"],
+  ["terminated", "the update site can't be reached (check the internet connection)"], // a line that drops
+  ["Command failed: tar -xzf a\ntar: b: Cannot write: No space left on device", "the disk is full"],
   ["Code Signature did not pass", "the update isn't signed like this copy, so it wasn't installed"],
   [`odd ${"x".repeat(200)}\nstack`, `odd ${"x".repeat(156)}`],
 ])("%s is told as: %s", (message, text) => expect(plainUpdateError(new Error(message))).toBe(text));

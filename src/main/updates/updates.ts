@@ -90,8 +90,9 @@ export class Updates {
 
 const PROBLEMS: readonly (readonly [RegExp, string])[] = [
   [/404|Cannot find channel/i, "no version has been published yet"],
+  [/ENOSPC|no space left/i, "the disk is full"],
   [
-    /ENOTFOUND|ECONNREFUSED|ETIMEDOUT|ERR_INTERNET_DISCONNECTED|ERR_NAME_NOT_RESOLVED|net::|network/i,
+    /ENOTFOUND|ECONNREFUSED|ETIMEDOUT|ERR_INTERNET_DISCONNECTED|ERR_NAME_NOT_RESOLVED|net::|network|^terminated$|JSON/i,
     "the update site can't be reached (check the internet connection)",
   ],
   [/signature|code sign|not signed/i, "the update isn't signed like this copy, so it wasn't installed"],
