@@ -28,6 +28,7 @@ export function registerAccount(deps: Deps): void {
 
   async function status(): Promise<AccountStatus> {
     const now = await accountStatus(settings, accountServer());
+    if (!now.signedIn) await accountWindow.close();
     if (!now.signedIn && now.error) await tellSettings(deps); // the server has signed this computer out
     return now;
   }
