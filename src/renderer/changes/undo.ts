@@ -1,5 +1,5 @@
 /** Whole steps of the game's history: kept, taken back, brought back; and the keys that do it. */
-import { useRef } from "react";
+import { useEffect, useRef } from "react";
 import type { ChangesetInfo } from "../../shared/history.ts";
 import { chatNews } from "../chat/chats.ts";
 import { keyName, useKeys } from "../kit/layers.tsx";
@@ -132,4 +132,13 @@ export function useUndoKeys(): void {
     if (event.repeat) return; // a step can be an hour's work
     last.current = last.current.then(() => run(command));
   });
+
+  useEffect(() => {
+    // Outside of fields the browser would take back words of the one that was left last, even from under a dialog.
+    const keepWords = (event: KeyboardEvent) => {
+      if (undoCommand(event) && !inTextField(event.target)) event.preventDefault();
+    };
+    window.addEventListener("keydown", keepWords); // after all who use the key themselves
+    return () => window.removeEventListener("keydown", keepWords);
+  }, []);
 }

@@ -281,6 +281,7 @@ describe("forms", () => {
     { typed: "2.6", height: 2.6 },
     { typed: "24.5", problem: "0.25 to 24 cells" },
     { typed: "1,5", problem: "write it like 1.5 or 1000" },
+    { typed: "１２.５", height: 12.5 },
     { typed: "", height: null },
     { typed: "", keys: ["ArrowUp", "ArrowUp"], height: 3.5 },
   ])("a number: $typed $keys", async ({ typed, keys = [], height = 2, problem }) => {

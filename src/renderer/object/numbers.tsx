@@ -1,12 +1,13 @@
 import { ChevronRight, Sigma } from "lucide-react";
 import type { Design, Mechanic, MechanicNumber } from "../../shared/design/design.ts";
-import { tuningKey } from "../../shared/design/keys.ts";
+import { tuningKeys } from "../../shared/design/keys.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { numbersOf } from "../../shared/planning/roles.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ListField } from "../kit/fields/list-field.tsx";
+import { plainDigits } from "../kit/fields/number-field.tsx";
 import { TextInput } from "../kit/fields/text-fields.tsx";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { counted } from "../window/words.ts";
@@ -43,13 +44,13 @@ export function deleteMechanicLines({ description, numbers }: Pick<Mechanic, "de
 export function cellValue(typed: string): MechanicNumber["value"] {
   const text = typed.trim();
   if (text === "true" || text === "false") return text === "true";
-  const number = Number(text);
+  const number = Number(plainDigits(text));
   return text !== "" && Number.isFinite(number) ? number : text;
 }
 
 /** Why a cell can't be taken where a number stood: the game's code calculates with it. */
 export function wrongNumber(before: MechanicNumber["value"], typed: string): string | undefined {
-  const text = typed.trim();
+  const text = plainDigits(typed);
   const isMeant = text === "" || /^[-+]?\d[\d.,\s]*$/.test(text);
   return typeof before === "number" && typeof cellValue(text) === "string" && isMeant
     ? "write it like 1.5 or 1000"
@@ -60,8 +61,9 @@ export function wrongNumber(before: MechanicNumber["value"], typed: string): str
 export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
   const { save } = useBlueprint();
   const problems = useBlueprintState(({ project }) => lintOf(project.design));
-  const { id, name, numbers } = mechanic;
+  const { id, numbers } = mechanic;
   const [first] = numbers;
+  const tuningKey = useBlueprintState(({ project }) => tuningKeys(project.design.mechanics).get(id));
   const problemOf = (key: string) =>
     problems.find(({ where }) => where.kind === "mechanic" && where.id === id && where.field === `numbers.${key}`);
   return (
@@ -136,8 +138,7 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
       </ListField>
       {first && (
         <p className={styles.hint}>
-          The game's code reads them from data/tuning.json as {tuningKey(name)}.{first.key}, so tuning needs no new
-          code.
+          The game's code reads them from data/tuning.json as {tuningKey}.{first.key}, so tuning needs no new code.
         </p>
       )}
     </div>

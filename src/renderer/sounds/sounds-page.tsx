@@ -141,10 +141,11 @@ export function SoundsPage({ id }: { id?: string }) {
 function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
   const { id: gameId, latest } = useBlueprint();
   const generating = useBlueprintState(({ project }) => project.generating);
-  const [making, setMaking] = useState(false);
+  /** What is being made costs so much; those sounds wait no longer. */
+  const [making, setMaking] = useState<string>();
   const waiting = sounds.filter((sound) => toMake(sound) && !generating.includes(`sound:${sound.id}`));
   if (waiting.length === 0 && !making) return null;
-  const cents = waiting.reduce((sum, sound) => sum + soundCents(sound), 0);
+  const price = formatCents(waiting.reduce((sum, sound) => sum + soundCents(sound), 0));
 
   async function make(): Promise<void> {
     // What the price was for, as far as it is still to be made.
@@ -153,7 +154,7 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
       return newest && toMake(newest) ? [newest.key] : [];
     });
     if (keys.length === 0) return;
-    setMaking(true);
+    setMaking(price);
     try {
       const outcomes = await plumora.audio.make(gameId, keys);
       const errors = outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
@@ -161,7 +162,7 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
         say(`${errors.length} of ${keys.length} couldn't be made: ${errors[0] || "failed"}`, "warn");
       }
     } finally {
-      setMaking(false);
+      setMaking(undefined);
     }
   }
   return (
@@ -169,9 +170,9 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
       variant="primary"
       icon={Sparkles}
       label={making ? "Making…" : `Make ${waiting.length}`}
-      price={formatCents(cents)}
-      busy={making}
-      disabled={making}
+      price={making ?? price}
+      busy={making !== undefined}
+      disabled={making !== undefined}
       title={`Zint and Murl make ${waiting.map(({ key }) => key).join(", ")} from their descriptions`}
       onPay={make}
     />

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
+import type { ProjectState } from "../../shared/games.ts";
+import { keepUnsaved } from "../window/saving.ts";
 import { confirm, notices, questions, say } from "../window/telling.ts";
-import { applyPlan, type EditPlan } from "./blueprint.ts";
+import { applyPlan, createBlueprint, type EditPlan } from "./blueprint.ts";
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 const titled = (title: string): Design => ({ ...emptyDesign(), title });
@@ -53,6 +55,19 @@ test("a no, or a plan that can't be, changes nothing", async () => {
   expect(await applyPlan(game, removal)).toBeUndefined();
   expect(notices.getState()).toMatchObject({ text: "that's gone", tone: "warn" });
   expect(game.applied).toEqual([]);
+});
+
+test("a plan is made once the words that were typed before it are saved", async () => {
+  const project = { id: "fox", design: titled("") } as ProjectState;
+  const game = createBlueprint(project, { edit: async () => ({ ok: true, state: project }) });
+  let save = () => {};
+  const saved = keepUnsaved(() => new Promise((over) => (save = () => over(undefined))));
+  const planned = game.applyPlan(({ title }) => ({ error: `It's "${title}"` }));
+  game.follow({ ...project, design: titled("Fox") });
+  save();
+  saved();
+  await planned;
+  expect(notices.getState()).toMatchObject({ text: `It's "Fox"` });
 });
 
 test("a newer question is a no to the older one, whose yes then reaches nobody", async () => {

@@ -7,6 +7,7 @@ import { type LintIssue, lintDesign } from "../../shared/design/lint.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
 import type { ProjectState } from "../../shared/games.ts";
+import { settled } from "../window/saving.ts";
 import { confirm, type NoticeTone, type PlanAsk, say } from "../window/telling.ts";
 import { type ApplyInput, type ApplyResult, createEditQueue } from "./edit-queue.ts";
 import {
@@ -101,7 +102,10 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
     apply,
     /** For a field's `onSave`: gives the reason when the edit is refused, and leaves it to the field to show it. */
     save: edits.save,
-    applyPlan: (plan: EditPlan) => applyPlan({ latest, apply, confirm, say }, plan),
+    async applyPlan(plan: EditPlan): Promise<ApplyResult | undefined> {
+      await settled(); // the words of the field that was just left belong to what the question is about
+      return applyPlan({ latest, apply, confirm, say }, plan);
+    },
   };
 }
 

@@ -1,5 +1,14 @@
 import { MapPin as MapPinIcon, X } from "lucide-react";
-import { type KeyboardEvent, type MouseEvent, memo, type PointerEvent, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  memo,
+  type PointerEvent,
+  useEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { newId } from "../../shared/design/keys.ts";
 import type { ElementRef, LoreEntry, MapPin } from "../../shared/design/records/story.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
@@ -44,6 +53,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
   const readOnly = useReadOnly();
   const [aspect, setAspect] = useState(16 / 9);
   const [placing, setPlacing] = useState<ElementRef>();
+  const [placed, setPlaced] = useState<string>();
   const board = useRef<HTMLDivElement>(null);
   const { pins, key, concept } = entry;
   const nameOf = (ref: ElementRef) => elementOf(design, ref)?.name ?? ref.key;
@@ -69,6 +79,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
     if (!placing) return;
     const pin = { id: newId("pin_"), ...point, to: placing, label: "" };
     void onPins((newest) => [...newest, pin].slice(0, MOST_PINS));
+    setPlaced(pin.id);
     setPlacing(undefined);
   }
   function onClick({ clientX, clientY }: MouseEvent): void {
@@ -107,6 +118,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
               isThere={el !== undefined}
               hangsBelow={(PIN_PX * aspect) / BOARD_PX}
               readOnly={readOnly}
+              isNew={pin.id === placed}
               {...stable}
             />
           );
@@ -161,6 +173,8 @@ type PinProps = {
   /** Nearer to the top than this, the marker has no room over its point. */
   hangsBelow: number;
   readOnly: boolean;
+  /** Just put there: it takes the focus, so that arrows go on moving it. */
+  isNew: boolean;
   move(pin: string, to: Point): Promise<unknown>;
   remove(pin: string): void;
   open(ref: ElementRef): void;
@@ -168,10 +182,14 @@ type PinProps = {
 
 type Drag = { pointer: number; x: number; y: number; box: DOMRect; moves: boolean };
 
-const Pin = memo(function Pin({ pin, name, isThere, hangsBelow, readOnly, move, remove, open }: PinProps) {
+const Pin = memo(function Pin({ pin, name, isThere, hangsBelow, readOnly, isNew, move, remove, open }: PinProps) {
   /** Where it is shown while it is dragged, and until the map has it there. */
   const [at, setAt] = useState<Point>();
   const drag = useRef<Drag>(undefined);
+  const button = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (isNew) button.current?.focus();
+  }, [isNew]);
   const { x, y } = at ?? pin;
 
   async function moveTo(point: Point): Promise<void> {
@@ -223,6 +241,7 @@ const Pin = memo(function Pin({ pin, name, isThere, hangsBelow, readOnly, move, 
 
   return (
     <button
+      ref={button}
       type="button"
       data-item
       data-dragged={(at !== undefined && drag.current?.moves) || undefined}

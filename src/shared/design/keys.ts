@@ -22,6 +22,18 @@ export function tuningKey(name: string, taken: ReadonlySet<string> = new Set()):
   return slugKey(name, taken, "key", "mechanic");
 }
 
+/** By each mechanic's id, its own one. One without numbers has it too, so that the next one's doesn't depend on them. */
+export function tuningKeys(mechanics: readonly { id: string; name: string }[]): ReadonlyMap<string, string> {
+  const taken = new Set<string>();
+  return new Map(
+    mechanics.map(({ id, name }) => {
+      const key = tuningKey(name, taken);
+      taken.add(key);
+      return [id, key];
+    }),
+  );
+}
+
 /** The letters a to z and digits of a text, in lower case, with one "_" for whatever stands between them. */
 export function snakeCase(text: string): string {
   return text

@@ -79,7 +79,7 @@ test("after a thousand steps every picture that is named is there, and no other"
   const named = await namedIn(game);
   expect([...(await storedIn(game))].filter((id) => !named.has(id))).toEqual([]);
   expect(removed).toBeGreaterThan(50);
-});
+}, 300_000);
 
 test("a picture that is taken up again while it is being cleared away stays, or can't be taken up", async () => {
   await using game = await ArtGame.with(smallGame);

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
-import { tuningKey } from "../../../shared/design/keys.ts";
+import { tuningKeys } from "../../../shared/design/keys.ts";
 import { type LintIssue, lintDesign } from "../../../shared/design/lint.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
@@ -119,15 +119,14 @@ export function charactersData({ characters, board }: Design) {
   );
 }
 
-/** By mechanic, its numbers. One without numbers still takes its name, so that the next one's doesn't depend on it. */
+/** By mechanic, its numbers. */
 export function tuningData({ mechanics }: Design) {
-  const taken = new Set<string>();
-  const named = mechanics.map(({ name, numbers }) => {
-    const key = tuningKey(name, taken);
-    taken.add(key);
-    return [key, Object.fromEntries(numbers.map(({ key, value }) => [key, value]))] as const;
-  });
-  return Object.fromEntries(named.filter(([, numbers]) => Object.keys(numbers).length > 0));
+  const keys = tuningKeys(mechanics);
+  return Object.fromEntries(
+    mechanics
+      .filter(({ numbers }) => numbers.length > 0)
+      .map(({ id, numbers }) => [keys.get(id), Object.fromEntries(numbers.map(({ key, value }) => [key, value]))]),
+  );
 }
 
 export function themeData({ style }: Design) {

@@ -82,12 +82,21 @@ export function numberText(value: number | undefined): string {
 type NumberRules = Required<Pick<NumberFieldProps, "step">> &
   Pick<NumberFieldProps, "unit" | "required"> & { min: number; max: number };
 
+/** A typed text with the digits that programs read: Japanese keyboards type wide ones, Arabic and Persian ones their own. */
+export function plainDigits(typed: string): string {
+  return typed
+    .normalize("NFKC")
+    .replace(/[٠-٩۰-۹]/g, (digit) => `${digit.charCodeAt(0) % 16}`)
+    .replace("٫", ".")
+    .trim();
+}
+
 /** What a typed text means as a number, in the form in which it is kept. */
 export function readNumber(
   typed: string,
   { min, max, step, unit, required }: NumberRules,
 ): string | { problem: string } {
-  const text = typed.trim();
+  const text = plainDigits(typed);
   if (text === "" && !required) return "";
   const number = Number(text);
   if (text === "" || !Number.isFinite(number)) return { problem: "write it like 1.5 or 1000" };

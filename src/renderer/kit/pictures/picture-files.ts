@@ -4,7 +4,9 @@ const MAX_SIDE = 2048;
 
 /** A picture file as PNG, made smaller where it is larger than that; never made larger. Throws when it is no picture. */
 export async function imageFileToPng(file: Blob, maxSide = MAX_SIDE): Promise<Uint8Array> {
-  const picture = await createImageBitmap(file);
+  const picture = await createImageBitmap(file).catch(() => {
+    throw new Error("use a PNG, JPEG or WebP file"); // the browser's own words help nobody
+  });
   const scale = Math.min(1, maxSide / Math.max(picture.width, picture.height));
   const size = (side: number) => Math.max(1, Math.round(side * scale));
   const canvas = new OffscreenCanvas(size(picture.width), size(picture.height));
