@@ -5,6 +5,16 @@ export async function waitFor(page: Page, text: string): Promise<void> {
   await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(text)})`, { polling: 20 });
 }
 
+/** Waits until what has just come stands still and hears: a slow page shows a button before it knows what to do with it. */
+export async function settled(page: Page): Promise<void> {
+  await page.evaluate(`new Promise((settle) => {
+    const moves = ({ playState, effect }) =>
+      playState === "running" && Number.isFinite(effect?.getComputedTiming().endTime);
+    const look = () => (document.getAnimations().some(moves) ? setTimeout(look, 20) : requestIdleCallback(settle));
+    requestAnimationFrame(look);
+  })`);
+}
+
 /** Moves by Tab until what has the focus is called `name`, as someone without a mouse does. */
 export async function tabTo(page: Page, name: string): Promise<void> {
   const focused =

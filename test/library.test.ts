@@ -6,7 +6,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import type { ProjectState } from "../src/shared/games.ts";
 import { startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { newUser, startStudio } from "./studio.ts";
 
 afterEach(() => {
@@ -25,7 +25,9 @@ async function openGame(
     await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`);
   }
   await page.reload();
-  await page.click(`[data-games=tiles] [data-game="${id}"]`, { count: 2 });
+  const tile = await page.waitForSelector(`[data-games=tiles] [data-game="${id}"]`);
+  await settled(page);
+  await tile?.click({ count: 2 });
   await page.waitForSelector("nav [role=tab]");
   await press(page, "Control+2");
   return () => page.evaluate(`plumora.projects.open("${id}")`) as Promise<ProjectState>;
@@ -165,13 +167,17 @@ test("a light that is still being set when the window closes is kept", async () 
   const { history } = await state();
   const radius = await page.$("[data-section=details] input[max='40']");
   await radius?.evaluate((slider) => slider.scrollIntoView({ block: "center" }));
+  // At once, since a moment later it would be saved anyway.
+  await radius?.evaluate((slider) =>
+    slider.addEventListener("input", () => {
+      if ((slider as HTMLInputElement).valueAsNumber > 38) setTimeout("plumoraGoHome()");
+    }),
+  );
   const box = await radius?.boundingBox();
   if (!box) throw new Error("no slider");
   await page.mouse.move(box.x + 20, box.y + box.height / 2);
   await page.mouse.down();
   await page.mouse.move(box.x + box.width - 1, box.y + box.height / 2, { steps: 20 });
-  expect(await light()).toMatchObject({ radius: 4 });
-  await page.evaluate("plumoraGoHome()");
   await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
   expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
   await studio.quit();

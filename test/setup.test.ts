@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { newUser, startStudio } from "./studio.ts";
 
 test("the setup opens by itself, and counts as seen once it was closed, not when it leads to the settings", async () => {
@@ -21,6 +21,7 @@ test("the setup opens by itself, and counts as seen once it was closed, not when
     [3, () => page.mouse.click(5, 5)],
   ];
   for (const [times, close] of ways) {
+    await settled(page);
     await close();
     await page.waitForFunction("!document.body.innerText.includes('Games folder')");
     expect(await page.evaluate("timesSeen")).toBe(times);

@@ -1,8 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtemp, rm } from "node:fs/promises";
-import type { AddressInfo } from "node:net";
-import { createServer } from "node:net";
+import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -42,17 +40,13 @@ export type Studio = {
 };
 
 /** The built studio, as a user starts it, with a hand in its window. */
-export async function startStudio(
-  folders: Folders,
-  env: NodeJS.ProcessEnv = {},
-  installed = program,
-): Promise<Studio & { port: number }> {
-  const port = await freePort();
-  const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: `${port}`, ...env }, installed);
-  const page = await studioPage(port, studio);
+export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {}, installed = program): Promise<Studio> {
+  await rm(join(folders.userData, "window", "DevToolsActivePort"), { force: true }); // of a window that was killed
+  const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: "0", ...env }, installed);
+  const page = await studioPage(folders, studio);
   page.setDefaultTimeout(30_000); // sooner than the test's own limit, which doesn't say what was waited for
   await page.waitForSelector("#root > *");
-  return { ...studio, page, port };
+  return { ...studio, page };
 }
 
 /** Only the program, for starts that may not come to a window. */
@@ -93,8 +87,14 @@ export function runStudio(
 }
 
 /** The window's page, once the studio's own has taken the place of the empty one that a browser opens with. */
-export async function studioPage(port: number, { process, output }: Pick<Studio, "process" | "output">): Promise<Page> {
+export async function studioPage(
+  { userData }: Folders,
+  { process, output }: Pick<Studio, "process" | "output">,
+): Promise<Page> {
+  const portFile = join(userData, "window", "DevToolsActivePort"); // the browser takes a port that is free, and notes it
   for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {
+    const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
+    if (!port) continue;
     const browser = await puppeteer
       .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
       .catch(() => null); // not up yet
@@ -103,12 +103,4 @@ export async function studioPage(port: number, { process, output }: Pick<Studio,
     await browser?.disconnect();
   }
   throw new Error(`the studio's window did not open: ${output()}`);
-}
-
-async function freePort(): Promise<number> {
-  const server = createServer().listen(0, "127.0.0.1");
-  await once(server, "listening");
-  const { port } = server.address() as AddressInfo;
-  await new Promise((closed) => server.close(closed));
-  return port;
 }

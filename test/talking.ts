@@ -2,7 +2,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { type Agents, installAgents } from "./agent/install.ts";
 import { installGodot } from "./engine/install.ts";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { type Folders, type Studio, startStudio } from "./studio.ts";
 
 /** A studio with a new game open in it, whose partner is at hand, and with `builds` the game engine too. */
@@ -15,6 +15,7 @@ export async function beginTalking(user: Folders, { builds = false } = {}): Prom
   const env = { ...agents.env, ...(builds && { PLUMORA_GODOT_BASE: engine, PATH }) };
   const studio = await startStudio(user, env);
   await waitFor(studio.page, "Make your first game");
+  await settled(studio.page);
   await press(studio.page, "Control+n");
   await waitFor(studio.page, "Set up Claude to start");
   await tabTo(studio.page, "Turn it on");

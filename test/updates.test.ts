@@ -32,7 +32,7 @@ test("an installed studio brings its next version, restarts into it, and keeps w
   await old.page.evaluate(() => void plumora.updates.install());
   expect(await old.ended).toBe(0);
 
-  const page = await studioPage(old.port, { process: { exitCode: null } as never, output: () => "" });
+  const page = await studioPage(user, { process: { exitCode: null } as never, output: () => "" });
   await page.waitForSelector("#root > *");
   expect(await page.evaluate(async () => (await plumora.updates.status()).version)).toBe("9.1.0");
   expect(await page.evaluate(async () => (await plumora.projects.list())[0]?.title)).toBe("Last Light");

@@ -1,12 +1,13 @@
 import { readdir } from "node:fs/promises";
 import { expect, test } from "vitest";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { newUser, startStudio } from "./studio.ts";
 
 test("a user makes a game, names it, writes it, finds it again after a restart, archives and deletes it", async () => {
   await using user = await newUser();
   const first = await startStudio(user);
   await waitFor(first.page, "Make your first game");
+  await settled(first.page);
   await press(first.page, "Control+n");
   await first.page.waitForSelector("h1 :focus"); // it begins with its name
   await first.page.keyboard.type("Last Light");

@@ -4,7 +4,7 @@ import type { ProjectState } from "../src/shared/games.ts";
 import { type AccountServer, startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
 import { problem } from "./generation-server.ts";
-import { press, waitFor } from "./hands.ts";
+import { press, settled, waitFor } from "./hands.ts";
 import { type Folders, newUser, startStudio } from "./studio.ts";
 
 afterEach(() => {
@@ -15,6 +15,8 @@ afterEach(() => {
 async function openGame(user: Folders, server: AccountServer, tab: string, page: string) {
   await signIn(user, server);
   const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  await waitFor(studio.page, "Make your first game");
+  await settled(studio.page);
   await press(studio.page, "Control+n");
   await studio.page.waitForSelector("h1 :focus");
   const [{ id }] = (await studio.page.evaluate("plumora.projects.list()")) as [{ id: string }];
@@ -94,6 +96,8 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   await click(page, "Put it in the middle");
   const pin = await page.waitForSelector("[title^='Mira: drag']");
   const pinAt = async () => (await design()).lore[0]?.pins[0];
+  await press(page, "ArrowRight"); // without looking for it first
+  await vi.waitFor(async () => expect((await pinAt())?.x).toBeCloseTo(0.51));
   const { x = 0, y = 0 } = (await pin?.clickablePoint()) ?? {};
   await page.mouse.move(x, y);
   await page.mouse.down();
@@ -176,6 +180,12 @@ test("sounds are described, made, heard and tuned; a failure says why, and costs
   const silent = async () => (await design()).sounds.filter(({ source }) => source === "none");
   await vi.waitFor(async () => expect([(await design()).sounds.length, await silent()]).toEqual([13, []]), 15_000);
   expect(server.count("POST /sounds")).toBe(asked + 12);
+  await click(page, "Remove sound");
+  await waitFor(page, "Remove the sound");
+  await press(page, "Control+z");
+  await press(page, "Escape");
+  const words = await page.$eval("section[aria-label=Sound] textarea", (field) => (field as HTMLTextAreaElement).value);
+  expect(words).toBe("a heavy door slams"); // a question is no field: its keys take nothing from those under it
   await page.focus("[aria-label=Volume]");
   await press(page, "ArrowLeft");
   await vi.waitFor(async () => expect((await design()).sounds[0]?.volume).toBe(-0.5));
