@@ -75,6 +75,10 @@ test("games move with what was written last, and whoever asks for one meanwhile 
   expect((await asked).dir).toBe(join(to, "fox"));
   await (await asked).edit({ type: "rename", title: "Moved" });
   expect([await titleIn(join(folder, "old"), "fox"), await titleIn(to, "fox")]).toEqual(["Foxfire", "Moved"]);
+
+  const back = await moveGames(deps, join(folder, "old"));
+  expect(back).toEqual({ ok: false, error: expect.stringContaining("holds an older copy of Moved.") });
+  expect(root).toBe(to); // where the later work is
 });
 
 test("a disk that fills up leaves every game where it was, and the next try starts afresh", async () => {

@@ -1,12 +1,13 @@
 import { access, constants, cp, lstat, mkdir, readdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { recordOf } from "../../shared/record.ts";
 import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { projectsDirOverride } from "../app/environment.ts";
 import { APP_NAME } from "../app/paths.ts";
-import { exists, inPlainWords } from "../games/files.ts";
-import { DATA_FOLDER } from "../games/game-folder.ts";
+import { exists, inPlainWords, readJson } from "../games/files.ts";
+import { DATA_FOLDER, dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
 
@@ -100,6 +101,11 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
       const from = store.root;
       const games = await store.list();
       const there = await Promise.all(games.map(({ id }) => exists(join(to, id))));
+      const skipped = games.filter((_, i) => there[i]);
+      for (const { id, title } of skipped) {
+        if (await isOlder(join(to, id), join(from, id)))
+          throw new Error(`${to} holds an older copy of ${title}. Take that away first, or pick another folder.`);
+      }
       const moving = games.filter((_, i) => !there[i]);
       for (const { id } of moving) {
         await assertNotOpenElsewhere(join(from, id));
@@ -118,7 +124,6 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
         const talks = (folder: string, id: string) => join(folder, id, DATA_FOLDER, "claude");
         for (const { id } of moving) await moveClaudeConversations(talks(from, id), talks(to, id));
       }
-      const skipped = games.filter((_, i) => there[i]);
       return {
         ok: true,
         moved: moving.length,
@@ -132,6 +137,15 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
     for (const folder of made) await rm(folder, { recursive: true, force: true }).catch(() => {}); // the next move does
     return { ok: false, error: made.length > 0 ? `${inPlainWords(error)} ${NOTHING_MOVED}` : inPlainWords(error) };
   }
+}
+
+/** Whether a game is another as it was before, such as a former move leaves behind: in its place, later work would seem lost. */
+async function isOlder(game: string, than: string): Promise<boolean> {
+  const files = [game, than].map((folder) => readJson(dataPath(folder, "project.json")).catch(() => null));
+  const [old, now] = (await Promise.all(files)).map(recordOf);
+  return (
+    old?.createdAt !== undefined && old.createdAt === now?.createdAt && String(old.updatedAt) < String(now.updatedAt)
+  );
 }
 
 const NOTHING_MOVED = "Nothing was moved: your games are still where they were.";
