@@ -41,12 +41,6 @@ function isWithin({ distances }: BorderSample, share: number, limit: number): bo
   return distances[Math.floor(distances.length * share)]! <= limit;
 }
 
-/** The backdrop's colour, or null when the border isn't one colour. */
-export function detectBackground(picture: Raster): Rgb | null {
-  const border = sampleBorder(picture);
-  return isWithin(border, 0.9, 12) ? border.colour : null;
-}
-
 /** The backdrop to cut away, or null when the border isn't one colour. Much of a key's border may be covered. */
 export function findBackdrop(picture: Raster): Backdrop | null {
   const border = sampleBorder(picture);
