@@ -1,5 +1,6 @@
-import sharp, { type Sharp } from "sharp";
+import type { Sharp } from "sharp";
 import type { Raster } from "../../shared/pictures/raster.ts";
+import { sharp } from "./sharp.ts";
 
 const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10];
 

@@ -1,8 +1,8 @@
-import sharp from "sharp";
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import type { Palette } from "../../../shared/pictures/colours.ts";
 import { type Box, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
+import { sharp } from "../sharp.ts";
 import { type CutKind, cutClip, cutMotion, MIN_CUT_MOTION, onTheSpot } from "./cut.ts";
 import { type ClipFrame, figureBox, range } from "./frames.ts";
 import { alignLag, figureHeight } from "./guide.ts";

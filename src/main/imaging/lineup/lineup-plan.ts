@@ -1,5 +1,4 @@
 import { readFile } from "node:fs/promises";
-import sharp from "sharp";
 import type { Design } from "../../../shared/design/design.ts";
 import { footprintOf, isTile } from "../../../shared/design/node-facts.ts";
 import type { NodeKind } from "../../../shared/design/records/primitives.ts";
@@ -8,6 +7,7 @@ import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { scaleOf, viewPx } from "../../../shared/scale/resolve.ts";
 import { displayHeight, lineupOrder, tileSize } from "../../../shared/scale/sizes.ts";
 import { imagePath } from "../../games/game-folder.ts";
+import { sharp } from "../sharp.ts";
 import { type ArtLookup, type LineupLayout, type PieceArt, RULER_WIDTH } from "./lineup.ts";
 
 /** A colour for each kind of object, where its picture is missing. */
