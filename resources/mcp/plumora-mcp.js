@@ -5,11 +5,12 @@
  * as whatever kind of module the folders around its copy make of it. PLUMORA_MCP_INFO names the file that says where the
  * studio is: read anew for every connection, since a start or a new token changes it.
  */
-const modules = ["child_process", "fs", "http", "readline"].map((name) => import(`node:${name}`));
+const modules = ["child_process", "crypto", "fs", "http", "net", "readline"].map((name) => import(`node:${name}`));
 
-Promise.all(modules).then(([{ spawn }, { readFileSync }, { request }, { createInterface }]) => {
+Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { createInterface }]) => {
   const START_LIMIT_MS = 90_000;
   const LOOK_MS = 300;
+  const STRANGER = "STRANGER";
 
   /** The app's greeting, said again to a studio that has been started anew. */
   let greeting;
@@ -32,20 +33,40 @@ Promise.all(modules).then(([{ spawn }, { readFileSync }, { request }, { createIn
     }
   }
 
-  /** Without a time-out: the studio may be waiting for the user. */
-  function send(method, id, message) {
+  /**
+   * While the studio is closed, any user of this computer can listen on its port. So whoever answers there first proves to
+   * know the token, and gets it on that same connection: another one could already lead to somebody else.
+   */
+  async function send(method, id, message) {
     const { url, token } = connection();
-    const headers = {
+    const { hostname, port } = new URL(url);
+    const socket = net.connect(port, hostname);
+    const agent = new http.Agent({ keepAlive: true, maxSockets: 1 });
+    agent.createConnection = (_, use) => use(socket.destroyed ? new Error("The connection is gone.") : null, socket);
+    // Without a time-out: the studio may be waiting for the user.
+    const ask = (options, body) =>
+      new Promise((resolve, reject) => {
+        const sent = http.request(url, { agent, ...options }, resolve);
+        sent.on("error", reject);
+        sent.end(body);
+      });
+
+    const nonce = crypto.randomBytes(24).toString("base64url");
+    const { headers } = (await ask({ headers: { "X-Plumora-Nonce": nonce } })).resume();
+    const proof = crypto.createHmac("sha256", token).update(`plumora studio ${port} ${nonce}`).digest("base64url");
+    if (headers["x-plumora-proof"] !== proof) {
+      socket.destroy();
+      const words = `Another program answers at ${url}, or an older Plumora Engine.`;
+      throw Object.assign(new Error(`${words} Open the newest Plumora Engine, then try again.`), { code: STRANGER });
+    }
+    const allowed = {
       Authorization: `Bearer ${token}`,
       Accept: "application/json, text/event-stream",
       "Content-Type": "application/json",
+      Connection: "close",
       ...(id && { "Mcp-Session-Id": id }),
     };
-    return new Promise((resolve, reject) => {
-      const sent = request(url, { method, headers, agent: false }, resolve);
-      sent.on("error", reject);
-      sent.end(message && JSON.stringify(message));
-    });
+    return ask({ method, headers: allowed }, message && JSON.stringify(message));
   }
 
   /** Hands on each message of an answer: one JSON text, or events with comments between them while the studio is silent. */
@@ -77,7 +98,10 @@ Promise.all(modules).then(([{ spawn }, { readFileSync }, { request }, { createIn
   async function open() {
     const since = Date.now();
     for (let started = false; ; started = true) {
-      const response = await send("POST", undefined, greeting).catch(() => null);
+      const response = await send("POST", undefined, greeting).catch((error) => {
+        if (error.code === STRANGER && !started) throw error;
+        return null;
+      });
       if (response?.statusCode === 200) {
         const id = response.headers["mcp-session-id"];
         let answer;
@@ -115,7 +139,7 @@ Promise.all(modules).then(([{ spawn }, { readFileSync }, { request }, { createIn
         throw error;
       });
       const wasClosed = (error) => {
-        if (error.code === "ECONNREFUSED") return null;
+        if (error.code === "ECONNREFUSED" || error.code === STRANGER) return null;
         throw new Error("Plumora Engine was closed."); // it may have got the message: sent again, it would count twice
       };
       const response = await send("POST", id, message).catch(wasClosed);

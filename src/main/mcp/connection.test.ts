@@ -1,4 +1,7 @@
+import { once } from "node:events";
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
+import { createServer, type IncomingMessage, request, type ServerResponse } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
@@ -6,11 +9,14 @@ import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { connectionFiles, startMcp } from "./connection.ts";
+import { refusalOf } from "./entrance.ts";
 
 /** An AI app that only knows programs, with the studio's bridge set up as one. */
-async function connect({ deps }: SmallStudio, name = "claude-ai"): Promise<Client> {
+async function connect(
+  { deps }: SmallStudio,
+  client = new Client({ name: "claude-ai", version: "1" }),
+): Promise<Client> {
   const { info, script } = connectionFiles(deps.paths.userData);
-  const client = new Client({ name, version: "1" });
   await client.connect(
     new StdioClientTransport({ command: process.execPath, args: [script], env: { PLUMORA_MCP_INFO: info } }),
   );
@@ -58,4 +64,72 @@ test("apps reach the studio through a program too, also after a new token, a new
 
   await client.close();
   await vi.waitFor(() => expect(mcp.status().clients).toEqual([]), { timeout: 5000 }); // it has said goodbye
+});
+
+test("a studio whose port was taken meanwhile listens on the next one, with a new token", async () => {
+  await using studio = await smallStudio({ light: smallGame });
+  const { settings, mcp, paths } = studio.deps;
+  await startMcp(studio.deps);
+  const [port, token] = [settings.mcpPort, await settings.mcpToken()];
+  await mcp.stop();
+  const other = createServer().listen(port, "127.0.0.1");
+  await once(other, "listening");
+  await startMcp(studio.deps);
+  const connection = JSON.parse(await readFile(connectionFiles(paths.userData).info, "utf8"));
+  expect(connection).toMatchObject({ url: mcp.url, token: await settings.mcpToken() });
+  expect([settings.mcpPort > port, connection.token === token]).toEqual([true, false]);
+  await startMcp(studio.deps);
+  expect(await settings.mcpToken()).toBe(connection.token);
+  other.close();
+});
+
+const ANOTHER = /Another program answers at http:\/\/127.0.0.1:\d+\/mcp, or an older Plumora Engine/;
+
+test.each<[string, (studio: SmallStudio, asked: IncomingMessage, answer: ServerResponse) => unknown, RegExp?]>([
+  ["says yes to everything", (_, _asked, answer) => answer.end("{}"), ANOTHER],
+  [
+    "answers as the studio did before it could prove itself",
+    (_, _asked, answer) => answer.writeHead(401).end("Wrong or missing token."),
+    ANOTHER,
+  ],
+  [
+    "has the studio itself answer, which listens on another port",
+    ({ deps }, { method, headers }, answer) => {
+      const passed = request(deps.mcp.url ?? "", { method, headers }, (real) => {
+        answer.writeHead(real.statusCode ?? 0, real.headers);
+        real.pipe(answer);
+      });
+      passed.end();
+    },
+    ANOTHER,
+  ],
+  [
+    "takes the port over from a studio that has just proved itself",
+    async ({ deps }, asked, answer) => {
+      const refusal = await refusalOf(asked, { token: () => deps.settings.mcpToken(), agentToken: "another" });
+      answer.writeHead(401, { ...refusal?.headers, Connection: "close" }).end();
+    }, // to the app, the studio is still starting
+  ],
+])("who listens where the studio was gets no token: one that %s", async (_, answer, words) => {
+  await using studio = await smallStudio({ light: smallGame });
+  await startMcp(studio.deps);
+  const { info } = connectionFiles(studio.deps.paths.userData);
+  const seen: (string | undefined)[] = [];
+  const impostor = createServer((asked, response) => {
+    seen.push(asked.headers.authorization);
+    void answer(studio, asked, response);
+  }).listen(0, "127.0.0.1");
+  await once(impostor, "listening");
+  const url = `http://127.0.0.1:${(impostor.address() as AddressInfo).port}/mcp`;
+  await writeFile(
+    info,
+    JSON.stringify({ ...JSON.parse(await readFile(info, "utf8")), url, launch: { command: "no" } }),
+  );
+  const client = new Client({ name: "claude-ai", version: "1" });
+  const failed = connect(studio, client).catch(({ message }: Error) => message);
+  if (words) expect(await failed).toMatch(words);
+  else await vi.waitFor(() => expect(seen.length).toBeGreaterThan(2), { timeout: 10_000 });
+  expect(seen.filter(Boolean)).toEqual([]);
+  await client.close();
+  impostor.close();
 });

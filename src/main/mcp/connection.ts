@@ -34,7 +34,11 @@ export function mcpWithTools(version: string, deps: () => Deps): McpHost {
 /** Fails when no port is free: the host's status then says why. */
 export async function startMcp({ mcp, settings, paths: { userData } }: Deps): Promise<void> {
   const port = await mcp.start(settings.mcpPort);
-  await settings.setMcpPort(port);
+  if (port !== settings.mcpPort) {
+    // Another program sits where AI apps with the old address send their token. They must be set up anew in any case.
+    await settings.newMcpToken();
+    await settings.setMcpPort(port);
+  }
   const { folder, info, script } = connectionFiles(userData);
   const connection = { url: mcp.url, token: await settings.mcpToken(), launch: launchCommand() };
   await mkdir(folder, { recursive: true });

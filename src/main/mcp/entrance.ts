@@ -1,10 +1,10 @@
 /** Who may talk to the studio's tools: programs of this computer that know the token, and never a web page. */
-import { createHash, timingSafeEqual } from "node:crypto";
+import { createHash, createHmac, timingSafeEqual } from "node:crypto";
 import type { IncomingMessage } from "node:http";
 
 const MAX_BODY_BYTES = 20_000_000;
 
-export type Refusal = { status: number; text: string };
+export type Refusal = { status: number; text: string; headers?: Record<string, string> };
 
 /** What opens: the user's token for their AI apps, and the one that the studio gives to the agents it starts. */
 export type Keys = { token(): Promise<string>; agentToken: string };
@@ -23,7 +23,19 @@ export async function refusalOf(request: IncomingMessage, { token, agentToken }:
   return {
     status: 401,
     text: "Wrong or missing token. Copy the connection settings from Plumora Engine's Settings again.",
+    headers: proofFor(request, await token()),
   };
+}
+
+/**
+ * Shows the bridge (resources/mcp) that the studio is here, before it gives the token away. With the port in it, nobody who
+ * listens on another one can pass the studio's answer off as theirs.
+ */
+function proofFor({ headers, socket }: IncomingMessage, token: string): Record<string, string> {
+  const nonce = headers["x-plumora-nonce"];
+  if (typeof nonce !== "string") return {};
+  const proof = createHmac("sha256", token).update(`plumora studio ${socket.localPort} ${nonce}`).digest("base64url");
+  return { "X-Plumora-Proof": proof };
 }
 
 /** Takes as long whatever is different. */
@@ -38,8 +50,8 @@ export async function readBody(request: IncomingMessage): Promise<unknown> {
   let size = 0;
   for await (const part of request) {
     size += part.length;
-    if (size > MAX_BODY_BYTES) throw new Error("request too large");
-    parts.push(part);
+    if (size <= MAX_BODY_BYTES) parts.push(part); // what is left unread would hold up the connection's next request
   }
+  if (size > MAX_BODY_BYTES) throw new Error("request too large");
   return size === 0 ? undefined : JSON.parse(Buffer.concat(parts).toString());
 }

@@ -100,6 +100,7 @@ test.each([
   const answer = await send(headers, options);
   expect(answer.status).toBe(status);
   expect(answer.text).toContain(words);
+  expect((await send({})).status).toBe(400); // on the same connection
 });
 
 describe("an agent that goes by the book", () => {

@@ -5,7 +5,7 @@ import { isInitializeRequest } from "@modelcontextprotocol/sdk/types.js";
 import type { McpStatus } from "../../shared/ai-apps.ts";
 import { RUN_HEADER, type RunRef, runOf } from "../chats/agent-runs.ts";
 import { handleErrors } from "../handle-errors.ts";
-import { readBody, refusalOf } from "./entrance.ts";
+import { type Refusal, readBody, refusalOf } from "./entrance.ts";
 import { LongReplies } from "./long-replies.ts";
 import { McpSession, type Offer } from "./session.ts";
 
@@ -125,7 +125,7 @@ export class McpHost {
     handleErrors(response);
     try {
       const refusal = await refusalOf(request, { token: this.#options.token, agentToken: this.agentToken });
-      if (refusal) return plain(response, refusal.status, refusal.text);
+      if (refusal) return plain(response, refusal);
       const body = request.method === "POST" ? await readBody(request) : undefined;
       const id = request.headers["mcp-session-id"];
       const session = typeof id === "string" ? this.#sessions.get(id) : this.#greeted(request, body);
@@ -134,7 +134,7 @@ export class McpHost {
       else problem(response, 404, "Session not found: connect again.");
     } catch (error) {
       if (response.headersSent) return void response.destroy();
-      plain(response, error instanceof SyntaxError ? 400 : 500, (error as Error).message);
+      plain(response, { status: error instanceof SyntaxError ? 400 : 500, text: (error as Error).message });
     }
   }
 
@@ -172,8 +172,8 @@ function isSameRun(a: RunRef | undefined, b: RunRef): boolean {
   return a?.projectId === b.projectId && a.threadId === b.threadId;
 }
 
-function plain(response: ServerResponse, status: number, text: string): void {
-  response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8" }).end(text);
+function plain(response: ServerResponse, { status, text, headers }: Refusal): void {
+  response.writeHead(status, { "Content-Type": "text/plain; charset=utf-8", ...headers }).end(text);
 }
 
 function problem(response: ServerResponse, status: number, message: string): void {
