@@ -8,10 +8,13 @@ export function oneStep(edits: readonly Edit[]): Edit {
   return edits.length === 1 ? (edits[0] as Edit) : { type: "batch", edits };
 }
 
-/** Changes the game and gives the tool's answer, with the id of what was made or changed unless other data is given. */
+/**
+ * Changes the game and gives the tool's answer, with the id of what was made or changed unless other data is given. An edit
+ * that builds on what is there is a function: agents call several tools at once.
+ */
 export async function applied(
   game: ProjectSession,
-  edit: Edit,
+  edit: Parameters<ProjectSession["edit"]>[0],
   answer: string | ((after: Design) => string),
   data?: object,
 ): Promise<ToolOutput> {

@@ -37,6 +37,24 @@ test.each([
   expect(design.board[1]?.[field as "light"]).toEqual({ ...stored, ...given, ...source });
 });
 
+test("calls that come at once don't undo each other, and make one of the new characters the player", async () => {
+  await using studio = await smallStudio({ light: withoutPlayer });
+  const game = await studio.deps.sessions.session("light");
+  const sync = { name: "Codex", run: { projectId: "light", threadId: "sync" } };
+  await studio.call("update_object", { id: "n_vial", light: { radius: 2 } });
+  await Promise.all([
+    studio.call("update_object", { id: "n_vial", light: { radius: 6 } }),
+    studio.call("update_object", { id: "n_vial", light: { energy: 2 } }),
+    ...[2, 6].map((cells) => {
+      const objects = [{ ...mira, name: `Of ${cells}`, kind: "character", cells }];
+      return studio.call("add_objects", { objects }, sync);
+    }),
+  ]);
+  expect(game.design.board[0]?.light).toMatchObject({ radius: 6, energy: 2 });
+  expect(game.design.style.scale.player.h).toBe(2);
+  expect(game.design.board.slice(-2).map(({ cells }) => cells)).toEqual([undefined, 6]);
+});
+
 test("a new animation repeats as its name says, unless the AI does", async () => {
   const animations = [{ name: "walk" }, { name: "death" }, { name: "attack", loop: true }];
   const added = await called(toldGame, "add_objects", { objects: [{ ...mira, animations }] });

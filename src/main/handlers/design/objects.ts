@@ -3,7 +3,7 @@ import { animationMethods } from "../../../shared/brief/animation-methods.ts";
 import { playerNode } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
-import type { Edit } from "../../../shared/edits/edit.ts";
+import { type Edit, fail } from "../../../shared/edits/edit.ts";
 import { deleteObjectEdits } from "../../../shared/planning/character-edits.ts";
 import { linkToStory } from "../../../shared/planning/join-story.ts";
 import { isRecord } from "../../../shared/record.ts";
@@ -40,13 +40,26 @@ export const OBJECTS_HANDLERS: Pick<
       const all = `Fix all of these, then send all ${objects.length} objects again in one call.`;
       return toolError([...problems, ...(problems.length > 1 ? [all] : [])].join("\n\n"));
     }
-    const player = newPlayer(game.design, objects);
+    let player = "";
     const added: { name: string; id: string }[] = [];
     for (const object of objects) {
       const { cells, size, ...fields } = object;
-      const height = object === player?.object ? {} : cells === undefined ? { size } : { cells };
-      const node = objectFields({ ...fields, ...height });
-      const result = await game.edit({ type: "node.add", node });
+      const result = await game.edit((live) => {
+        const height = newPlayerHeight(live, object);
+        if (height === null) {
+          return {
+            type: "node.add",
+            node: objectFields({ ...fields, ...(cells === undefined ? { size } : { cells }) }),
+          };
+        }
+        const { h } = live.style.scale.player;
+        player =
+          h === undefined
+            ? ` The player's height (the scale's player.h) is now ${formatCells(height)} cells.`
+            : ` ${object.name} is the player, so it is drawn at the scale's player height (${formatCells(h)} cells); set_scale changes it.`;
+        const add = { type: "node.add", node: objectFields(fields) };
+        return oneStep([...(h === undefined ? [playerHeightEdit(round4(height))] : []), add]);
+      });
       if (!result.ok) {
         const before = added.map(({ name }) => name).join(", ");
         return toolError(`${object.name}: ${result.error}${before && ` (added before it: ${before})`}`);
@@ -59,58 +72,47 @@ export const OBJECTS_HANDLERS: Pick<
       const links = linkToStory(game.design, id);
       if (links.length > 0) await game.edit(oneStep(links));
     }
-    const done = `Added ${added.length} object${added.length === 1 ? "" : "s"}.`;
-    if (!player) return toolOk(done, { added });
-    const { name } = player.object;
-    const { h } = game.design.style.scale.player;
-    if (h !== undefined) {
-      const drawn = `${name} is the player, so it is drawn at the scale's player height (${formatCells(h)} cells)`;
-      return toolOk(`${done} ${drawn}; set_scale changes it.`, { added });
-    }
-    const sized = await game.edit(playerHeightEdit(round4(player.cells)));
-    if (!sized.ok) return toolError(`Added the objects, but the player's height didn't take: ${sized.error}`);
-    const height = `The player's height (the scale's player.h) is now ${formatCells(player.cells)} cells.`;
-    return toolOk(`${done} ${height}`, { added });
+    return toolOk(`Added ${added.length} object${added.length === 1 ? "" : "s"}.${player}`, { added });
   },
 
-  async update_object({ id, clear = [], ...fields }, { game }) {
-    const { design } = game;
-    const object = byId(design.board).get(id);
-    if (!object) return toolError(noObject(id));
-    const { name } = object;
-    const methods = animationMethods();
-    if (fields.animateBy && !methods.includes(fields.animateBy)) {
-      const offered = `the app animates objects only by ${methods.join(" or ")} for the time being`;
-      return toolError(`${name} can't animate by ${fields.animateBy} now: ${offered}.`);
-    }
+  update_object({ id, clear = [], ...fields }, { game }) {
+    let player = "";
+    const updated = (design: Design) => {
+      const object = byId(design.board).get(id);
+      if (!object) return fail(noObject(id));
+      const { name } = object;
+      const methods = animationMethods();
+      if (fields.animateBy && !methods.includes(fields.animateBy)) {
+        const offered = `the app animates objects only by ${methods.join(" or ")} for the time being`;
+        return fail(`${name} can't animate by ${fields.animateBy} now: ${offered}.`);
+      }
 
-    const patch: Fields = objectFields(fields);
-    for (const field of NESTED) {
-      if (isRecord(patch[field]) && isRecord(object[field])) patch[field] = { ...object[field], ...patch[field] };
-    }
-    if (fields.cells !== undefined && fields.size === undefined) patch.size = null;
-    if (fields.size !== undefined && fields.cells === undefined && object.cells !== undefined) patch.cells = null;
-    for (const field of clear) if (patch[field] === undefined) patch[field] = null;
+      const patch: Fields = objectFields(fields);
+      for (const field of NESTED) {
+        if (isRecord(patch[field]) && isRecord(object[field])) patch[field] = { ...object[field], ...patch[field] };
+      }
+      if (fields.cells !== undefined && fields.size === undefined) patch.size = null;
+      if (fields.size !== undefined && fields.cells === undefined && object.cells !== undefined) patch.cells = null;
+      for (const field of clear) if (patch[field] === undefined) patch[field] = null;
 
-    const staysPlayer = followsPlayerHeight(design, object) && (patch.kind ?? "character") === "character";
-    const height = staysPlayer ? askedHeight(design, patch) : undefined;
-    if (height === undefined) return applied(game, { type: "node.update", id, patch }, "Object updated.");
-    if (height !== null && !isPlayerHeight(height)) {
-      const limits = `${PLAYER_H.min} to ${PLAYER_H.max} cells (${formatCells(height)} asked)`;
-      return toolError(`${name} is the player: its height is the scale's player height, ${limits}.`);
-    }
-    const { cells, size, ...rest } = patch;
-    const update = { type: "node.update", id, patch: rest };
-    const edits = [...(Object.keys(rest).length > 0 ? [update] : []), playerHeightEdit(height)];
-    return applied(
-      game,
-      oneStep(edits),
-      (after) => {
-        const now = formatCells(scaleOf(after).player.h);
-        return `Object updated. ${name} is the player, so its height is the scale's player height: now ${now} cells.`;
-      },
-      { id },
-    );
+      const staysPlayer = followsPlayerHeight(design, object) && (patch.kind ?? "character") === "character";
+      const height = staysPlayer ? askedHeight(design, patch) : undefined;
+      if (height === undefined) return { type: "node.update", id, patch };
+      if (height !== null && !isPlayerHeight(height)) {
+        const limits = `${PLAYER_H.min} to ${PLAYER_H.max} cells (${formatCells(height)} asked)`;
+        return fail(`${name} is the player: its height is the scale's player height, ${limits}.`);
+      }
+      player = name;
+      const { cells, size, ...rest } = patch;
+      const update = { type: "node.update", id, patch: rest };
+      return oneStep([...(Object.keys(rest).length > 0 ? [update] : []), playerHeightEdit(height)]);
+    };
+    const answer = (after: Design) => {
+      if (!player) return "Object updated.";
+      const now = formatCells(scaleOf(after).player.h);
+      return `Object updated. ${player} is the player, so its height is the scale's player height: now ${now} cells.`;
+    };
+    return applied(game, updated, answer, { id });
   },
 
   async remove_objects({ ids }, { game }) {
@@ -156,13 +158,11 @@ function objectFields({ animations, grip, ...fields }: Changed & Pick<Partial<Ad
   };
 }
 
-/** The new object that will be the player, where the game has none, and the height in cells that it was given. */
-function newPlayer(design: Design, objects: readonly Added[]): { object: Added; cells: number } | null {
-  if (playerNode(design)) return null;
-  const object = objects.find(({ kind, format = "sprite" }) => kind === "character" && format === "sprite");
-  if (!object) return null;
-  const cells = object.cells ?? (object.size ?? Number.NaN) / scaleOf(design).tile;
-  return isPlayerHeight(cells) ? { object, cells } : null;
+/** The height in cells that a new object gives the player, whom the game didn't have; null when it is just an object. */
+function newPlayerHeight(design: Design, { kind, format = "sprite", cells, size = Number.NaN }: Added): number | null {
+  if (kind !== "character" || format !== "sprite" || playerNode(design)) return null;
+  const height = cells ?? size / scaleOf(design).tile;
+  return isPlayerHeight(height) ? height : null;
 }
 
 /** The height that a change of the player's object gives them: null for the camera's own, nothing when it stays. */

@@ -5,6 +5,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { Rig, RigAnim, type RigKey } from "../../../shared/design/records/rig.ts";
 import { RigPart, type RigPlan, type RigPose } from "../../../shared/design/records/rig-part.ts";
+import { fail } from "../../../shared/edits/edit.ts";
 import { applyPatch } from "../../../shared/edits/patches.ts";
 import { counted } from "../../../shared/planning/estimate.ts";
 import { removeStageEdits } from "../../../shared/planning/stages.ts";
@@ -14,9 +15,10 @@ import { withRoleClips } from "../../../shared/rig/role-clips.ts";
 import { round4 } from "../../../shared/scale/resolve.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
-import { toolError, toolOk } from "../../../shared/tools/tool.ts";
-import { fittedRig } from "../../art/rigs/fit-rig.ts";
+import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { fittedRig, rigEdit, STALE } from "../../art/rigs/fit-rig.ts";
 import { artHost } from "../../art/road/art-host.ts";
+import { inPlainWords } from "../../games/files.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
 import { applied } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
@@ -25,50 +27,38 @@ import type { ToolHandlers } from "../handler.ts";
 const NEW_PART = { description: "", at: { x: 0, y: 0 }, pivot: { x: 0.5, y: 0.5 }, height: 1, z: 0 };
 
 export const RIG_HANDLERS: Pick<ToolHandlers, "set_rig" | "set_rig_animation" | "remove_rig_animation"> = {
-  async set_rig({ objectId, remove, ...input }, { game }) {
-    const { design } = game;
-    const object = byId(design.board).get(objectId);
-    if (!object) return toolError(noObject(objectId));
-    const { id, name, kind } = object;
-    if (remove) {
-      if (!object.rig && !isRigged(design, object)) {
-        return toolOk(`${name} has no rig: it animates by drawn frames.`, { id });
-      }
-      const plan = removeStageEdits(design, object, "rig");
-      const gone = plan.ok && plan.fallout.length > 0 ? ` With it: ${plan.fallout.join("; ")}.` : "";
-      const edit = { type: "node.update", id, patch: { animateBy: "frames", rig: null } };
-      return applied(game, edit, `Removed ${name}'s rig; it animates by drawn frames now.${gone}`);
+  async set_rig(input, { game }) {
+    for (;;) {
+      const output = await setRig(input, game);
+      if (output.ok || output.error !== STALE.error) return output;
     }
-    if (kind !== "character" && kind !== "creature" && !object.rig && !input.plan) {
-      return toolError(`${name} is a ${kind}; rigs are for characters and creatures (give a plan to rig it anyway).`);
-    }
-    const start = await startingRig(game, object, input.plan);
-    const rig = writtenRig(design, object, start, input);
-    if (typeof rig === "string") return toolError(rig);
-    return applied(game, { type: "rig.set", nodeId: id, rig }, rigSummary(name, rig), { id });
   },
 
   set_rig_animation(input, { game }) {
     const { objectId, name, facing, keys, ...fields } = input as AnimationInput;
-    const object = byId(game.design.board).get(objectId);
-    if (!object) return toolError(noObject(objectId));
-    const { id, rig } = object;
-    if (!rig) return toolError(`${object.name} has no rig; set_rig gives it one.`);
-    const side = facing ? rig.views?.[facing] : rig;
-    if (!side) {
-      const way = "fit_rig gives a top-down character one from its views, generate_rig draws its parts";
-      return toolError(`${object.name}'s rig has no ${facing === "down" ? "front" : "back"} yet: ${way}.`);
-    }
-    const before = side.anims.find((anim) => anim.name === name) ?? RigAnim.parse({ name });
-    const anim = { ...applyPatch(before, fields), ...(keys && { keys: keysOf(keys) }) };
-    const how = [
-      counted(anim.keys.length, "key"),
-      `${anim.length}s`,
-      ...(anim.loop ? ["loops"] : []),
-      ...(anim.layer === "over" ? ["over the animation underneath"] : []),
-    ].join(", ");
-    const edit = { type: "rig.anim", nodeId: id, anim, ...(facing && { facing }) };
-    return applied(game, edit, `Set ${object.name}'s "${name}"${fromSide(facing)} (${how}).`, { id });
+    let done = "";
+    const written = ({ board }: Design) => {
+      const object = byId(board).get(objectId);
+      if (!object) return fail(noObject(objectId));
+      const { rig } = object;
+      if (!rig) return fail(`${object.name} has no rig; set_rig gives it one.`);
+      const side = facing ? rig.views?.[facing] : rig;
+      if (!side) {
+        const way = "fit_rig gives a top-down character one from its views, generate_rig draws its parts";
+        return fail(`${object.name}'s rig has no ${facing === "down" ? "front" : "back"} yet: ${way}.`);
+      }
+      const before = side.anims.find((anim) => anim.name === name) ?? RigAnim.parse({ name });
+      const anim = { ...applyPatch(before, fields), ...(keys && { keys: keysOf(keys) }) };
+      const how = [
+        counted(anim.keys.length, "key"),
+        `${anim.length}s`,
+        ...(anim.loop ? ["loops"] : []),
+        ...(anim.layer === "over" ? ["over the animation underneath"] : []),
+      ].join(", ");
+      done = `Set ${object.name}'s "${name}"${fromSide(facing)} (${how}).`;
+      return { type: "rig.anim", nodeId: objectId, anim, ...(facing && { facing }) };
+    };
+    return applied(game, written, () => done, { id: objectId });
   },
 
   remove_rig_animation({ objectId, name, facing }, { game }) {
@@ -79,6 +69,30 @@ export const RIG_HANDLERS: Pick<ToolHandlers, "set_rig" | "set_rig_animation" | 
     return applied(game, edit, done, { id: objectId });
   },
 };
+
+/** Fails with STALE when the object has changed while its rig was made. */
+async function setRig({ objectId, remove, ...input }: ToolInput<"set_rig">, game: ProjectSession): Promise<ToolOutput> {
+  const { design } = game;
+  const object = byId(design.board).get(objectId);
+  if (!object) return toolError(noObject(objectId));
+  const { id, name, kind } = object;
+  if (remove) {
+    if (!object.rig && !isRigged(design, object)) {
+      return toolOk(`${name} has no rig: it animates by drawn frames.`, { id });
+    }
+    const plan = removeStageEdits(design, object, "rig");
+    const gone = plan.ok && plan.fallout.length > 0 ? ` With it: ${plan.fallout.join("; ")}.` : "";
+    const edit = { type: "node.update", id, patch: { animateBy: "frames", rig: null } };
+    return applied(game, edit, `Removed ${name}'s rig; it animates by drawn frames now.${gone}`);
+  }
+  if (kind !== "character" && kind !== "creature" && !object.rig && !input.plan) {
+    return toolError(`${name} is a ${kind}; rigs are for characters and creatures (give a plan to rig it anyway).`);
+  }
+  const start = await startingRig(game, object, input.plan);
+  const rig = writtenRig(design, object, start, input);
+  if (typeof rig === "string") return toolError(rig);
+  return applied(game, (live) => rigEdit({ design, object }, live, rig), rigSummary(name, rig), { id });
+}
 
 function fromSide(facing: "down" | "up" | undefined): string {
   return facing ? ` from the ${facing === "down" ? "front" : "back"}` : "";
@@ -121,7 +135,11 @@ async function startingRig(game: ProjectSession, object: BoardNode, plan: RigPla
   const height = displayHeight(design.style, object);
   if (plan && plan !== "custom") {
     const isDrawn = object.image?.sprite && object.rig?.parts.some(({ image }) => image);
-    if (isDrawn) return fittedRig(artHost(game), design, object, { plan, planAnimations: true });
+    if (isDrawn) {
+      return fittedRig(artHost(game), design, object, { plan, planAnimations: true }).catch((error) => {
+        throw new Error(`${object.name}'s rig couldn't be fitted to the ${plan} plan: ${inPlainWords(error)}`);
+      });
+    }
     return fitRig(plan, height, undefined, object.rig, object.name);
   }
   if (object.rig) return object.rig;

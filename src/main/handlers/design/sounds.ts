@@ -19,8 +19,12 @@ export const AUDIO_HANDLERS: Pick<ToolHandlers, "write_sounds"> = {
     for (const row of sounds) {
       const { key, prompt } = row;
       const before = byKey(game.design.sounds).get(key);
-      const sound = { ...(before ?? { id: "", name: nameFromKey(key) }), ...row };
-      const result = await game.edit({ type: "sound.upsert", sound });
+      const result = await game.edit(({ sounds: live }) => {
+        return {
+          type: "sound.upsert",
+          sound: { ...(byKey(live).get(key) ?? { id: "", name: nameFromKey(key) }), ...row },
+        };
+      });
       if (!result.ok) {
         failures.push(`${key}: ${result.error}`);
         continue;

@@ -11,7 +11,7 @@ import {
   type Panel,
 } from "../../../shared/design/records/story.ts";
 import { templatePanels } from "../../../shared/design/story-modules.ts";
-import { type Edit, sameName } from "../../../shared/edits/edit.ts";
+import { fail, sameName } from "../../../shared/edits/edit.ts";
 import { counted } from "../../../shared/planning/estimate.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
@@ -25,40 +25,45 @@ export const CONTENT_HANDLERS: Pick<
   "write_character" | "write_lore" | "remove_content" | "read_content"
 > = {
   write_character({ object, panels, removePanels, ...fields }, { game }) {
-    const { design } = game;
     const { key } = fields;
-    const existing = byKey(design.characters).get(key);
-    const name = fields.name ?? existing?.name;
-    if (name === undefined) return toolError(`"${key}" is a new character: give it a name.`);
-    const page = writePanels(existing?.panels ?? templatePanels("character"), panels, removePanels);
-    if (typeof page === "string") return toolError(page);
-    const character: Partial<Character> = { id: "", ...existing, ...given(fields), panels: page };
-    if (!character.parent) delete character.parent;
-    if (object !== undefined) character.object = ownerOf(design, object)?.id;
-    const done = `${existing ? "Updated" : "Added"} the character "${name}" (${key}).`;
-    return applied(game, { type: "character.upsert", character }, done);
+    let done = "";
+    const written = (design: Design) => {
+      const existing = byKey(design.characters).get(key);
+      const name = fields.name ?? existing?.name;
+      if (name === undefined) return fail(`"${key}" is a new character: give it a name.`);
+      const page = writePanels(existing?.panels ?? templatePanels("character"), panels, removePanels);
+      if (typeof page === "string") return fail(page);
+      const character: Partial<Character> = { id: "", ...existing, ...given(fields), panels: page };
+      if (!character.parent) delete character.parent;
+      if (object !== undefined) character.object = ownerOf(design, object)?.id;
+      done = `${existing ? "Updated" : "Added"} the character "${name}" (${key}).`;
+      return { type: "character.upsert", character };
+    };
+    return applied(game, written, () => done);
   },
 
   async write_lore({ when, objects = [], panels, removePanels, ...fields }, { game }) {
-    const { design } = game;
     const { key } = fields;
-    const existing = byKey(design.lore).get(key);
-    const name = fields.name ?? existing?.name;
-    const kind = fields.kind ?? existing?.kind;
-    if (name === undefined) return toolError(`"${key}" is a new world entry: give it a name.`);
-    if (!kind) return toolError(`"${key}" is a new world entry: give it a kind (${LoreKind.options.join(", ")}).`);
-    const page = writePanels(existing?.panels ?? templatePanels(kind), panels, removePanels);
-    if (typeof page === "string") return toolError(page);
-    const entry: Partial<LoreEntry> = { id: "", ...existing, ...given(fields), panels: page };
-    if (!entry.parent) delete entry.parent;
-    if (when) entry.when = { label: "", order: 0, ...existing?.when, ...given(when) };
+    let done = "";
+    const written = (design: Design) => {
+      const existing = byKey(design.lore).get(key);
+      const name = fields.name ?? existing?.name;
+      const kind = fields.kind ?? existing?.kind;
+      if (name === undefined) return fail(`"${key}" is a new world entry: give it a name.`);
+      if (!kind) return fail(`"${key}" is a new world entry: give it a kind (${LoreKind.options.join(", ")}).`);
+      const page = writePanels(existing?.panels ?? templatePanels(kind), panels, removePanels);
+      if (typeof page === "string") return fail(page);
+      const entry: Partial<LoreEntry> = { id: "", ...existing, ...given(fields), panels: page };
+      if (!entry.parent) delete entry.parent;
+      if (when) entry.when = { label: "", order: 0, ...existing?.when, ...given(when) };
 
-    const made = objects.flatMap((reference) => ownerOf(design, reference) ?? []);
-    const links = made.map(({ id }) => ({ type: "node.update", id, patch: { from: { kind: "lore", key } } }));
-    const inGame = made.length > 0 ? `, in the game as ${counted(made.length, "object")}` : "";
-    const done = `${existing ? "Updated" : "Added"} the world entry "${name}" (${key})${inGame}.`;
-    const edits: Edit[] = [{ type: "lore.upsert", entry }, ...links];
-    const output = await applied(game, oneStep(edits), done);
+      const made = objects.flatMap((reference) => ownerOf(design, reference) ?? []);
+      const links = made.map(({ id }) => ({ type: "node.update", id, patch: { from: { kind: "lore", key } } }));
+      const inGame = made.length > 0 ? `, in the game as ${counted(made.length, "object")}` : "";
+      done = `${existing ? "Updated" : "Added"} the world entry "${name}" (${key})${inGame}.`;
+      return oneStep([{ type: "lore.upsert", entry }, ...links]);
+    };
+    const output = await applied(game, written, () => done);
     return output.ok ? { ...output, data: { id: byKey(game.design.lore).get(key)?.id } } : output;
   },
 
