@@ -193,8 +193,13 @@ function plainAction(object: BoardNode, animation: Move, idles: boolean): string
   const own = `it does its ${name} move`;
   if (!isActor(object)) return own;
   if (flies(object) && /death|die|defeat/i.test(name)) return "it goes limp, drops to the ground and lies still";
-  const flight = flies(object) && animation.loop && (IDLES.test(name) || STRIDES.test(name));
-  return [...ACTIONS, ROLL].find((action) => action.name.test(flight ? "fly" : name))?.single ?? own;
+  return [...ACTIONS, ROLL].find((action) => action.name.test(asFlight(object, animation)))?.single ?? own;
+}
+
+/** The move's name, which is "fly" for what stays in the air while others stand or walk. */
+function asFlight(object: BoardNode, animation: Move): string {
+  const name = moveName(animation);
+  return flies(object) && animation.loop && (IDLES.test(name) || STRIDES.test(name)) ? "fly" : name;
 }
 
 /** One figure drawn three times side by side, which a clip must not take for three. */
@@ -202,24 +207,25 @@ function threeViews(object: BoardNode, animation: Move): string {
   const one = kindWord(object, "figure");
   const move = moveName(animation);
   const who = `${object.name}, ${withoutStop(looksOf(object))}`;
-  const idles = IDLES.test(animation.name);
+  const isAirborne = flies(object);
+  const idles = !isAirborne && IDLES.test(animation.name);
   const intro = `The picture is a turnaround of one ${one}, ${who}: the same ${one} drawn three times side by side, from the front, from the side and from behind, like a character sheet. They are not three different ${one}s, and they never interact.`;
   const facing =
     "Each one stays exactly where it is and keeps facing the way it faces now: the left one keeps facing the camera, the middle one stays in profile, the right one keeps facing away from the camera.";
-  const what = viewsAction(animation, move);
+  const what = viewsAction(object, animation);
   const body = idles
     ? `All three do the same ${move} at the same time, as if it were one ${move} seen from three sides: ${what}. ${facing} It's a seamless loop that ends exactly in the starting pose. Very subtle: nothing else moves.`
-    : `All three do the same ${move} on the spot like on a treadmill, in step with each other, as if it were one ${move} seen from three sides: ${what}. They start at once and keep one steady, natural rhythm for the whole clip, never slowing down or stopping, without bouncing or exaggerating. ${facing} None of them travels across the picture or looks at the others.`;
+    : `All three do the same ${move} on the spot${isAirborne ? "" : " like on a treadmill"}, in step with each other, as if it were one ${move} seen from three sides: ${what}. They start at once and keep one steady, natural rhythm for the whole clip, never slowing down or stopping, without bouncing or exaggerating. ${facing} None of them travels across the picture or looks at the others.`;
   return `${intro} ${body} ${LOOK_START} They stay the same size.`;
 }
 
-function viewsAction(animation: Move, move: string): string {
+function viewsAction(object: BoardNode, animation: Move): string {
   const said = withoutStop(ownWords(animation));
-  const idles = /idle|stand|breath|wait/i.test(animation.name);
+  const idles = !flies(object) && /idle|stand|breath|wait/i.test(animation.name);
   if (said) return idles ? `${said}. ${IDLE_LIMITS}` : said;
   if (idles) {
     return "it stands still and breathes: only its shoulders and head rise and sink a tiny amount. Its body keeps its exact shape and outline; it doesn't bend, hunch, lean, crouch or turn, and its face doesn't change";
   }
-  const action = ACTIONS.find((entry) => entry.name.test(move));
-  return action?.views ?? action?.single ?? `it does its ${move} move`;
+  const action = ACTIONS.find((entry) => entry.name.test(asFlight(object, animation)));
+  return action?.views ?? action?.single ?? `it does its ${moveName(animation)} move`;
 }

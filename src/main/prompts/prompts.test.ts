@@ -129,6 +129,21 @@ describe("what is said of an object is true of it", () => {
     expect(prompt).not.toMatch(unsaid);
   });
 
+  test.each([
+    ["hero", "idle", /three times side by side.*it stands still and breathes.*Very subtle/, /treadmill/],
+    ["hero", "walk", /on the spot like on a treadmill.*it walks at an easy, steady pace/, /breathes/],
+    [
+      "bat",
+      "idle",
+      /All three do the same idle on the spot, in step.*it flies on the spot/,
+      /breathes|treadmill|subtle/,
+    ],
+  ])("the three views of a %s, filmed together: %s", (key, name, said, unsaid) => {
+    const prompt = videoAnimationPrompt(objectOf(tavernGame(), key), move(name, true), { views: true });
+    expect(prompt).toMatch(said);
+    expect(prompt).not.toMatch(unsaid);
+  });
+
   test("a pale figure is filmed on magenta", () => {
     const bat = objectOf(tavernGame(), "bat");
     const prompt = videoAnimationPrompt(bat, move("fly", true), { backdrop: "magenta" });

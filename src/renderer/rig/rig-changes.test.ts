@@ -5,6 +5,7 @@ import { fitRig } from "../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../shared/rig/channels.ts";
 import { apply, partCorners } from "../../shared/rig/limbs.ts";
 import { composeRig } from "../../shared/rig/pose.ts";
+import { scaleRig } from "../../shared/rig/views.ts";
 import { grabAt, partAt, pivotOf, reachTo, removeKey, setKeyPose } from "./posing.ts";
 import { canHangFrom, movePart, movePivot, reparent, restStates, scalePart } from "./rest-pose.ts";
 import { neededMoveEdit, planSwitchLines } from "./rig-changes.ts";
@@ -81,11 +82,30 @@ test("a hand on a leg turns it, bends it or takes its foot along", () => {
   expect(reached?.b).toBeGreaterThan(0); // as a knee bends
 });
 
-test("another body costs the moves that were changed by hand", () => {
+test("another body costs the moves that were changed by hand, and the parts that were added", () => {
   const waved = { ...biped, anims: [...biped.anims, RigAnim.parse({ name: "wave_back" })] };
   expect(planSwitchLines(biped, "solid", 90)).toEqual([]);
   expect(planSwitchLines(waved, "solid", 90)).toEqual(["its move wave back goes: Solid brings its own"]);
   expect(planSwitchLines(waved, "biped", 90)).toEqual([]);
+  const caped = {
+    ...biped,
+    parts: [...biped.parts, ...Rig.parse({ parts: [part("cape", {}), part("tail", {})] }).parts],
+  };
+  expect(planSwitchLines(caped, "quadruped", 90)).toEqual(["its part cape goes: Quadruped has no place for it"]);
+
+  // Fitted to drawn parts, each move has other numbers than the stock figure's.
+  const box = { x0: 0.1, y0: 0.05, x1: 0.9, y1: 0.95 };
+  const measures = new Map(["torso", "leg_front"].map((name) => [name, { aspect: 0.6, box }]));
+  const torso = new Map([["torso", { x: -18, y: -88, w: 37, h: 52, score: 1 }]]);
+  const drawn = fitRig("biped", 100, measures, undefined, undefined, torso);
+  const image = { id: "img_1", width: 60, height: 100, box, createdAt: "" };
+  for (const one of drawn.parts) if (measures.has(one.name)) one.image = image;
+  const lost = (rig: Rig) => planSwitchLines(rig, "solid", 100).filter((line) => line.startsWith("its move"));
+  expect(lost(drawn)).toEqual([]);
+  const death = drawn.anims.find(({ name }) => name === "death") as RigAnim;
+  const slower = drawn.anims.map((move) => (move === death ? setKeyPose(death, 0.35, "head", { r: 25 }) : move));
+  expect(lost({ ...drawn, anims: slower })).toEqual(["its move death goes: Solid brings its own"]);
+  expect(lost(scaleRig(fitRig("brute", 60), 1.7))).toEqual([]);
 });
 
 test.each([

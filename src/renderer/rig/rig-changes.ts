@@ -4,8 +4,9 @@ import { type Rig, RigAnim } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
-import { fitRig, undrawnFor } from "../../shared/rig/bodies/fit.ts";
+import { fitRig, movesFor, undrawnFor } from "../../shared/rig/bodies/fit.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
+import { channelsAt } from "../../shared/rig/channels.ts";
 import { withRoleClips } from "../../shared/rig/role-clips.ts";
 import { joined } from "../library/paid-jobs.ts";
 
@@ -17,25 +18,61 @@ export const jointName = ({ role }: Pick<RigPart, "role"> = {}) =>
 export const endName = ({ role }: Pick<RigPart, "role"> = {}) =>
   role === "leg" ? "foot" : role === "arm" ? "hand" : "end";
 
-/** What a rig loses when it becomes another body: the moves that were changed by hand, and parts that nobody has drawn. */
+/** What a rig loses when it becomes another body: moves that were changed by hand, added parts, and what isn't drawn. */
 export function planSwitchLines(rig: Rig, plan: BodyPlan, height: number): string[] {
   if (plan === rig.plan) return [];
   const { label } = RIG_PLANS[plan];
-  const textOf = (anim: RigAnim) => JSON.stringify(RigAnim.parse(anim));
-  const stock = new Set(
-    rig.plan === "custom" ? [] : fitRig(rig.plan, rig.height ?? height, undefined, rig).anims.map(textOf),
-  );
-  const own = rig.anims.filter((anim) => !stock.has(textOf(anim))).map(({ name }) => words(name));
+  const own = rig.anims.filter(isOwnMove(rig, height)).map(({ name }) => words(name));
+  const added = addedParts(rig, plan).map(words);
   const undrawn = rig.parts.some(({ image }) => image) ? undrawnFor(plan, rig) : [];
   return [
     ...(own.length === 1 ? [`its move ${own[0]} goes: ${label} brings its own`] : []),
     ...(own.length > 1 ? [`its moves ${joined(own)} go: ${label} brings its own`] : []),
+    ...(added.length === 1 ? [`its part ${added[0]} goes: ${label} has no place for it`] : []),
+    ...(added.length > 1 ? [`its parts ${joined(added)} go: ${label} has no place for them`] : []),
     ...(undrawn.length > 0
       ? [
           `${label} has parts that aren't drawn yet (${joined(undrawn.map(words))}): they show as boxes until they're drawn`,
         ]
       : []),
   ];
+}
+
+/** What was added to a rig's own plan and isn't in the other: it wouldn't come back with the old body. */
+function addedParts({ plan, parts }: Rig, other: BodyPlan): string[] {
+  if (plan === "custom") return [];
+  const planned = new Set([plan, other].flatMap((one) => RIG_PLANS[one].parts.map(({ name }) => name)));
+  return parts.map(({ name }) => name).filter((name) => !planned.has(name));
+}
+
+/** A rig has its plan's moves from when it was drawn, or from before that, when it was a stock figure. */
+function isOwnMove(rig: Rig, height: number): (move: RigAnim) => boolean {
+  if (rig.plan === "custom") return () => true;
+  const tall = rig.height ?? height;
+  const looks = (move: RigAnim) => looksOf(rig, move, tall);
+  const stock = [...fitRig(rig.plan, tall).anims, ...movesFor(rig.plan, rig, tall)].map(looks);
+  return (move) => !stock.some((one) => isAlmost(looks(move), one));
+}
+
+const MOMENTS = 24;
+
+/** What anyone sees of a move, lengths in heights of the rig: in another size the same move can have other keys. */
+function looksOf(rig: Rig, move: RigAnim, height: number) {
+  const { keys: _, stride = 0, ...rest } = RigAnim.parse(move);
+  const poses = Array.from({ length: MOMENTS + 1 }, (_, i) =>
+    [...channelsAt(rig, move, (i * move.length) / MOMENTS).values()].map(({ x, y, ...turned }) => {
+      return { ...turned, x: x / height, y: y / height };
+    }),
+  );
+  return { ...rest, stride: stride / height, poses };
+}
+
+/** Whether two values are the same, but for what rounding does to numbers. */
+function isAlmost(one: unknown, other: unknown): boolean {
+  if (typeof one === "number" && typeof other === "number") return Math.abs(one - other) < 0.01;
+  if (typeof one !== "object" || typeof other !== "object" || !one || !other) return one === other;
+  const [fields, others] = [Object.entries(one), new Map(Object.entries(other))];
+  return fields.length === others.size && fields.every(([name, value]) => isAlmost(value, others.get(name)));
 }
 
 export function planEdit({ id, rig }: BoardNode, plan: BodyPlan, height: number): Edit {

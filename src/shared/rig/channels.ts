@@ -56,11 +56,16 @@ export function ease(kind: RigEase | undefined, u: number): number {
   }
 }
 
+/** Keys of equal times stay in their order. */
+export function keysSorted<Key extends { t: number }>({ keys }: { keys: readonly Key[] }): Key[] {
+  return keys.toSorted((a, b) => a.t - b.t);
+}
+
 function tracksOf(clip: RigAnim): Tracks {
   const known = tracksCache.get(clip);
   if (known) return known;
   const parts = new Map<string, Map<Channel, Track>>();
-  for (const key of clip.keys.toSorted((a, b) => a.t - b.t)) {
+  for (const key of keysSorted(clip)) {
     const posed = new Set<string>();
     for (const pose of key.poses) {
       if (posed.has(pose.part)) continue; // the first pose of a part counts

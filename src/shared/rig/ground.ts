@@ -20,24 +20,28 @@ const GIVE = 0.01;
 /** A bent limb can touch the ground anywhere along its sides. */
 const SIDE_POINTS = 12;
 
-export function onlyOf(outline: Outline, name: string): Outline {
+function onlyOf(outline: Outline, name: string): Outline {
   return (part) => (part.name === name ? outline(part) : undefined);
 }
 
-/** How far down a pose reaches; -Infinity when nothing shows. */
-export function lowestOf(rig: Posed, channels: ChannelMap, outline: Outline): number {
-  const depths = composeRig(rig, channels).flatMap(({ m, index, show, bend, foot }) => {
+/** Where a pose has what is drawn: corners, and points along the sides of what bends. */
+export function pointsOf(rig: Posed, channels: ChannelMap, outline: Outline): Pair[] {
+  return composeRig(rig, channels).flatMap(({ m, index, show, bend, foot }) => {
     const part = rig.parts[index] as RigPart;
     const corners = show ? outline(part) : undefined;
     if (!corners) return [];
     const limb = limbOf(rig, part);
-    if (!limb) return corners.map(([x, y]) => apply(m, x, y)[1]);
+    if (!limb) return corners.map((point) => apply(m, ...point));
     const [[left, top], [right], [, bottom]] = corners;
     return Array.from({ length: SIDE_POINTS + 1 }, (_, i) => top + ((bottom - top) * i) / SIDE_POINTS).flatMap((y) =>
-      [left, right].map((x) => apply(m, ...bendPoint(limb, x, y, bend, foot))[1]),
+      [left, right].map((x) => apply(m, ...bendPoint(limb, x, y, bend, foot))),
     );
   });
-  return Math.max(...depths);
+}
+
+/** How far down a pose reaches; -Infinity when nothing shows. */
+export function lowestOf(rig: Posed, channels: ChannelMap, outline: Outline): number {
+  return Math.max(...pointsOf(rig, channels, outline).map(([, y]) => y));
 }
 
 /**

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { Rig } from "../design/records/rig.ts";
-import { apply, partCorners } from "./limbs.ts";
-import { sampleRig } from "./pose.ts";
+import type { RigPart } from "../design/records/rig-part.ts";
+import { apply, bendMesh, bentPoints, limbOf, partCorners } from "./limbs.ts";
+import { rigHeight, sampleRig } from "./pose.ts";
 import { ROLE_CLIPS, roleClips, withRoleClips } from "./role-clips.ts";
 import { rigProblems } from "./validate.ts";
 
@@ -41,15 +42,78 @@ test("what a body has decides how it moves", () => {
   expect([clip(fighter, "walk")?.stride, clip(fighter, "walk", 128)?.stride]).toEqual([40, 80]);
 });
 
-test("whatever its shape, the dead lie on the ground", () => {
-  const long = { pivot: { x: 0.5, y: 1 }, width: 90, height: 30 };
-  for (const rig of [rigOf({ body: long }), rigOf({ body: {}, leg: { at: { x: 0, y: -20 }, height: 20, width: 5 } })]) {
-    const dead = withRoleClips(rig, 40);
-    const ends = sampleRig(dead, "death", 9)
-      .filter(({ name }) => name === "body")
-      .flatMap(({ m, index }) =>
-        partCorners(dead, dead.parts[index] as Rig["parts"][number]).map(([x, y]) => apply(m, x, y)[1]),
-      );
-    expect(Math.max(...ends)).toBeCloseTo(0, 2);
-  }
+/** A part that hangs down from its joint, or another way with the pivot given. */
+const part = (x: number, y: number, width: number, height: number, more = {}) => ({
+  at: { x, y },
+  pivot: { x: 0.5, y: 0 },
+  width,
+  height,
+  ...more,
+});
+const above = { pivot: { x: 0.5, y: 1 } };
+const behind = { pivot: { x: 1, y: 0.5 } };
+
+test("a leg in pieces is one leg: people with knees walk and die as others do", () => {
+  const leg = (side: string) => ({
+    [`leg_${side}`]: part(0, -44, 10, 22),
+    [`shin_${side}`]: part(0, 20, 9, 18, { parent: `leg_${side}` }),
+    [`foot_${side}`]: part(0, 17, 14, 6, { parent: `shin_${side}` }),
+  });
+  const person = rigOf({ torso: part(0, -42, 24, 50, above), ...leg("left"), ...leg("right") });
+  const [walk, death] = roleClips(person, 100, ["walk", "death"]);
+  const poses = walk?.keys[3]?.poses ?? [];
+  expect(poses.map(({ part, r }) => [part, r])).toEqual([
+    ["", 4],
+    ["leg_left", -24],
+    ["leg_right", 24],
+  ]);
+  expect(death?.keys.at(-1)?.poses[0]).toMatchObject({ part: "", r: -84 });
+});
+
+test.each<[string, object]>([
+  ["a blob", { body: part(0, 0, 90, 30, above) }],
+  ["a bird", { body: part(0, -12, 50, 24, above), wing_left: part(-2, -30, 20, 40, above), claw: part(4, -16, 8, 16) }],
+  [
+    "a swordsman",
+    {
+      torso: part(0, -40, 24, 45, above),
+      head: part(0, -42, 24, 24, { ...above, parent: "torso" }),
+      leg_left: part(-5, -42, 12, 42, { bend: {} }),
+      leg_right: part(5, -42, 12, 42, { bend: {} }),
+      arm: part(0, -38, 9, 32, { parent: "torso" }),
+      sword: part(0, 30, 60, 6, { pivot: { x: 0, y: 0.5 }, parent: "arm" }),
+    },
+  ],
+  [
+    "a wolf",
+    {
+      body: part(0, -38, 100, 34, above),
+      tail: part(-48, -60, 50, 9, behind),
+      head: part(46, -50, 40, 30, above),
+      ...Object.fromEntries([-36, -30, 28, 34].map((x, i) => [`leg_${i}`, part(x, -42, 12, 42)])),
+    },
+  ],
+  [
+    "a dragon",
+    {
+      body: part(0, -30, 60, 70, above),
+      tail: part(-28, -40, 110, 18, behind),
+      wing: part(-4, -90, 90, 50, behind),
+      leg: part(0, -42, 20, 42),
+    },
+  ],
+])("dying, %s doesn't go into the ground, and lies on it in the end", (_, parts) => {
+  const dead = withRoleClips(rigOf(parts), 100);
+  const height = rigHeight(dead);
+  const reach = (t: number) =>
+    sampleRig(dead, "death", t).flatMap(({ m, index, bend, foot }) => {
+      const one = dead.parts[index] as RigPart;
+      const limb = limbOf(dead, one);
+      const points = limb ? bentPoints(bendMesh(dead, one, limb), limb, bend, foot) : partCorners(dead, one);
+      return points.map((point) => apply(m, ...point)[1] / height);
+    });
+  const lowest = Array.from({ length: 91 }, (_, i) => Math.max(...reach(i / 100)));
+  expect(Math.max(...lowest)).toBeLessThan(0.02);
+  expect(lowest.at(-1)).toBeGreaterThan(-0.01);
+  expect(Math.min(...reach(0.9))).toBeGreaterThan(-0.75);
 });

@@ -1,11 +1,9 @@
 /** The moves that every rig can have, made from what its parts are. */
 import type { Rig, RigAnim } from "../design/records/rig.ts";
-import type { RigPose, RigRole } from "../design/records/rig-part.ts";
+import type { RigPart, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
-import { channelsAt } from "./channels.ts";
-import { anim, cos, cycle, hit, keys, type Poses, round, sin, steps } from "./clips.ts";
-import { keptAboveGround, lowestOf, type Outline, onlyOf } from "./ground.ts";
-import { partCorners } from "./limbs.ts";
+import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "./clips.ts";
+import { dying, fallOf, isOnPaws, limbsOf } from "./dying.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -34,9 +32,10 @@ type Cast = Record<"legs" | "arms" | "heads" | "wings" | "tails" | "cloaks", Mem
 
 export function castOf({ parts }: Pick<Rig, "parts">): Cast {
   const frontFirst = parts.toSorted((a, b) => b.z - a.z);
-  const members = (role: RigRole) =>
-    frontFirst.filter((part) => roleOf(part) === role).map(({ name, hidden = false }) => ({ name, hidden }));
-  const [legs, arms, weapon] = [members("leg"), members("arm"), members("weapon")[0]];
+  const membersOf = (found: readonly RigPart[]) => found.map(({ name, hidden = false }) => ({ name, hidden }));
+  const members = (role: RigRole) => membersOf(frontFirst.filter((part) => roleOf(part) === role));
+  const limbs = (role: "leg" | "arm") => membersOf(limbsOf({ parts: frontFirst }, role));
+  const [legs, arms, weapon] = [limbs("leg"), limbs("arm"), members("weapon")[0]];
   const others = { heads: members("head"), wings: members("wing"), tails: members("tail"), cloaks: members("cloak") };
   return { legs, arms, ...others, weapon, striker: weapon ?? arms[0] };
 }
@@ -65,33 +64,12 @@ export function roleClips(rig: Rig, height: number, names: readonly string[] = R
   const cast = castOf(rig);
   const s = (distance: number) => (distance * height) / REFERENCE;
   const makes = (name: RoleClip) => names.includes(name) && (name !== "fly" || cast.wings.length > 0);
-  return ROLE_CLIPS.filter(makes).map((name) => {
-    const clip = CLIPS[name](cast, s);
-    return name === "death" ? laidDown(clip, rig) : clip;
-  });
-}
-
-/** What a body lies on. The rest of it hangs over the edge. */
-const LIMBS: readonly RigRole[] = ["arm", "hand", "leg", "wing", "tail", "weapon"];
-
-/** The clip with its last pose on the ground, whatever the body's shape, and out of the ground on its way there. */
-function laidDown(clip: RigAnim, rig: Rig): RigAnim {
-  const all: Outline = (part) => partCorners(rig, part);
-  const trunk: Outline = (part) => (LIMBS.includes(roleOf(part)) ? undefined : all(part));
-  const end = channelsAt(rig, clip, clip.length);
-  const lowest = [trunk, all].map((outline) => lowestOf(rig, end, outline)).find(Number.isFinite);
-  if (lowest === undefined) return clip; // nothing shows
-  const { y } = end.get("") ?? { y: 0 };
-  const last = clip.keys.length - 1;
-  const down = (pose: RigPose) => (pose.part === "" ? { ...pose, y: round(y - lowest) } : pose);
-  const keys = clip.keys.map((key, i) => (i === last ? { ...key, poses: key.poses.map(down) } : key));
-  const hanging = new Set(rig.parts.filter(({ name }) => lowestOf(rig, end, onlyOf(all, name)) > lowest));
-  return keptAboveGround(rig, { ...clip, keys }, (part) => (hanging.has(part) ? undefined : all(part)));
+  return ROLE_CLIPS.filter(makes).map((name) => CLIPS[name](cast, s, rig));
 }
 
 type Scale = (distance: number) => number;
 
-const CLIPS: Record<RoleClip, (cast: Cast, s: Scale) => RigAnim> = {
+const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
   idle: ({ heads, wings, tails, cloaks }, s) =>
     anim(
       "idle",
@@ -108,8 +86,8 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale) => RigAnim> = {
         };
       }),
     ),
-  walk: (cast, s) => gait(cast, s, WALK),
-  run: (cast, s) => gait(cast, s, RUN),
+  walk: (cast, s, rig) => gait(cast, s, WALK, isOnPaws(rig)),
+  run: (cast, s, rig) => gait(cast, s, RUN, isOnPaws(rig)),
   fly: ({ legs, wings, tails }, s) =>
     anim(
       "fly",
@@ -196,24 +174,24 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale) => RigAnim> = {
       ]),
       { over: legs.length > 0 },
     ),
-  death: ({ legs, heads }) =>
-    anim(
-      "death",
-      0.9,
-      false,
-      keys([
-        [0, { "": { r: 0, y: 0 } }],
-        [
-          0.3,
-          { "": { r: -12, sy: 0.9 }, ...each(heads, () => ({ r: -20 })), ...each(legs, (i) => ({ r: 30 * alt(i) })) },
-        ],
-        [
-          0.9,
-          { "": { r: -84, sy: 1, y: 0 }, ...each(heads, () => ({ r: -6 })), ...each(legs, (i) => ({ r: 4 * alt(i) })) },
-          "in",
-        ],
-      ]),
-    ),
+  death: ({ legs, heads }, _, rig) => {
+    const fall = fallOf(rig);
+    if (fall === "flattens") return dying(rig, fall, { "": { sx: 1.08, sy: 0.8 } }, { "": { sx: 1.3, sy: 0.2 } });
+    if (fall === "sinks") {
+      return dying(
+        rig,
+        fall,
+        { "": { sy: 0.9 }, ...each(heads, () => ({ r: -20 })) },
+        each(heads, () => ({ r: 30 })),
+      );
+    }
+    return dying(
+      rig,
+      fall,
+      { "": { r: -12, sy: 0.9 }, ...each(heads, () => ({ r: -20 })), ...each(legs, (i) => ({ r: 30 * alt(i) })) },
+      { "": { r: -84 }, ...each(heads, () => ({ r: -6 })), ...each(legs, (i) => ({ r: 4 * alt(i) })) },
+    );
+  },
 };
 
 type Gait = {
@@ -252,9 +230,10 @@ const RUN: Gait = {
   cloak: 3.4,
 };
 
-function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: Gait): RigAnim {
+/** A body on paws goes `level`: leaning, it would push the front ones into the ground. */
+function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: Gait, level: boolean): RigAnim {
   const { name, swing, bob } = how;
-  const stride = s(how.stride);
+  const stride = Math.max(1, s(how.stride));
   const walks = legs.length > 0;
   if (!walks && wings.length === 0) {
     const length = how.length * 1.2;
@@ -267,7 +246,7 @@ function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: 
   const paces = cycle(how.length, 12, (u) => {
     const w = sin(u);
     return {
-      "": { r: how.lean[walks ? 0 : 1], y: walks ? -Math.abs(cos(u)) * s(bob) : w * s(bob) },
+      "": { r: level ? 0 : how.lean[walks ? 0 : 1], y: walks ? -Math.abs(cos(u)) * s(bob) : w * s(bob) },
       ...each(legs, (i) => ({ r: -alt(i) * w * swing })),
       ...each(arms, (i) => ({ r: alt(i) * w * swing * 0.75 })),
       ...each(heads, () => ({ r: sin(2 * u) * how.head })),

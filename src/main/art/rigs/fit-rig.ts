@@ -9,10 +9,10 @@ import { Rig, type RigView } from "../../../shared/design/records/rig.ts";
 import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { drawnViewParts, viewDef } from "../../../shared/rig/bodies/definitions.ts";
-import { fitRig, fitRigView } from "../../../shared/rig/bodies/fit.ts";
+import { fitRig, fitRigView, resizedSide } from "../../../shared/rig/bodies/fit.ts";
 import type { ViewFacing } from "../../../shared/rig/bodies/plans.ts";
 import { withRoleClips } from "../../../shared/rig/role-clips.ts";
-import { rigFor, scaleSide, viewOf } from "../../../shared/rig/views.ts";
+import { rigFor } from "../../../shared/rig/views.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { cutFigure } from "../objects/prepare-object.ts";
@@ -171,7 +171,7 @@ function withPictures<Side extends RigView>(side: Side, fresh: Fresh): Side {
 }
 
 function scaled(side: RigView, plan: RigPlan, scale: number): RigView {
-  return scale === 1 ? side : viewOf(scaleSide({ plan, ...side }, scale));
+  return scale === 1 ? side : resizedSide({ plan, ...side }, scale);
 }
 
 /** Keeps the animations, with the parts that the user has added to the plan's: the animations may move them. */

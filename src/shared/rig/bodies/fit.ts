@@ -2,11 +2,13 @@
  * Makes a rig from a body plan: the stock figure, or one whose rest pose lies on the object's own picture. Positions are
  * game px from the feet, y down.
  */
-import type { Rig, RigMotion, RigView } from "../../design/records/rig.ts";
+import type { Rig, RigAnim, RigMotion, RigView } from "../../design/records/rig.ts";
 import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { round } from "../clips.ts";
 import { keptAboveGround, type Outline } from "../ground.ts";
+import { partWidth } from "../limbs.ts";
+import { scaleSide, viewOf } from "../views.ts";
 import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
 import { Fit, type Gait, type PartMeasure, WHOLE } from "./fit-measures.ts";
 import type { BodyPlan, PlanPart, ViewFacing } from "./plans.ts";
@@ -85,6 +87,10 @@ function fitWith(
     const width = of !== undefined && !widths.has(name) ? widths.get(of) : undefined;
     if (width !== undefined) widths.set(name, width);
   }
+  for (const [name, width] of widths) {
+    const aspect = width / (heights.get(name) ?? LEAST_SIZE);
+    measures.set(name, { ...(measures.get(name) ?? WHOLE), aspect });
+  }
 
   const built = build(new Fit(height, heights, measures), gait);
   const pictures = picturesOf(keep);
@@ -123,14 +129,7 @@ function fitWith(
   const used = new Set(parts.filter(({ image }) => image).map(({ name }) => name));
   const spare = [...pictures].filter(([name]) => !used.has(name)).map(([name, image]) => ({ name, image }));
   const motion = motionOf(built.motion, snap?.moved);
-  const measureOf = ({ name }: Pick<RigPart, "name">) => measures.get(name) ?? WHOLE;
-  const shaped = parts.map((part) => ({ ...part, width: part.width ?? part.height * measureOf(part).aspect }));
-  const held = new Set(planParts.filter(({ holding }) => holding).map(({ name }) => name));
-  const outline: Outline = (part) => drawnCorners(part, measureOf(part));
-  const anims = built.anims.map((one) => {
-    if (one.name === "death") return keptAboveGround({ plan, parts: shaped, motion }, one, outline, held);
-    return one.stride === undefined ? one : { ...one, stride: speed(one.stride) };
-  });
+  const anims = movesOf(built.anims, { plan, parts, motion }, planParts, measures);
   return {
     plan,
     height: round(height),
@@ -141,6 +140,39 @@ function fitWith(
     ...(keep?.sheet && { sheet: keep.sheet }),
     ...(spare.length > 0 && { spare: spare.slice(-MOST_SPARE) }),
   };
+}
+
+/** What a builder's clips are on a rig: its dying keep out of the ground. */
+function movesOf(
+  built: readonly RigAnim[],
+  { plan, parts, motion }: Pick<Rig, "plan" | "parts" | "motion">,
+  planParts: readonly PlanPart[],
+  measures: ByName<PartMeasure>,
+): RigAnim[] {
+  const measureOf = ({ name }: Pick<RigPart, "name">) => measures.get(name) ?? WHOLE;
+  const shaped = parts.map((part) => ({ ...part, width: part.width ?? part.height * measureOf(part).aspect }));
+  const held = new Set(planParts.filter(({ holding }) => holding).map(({ name }) => name));
+  const outline: Outline = (part) => drawnCorners(part, measureOf(part));
+  return built.map((one) => {
+    if (one.name === "death") return keptAboveGround({ plan, parts: shaped, motion }, one, outline, held);
+    return one.stride === undefined ? one : { ...one, stride: speed(one.stride) };
+  });
+}
+
+/** The moves that a plan gives to a rig of this shape, which was fitted to something that nobody has at hand. */
+export function movesFor(plan: BodyPlan, rig: Rig, height: number): RigAnim[] {
+  const { parts: planParts, build } = RIG_PLANS[plan];
+  const measures = new Map(
+    rig.parts.map((part): [string, PartMeasure] => {
+      const { image } = rig.parts.find(({ name }) => name === part.of) ?? part;
+      const { box } = { ...WHOLE, ...(image?.box && { box: image.box }) };
+      const { pivot, bend } = part;
+      const ends = { top: pivot, left: pivot, right: pivot, bottom: bend?.tip ?? pivot };
+      return [part.name, { aspect: partWidth(rig, part) / part.height, box, ends }];
+    }),
+  );
+  const heights = new Map(rig.parts.map((part) => [part.name, part.height]));
+  return movesOf(build(new Fit(height, heights, measures)).anims, rig, planParts, measures);
 }
 
 /** The corners of what is drawn of a part, from its pivot. */
@@ -181,6 +213,20 @@ function motionOf(built: Partial<RigMotion>, moved: Point = { x: 0, y: 0 }): Rig
     leanSpeed: speed(leanSpeed),
     ...(pivot && { pivot: rounded({ x: pivot.x + shift.x, y: pivot.y + shift.y }) }),
     follow: follow.map((one) => ({ ...one, speed: speed(one.speed) })),
+  };
+}
+
+/** A side in another size, with what the records take: a belt can't get thinner than a pixel. */
+export function resizedSide(side: Parameters<typeof scaleSide>[0], k: number): RigView {
+  const { parts, anims, motion, ...rest } = viewOf(scaleSide(side, k));
+  return {
+    ...rest,
+    parts: parts.map((part) => {
+      const { height, width } = part;
+      return { ...part, height: sized(height), ...(width !== undefined && { width: sized(width) }) };
+    }),
+    anims: anims.map((one) => (one.stride === undefined ? one : { ...one, stride: speed(one.stride) })),
+    motion: motionOf(motion),
   };
 }
 
