@@ -8,6 +8,7 @@ import { animationEvents, animationHolds, isUseAnimation, STRIP_FRAMES } from ".
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { fieldLook } from "../kit/fields/text-fields.tsx";
+import { SpritePreview } from "../kit/pictures/sprite-preview.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { type AnimationProps, sheetSrc, useAnimation } from "./animation-actions.tsx";
@@ -30,7 +31,7 @@ type FrameStripProps = AnimationProps & { facing?: Facing };
 
 /** An animation's drawn frames side by side: how long each is held, what happens on it, and where the hand is. */
 export function FrameStrip({ object, animation, facing = "down" }: FrameStripProps) {
-  const { apply } = useBlueprint();
+  const { id: gameId, apply } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const { change, save } = useAnimation({ object, animation });
   const readOnly = useReadOnly();
@@ -70,6 +71,19 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
 
   return (
     <div className={styles.strip}>
+      {sheet && (
+        <span className={styles.played}>
+          <SpritePreview
+            src={sheetSrc(gameId, sheet)}
+            fps={animation.fps}
+            holds={holds}
+            frames={count}
+            frameWidth={sheet.frameWidth}
+            frameHeight={sheet.frameHeight}
+            pixel={pixel}
+          />
+        </span>
+      )}
       <ol className={styles.frames}>
         {holds.map((hold, frame) => (
           <li

@@ -1,9 +1,10 @@
 /** The forms of a rig's records that no canvas can show. */
 import { useMemo } from "react";
-import type { Rig, RigAnim, RigMotion, RigSocket } from "../../shared/design/records/rig.ts";
+import type { Rig, RigAnim, RigMotion } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import type { SaveAnswer } from "../kit/fields/use-draft.ts";
-import { FormFields } from "./form-fields.tsx";
+import type { FormRecord } from "./field-values.ts";
+import { type FormChange, FormFields } from "./form-fields.tsx";
 import { capabilityFields, type FieldSpec } from "./schema-fields.ts";
 
 type Named = Pick<Rig, "parts">;
@@ -15,10 +16,15 @@ function usePartNames<Fields>({ parts }: Named, make: (names: string[]) => Field
   return useMemo(() => make(key ? key.split(",") : []), [key]);
 }
 
-/** An empty name is that of the whole rig. */
-const anyPart = (names: readonly string[]) => ({ part: { kind: "enum", options: names, empty: "whole rig" } }) as const;
+const anyPart = (names: readonly string[]) => ({ part: { kind: "enum", options: names } }) as const;
 
-type PartFormProps = { rig: Rig; part: RigPart; onChange(part: RigPart): SaveAnswer };
+/** A form knows a record only by its fields; the schema that these were made from is the record's own. */
+const typed =
+  <Fields extends object>(change: FormChange) =>
+  (live: Fields) =>
+    change(live as FormRecord) as Fields;
+
+type PartFormProps = { rig: Rig; part: RigPart; onChange(change: (part: RigPart) => RigPart): SaveAnswer };
 
 /** How a part looks and bends. */
 export function PartForm({ rig, part, onChange }: PartFormProps) {
@@ -28,10 +34,10 @@ export function PartForm({ rig, part, onChange }: PartFormProps) {
     description: { kind: "longtext" },
     of: { kind: "enum", label: "Reuses the image of", options: others },
   });
-  return <FormFields fields={fields} value={part} onChange={(next) => onChange(next as RigPart)} />;
+  return <FormFields inline fields={fields} value={part} onChange={(change) => onChange(typed(change))} />;
 }
 
-type MotionFormProps = { rig: Rig; onChange(change: Pick<Rig, "motion"> | Pick<Rig, "sockets">): SaveAnswer };
+type MotionFormProps = { rig: Rig; onChange(change: (rig: Rig) => Rig): SaveAnswer };
 
 /** What moves in every animation: how the rig leans, and what trails behind. */
 export function MotionForm({ rig, onChange }: MotionFormProps) {
@@ -51,20 +57,23 @@ export function MotionForm({ rig, onChange }: MotionFormProps) {
   return (
     <>
       <FormFields
+        inline
         fields={motion}
         value={rig.motion}
-        onChange={(next) => onChange({ motion: next as unknown as RigMotion })}
+        onChange={(change) => onChange((live) => ({ ...live, motion: typed<RigMotion>(change)(live.motion) }))}
       />
       <FormFields
         fields={sockets}
-        value={{ sockets: rig.sockets }}
-        onChange={(next) => onChange({ sockets: (next.sockets ?? []) as RigSocket[] })}
+        value={rig}
+        onChange={(change) =>
+          onChange((live) => ({ ...live, sockets: typed<Partial<Rig>>(change)(live).sockets ?? [] }))
+        }
       />
     </>
   );
 }
 
-type AnimFormProps = { rig: Rig; anim: RigAnim; onChange(anim: RigAnim): SaveAnswer };
+type AnimFormProps = { rig: Rig; anim: RigAnim; onChange(change: (anim: RigAnim) => RigAnim): SaveAnswer };
 
 /** A move in numbers: its length, its keys and what happens in it. */
 export function AnimForm({ rig, anim, onChange }: AnimFormProps) {
@@ -75,5 +84,5 @@ export function AnimForm({ rig, anim, onChange }: AnimFormProps) {
       events: { fields: capabilityFields("rig.event") },
     });
   });
-  return <FormFields fields={fields} value={anim} onChange={(next) => onChange(next as RigAnim)} />;
+  return <FormFields inline fields={fields} value={anim} onChange={(change) => onChange(typed(change))} />;
 }

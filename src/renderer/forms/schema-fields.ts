@@ -3,10 +3,28 @@
  * descriptions, what they mean: so a form has no list of its own that could fall behind.
  */
 import { z } from "zod";
-import { Hex } from "../../shared/design/records/primitives.ts";
+import { CondSrc, EffectsSrc, Hex } from "../../shared/design/records/primitives.ts";
 import { CAPABILITIES } from "../../shared/rig/capabilities.ts";
 
-export type FieldKind = "text" | "longtext" | "int" | "number" | "bool" | "enum" | "color" | "rows" | "object";
+export type FieldKind =
+  | "text"
+  | "longtext"
+  | "int"
+  | "number"
+  | "bool"
+  | "enum"
+  | "color"
+  /** An expression of the game's condition language, and what happens then. */
+  | "cond"
+  | "effects"
+  /** Texts, written with commas between them. */
+  | "list"
+  | "rows"
+  | "object"
+  /** Names something else of the design. */
+  | "ref"
+  /** An edge of the screen. */
+  | "side";
 
 /** One field of a form. */
 export type FieldSpec = {
@@ -24,36 +42,43 @@ export type FieldSpec = {
   max?: number | undefined;
   /** Of an enum. */
   options?: readonly string[];
-  /** What its empty text stands for. */
-  empty?: string;
   /** Of an object, or of each row. */
   fields?: readonly FieldSpec[];
+  /** What a `ref` names. */
+  ref?: "exit" | "character" | "sound" | "node" | "tile";
 };
 
-/** What a form says differently from the schema. */
-export type FieldHint = Partial<FieldSpec>;
-
-export type FormRecord = Readonly<Record<string, unknown>>;
+/** What a form says differently from the schema. Its `fields` are hints too, for those of an object or of each row. */
+export type FieldHint = Partial<Omit<FieldSpec, "fields">> & { fields?: readonly (FieldHint & { key: string })[] };
 
 type Node = z.core.$ZodType;
 const LONG_TEXT = 300;
 
+/** Schemas whose texts have fields of their own. One that only has another description shares their definition. */
+const OWN_KINDS = new Map<unknown, FieldKind>([
+  [Hex._zod.def, "color"],
+  [CondSrc._zod.def, "cond"],
+  [EffectsSrc._zod.def, "effects"],
+]);
+
+type Unwrapped = { node: Node; kind?: FieldKind; optional: boolean; default?: unknown; description?: string };
+
 /** The schema inside the wrappers that only say whether a value may be absent, and what it is then. */
-function unwrapped(schema: Node): { node: Node; optional: boolean; default?: unknown; description?: string } {
-  let node = schema;
-  let optional = false;
-  let preset: { default?: unknown } = {};
-  let description = z.globalRegistry.get(node)?.description;
+function unwrapped(schema: Node): Unwrapped {
+  const found: Unwrapped = { node: schema, optional: false };
   for (;;) {
-    const { def } = (node as z.ZodType)._zod;
-    if (!("innerType" in def)) return { node, optional, ...preset, ...(description && { description }) };
-    if (def.type === "optional" || def.type === "nullable") optional = true;
+    const { def } = (found.node as z.ZodType)._zod;
+    const description = z.globalRegistry.get(found.node)?.description;
+    const kind = OWN_KINDS.get(def);
+    if (description) found.description ??= description;
+    if (kind) found.kind ??= kind;
+    if (!("innerType" in def)) return found;
+    if (def.type === "optional" || def.type === "nullable") found.optional = true;
     if ("defaultValue" in def) {
-      optional = true;
-      if (!("default" in preset)) preset = { default: def.defaultValue };
+      found.optional = true;
+      if (!("default" in found)) found.default = def.defaultValue;
     }
-    node = def.innerType as Node;
-    description ??= z.globalRegistry.get(node)?.description;
+    found.node = def.innerType as Node;
   }
 }
 
@@ -61,12 +86,12 @@ const finite = (bound: number | null | undefined) =>
   bound != null && Number.isFinite(bound) && Math.abs(bound) < Number.MAX_SAFE_INTEGER ? bound : undefined;
 
 /** What the type of a value asks for. Nothing for what no form edits. */
-function typeOf(node: Node): Omit<FieldSpec, "key" | "label" | "optional"> | undefined {
-  // One that only has another description is still the same schema underneath.
-  if (node._zod.def === Hex._zod.def) return { kind: "color" };
+function typeOf(node: Node, hints: FieldHint["fields"]): Omit<FieldSpec, "key" | "label" | "optional"> | undefined {
+  const fieldsOf = (inner: Node) =>
+    schemaFields(inner, { hints: Object.fromEntries((hints ?? []).map((hint) => [hint.key, hint])) });
   if (node instanceof z.ZodString) {
     const maxLength = finite(node.maxLength);
-    return { kind: (maxLength ?? 0) > LONG_TEXT ? "longtext" : "text", maxLength };
+    return (maxLength ?? 0) > LONG_TEXT ? { kind: "longtext" } : { kind: "text", maxLength };
   }
   if (node instanceof z.ZodNumber) {
     const isWhole = node.format?.includes("int") ?? false;
@@ -74,25 +99,39 @@ function typeOf(node: Node): Omit<FieldSpec, "key" | "label" | "optional"> | und
   }
   if (node instanceof z.ZodBoolean) return { kind: "bool" };
   if (node instanceof z.ZodEnum) return { kind: "enum", options: node.options.map(String) };
-  if (node instanceof z.ZodObject) return { kind: "object", fields: schemaFields(node) };
+  if (node instanceof z.ZodObject) return { kind: "object", fields: fieldsOf(node) };
   if (node instanceof z.ZodArray) {
     const element = unwrapped(node.element).node;
-    if (element instanceof z.ZodObject) return { kind: "rows", fields: schemaFields(element) };
+    if (element instanceof z.ZodString) return { kind: "list" };
+    if (element instanceof z.ZodObject) return { kind: "rows", fields: fieldsOf(element) };
   }
   return undefined;
 }
 
-type FieldsOptions = { omit?: readonly string[]; hints?: Readonly<Record<string, FieldHint>> };
+/** The field of one property; nothing for one that no form can edit and no hint gives a kind. */
+export function schemaField(key: string, schema: Node, { fields, ...hint }: FieldHint = {}): FieldSpec | undefined {
+  const { node, kind, description, ...absence } = unwrapped(schema);
+  const label = hint.label ?? labelOf(key, description);
+  const help = description?.toLowerCase() === label.toLowerCase() ? undefined : description;
+  const type = kind ? { kind } : typeOf(node, fields);
+  if (type) return { key, label, help, ...absence, ...type, ...hint };
+  return hint.kind && { key, label, help, ...absence, ...hint, kind: hint.kind, fields: fields as FieldSpec["fields"] };
+}
 
-export function schemaFields(schema: z.ZodObject, { omit = [], hints = {} }: FieldsOptions = {}): FieldSpec[] {
-  return Object.entries(schema.shape).flatMap(([key, node]) => {
-    if (omit.includes(key)) return [];
-    const { node: inner, description, ...rest } = unwrapped(node as Node);
-    const type = typeOf(inner);
-    if (!type) return [];
-    const label = labelOf(key, description);
-    const help = description?.toLowerCase() === label.toLowerCase() ? undefined : description;
-    return [{ key, label, help, ...rest, ...type, ...hints[key] }];
+type FieldsOptions = {
+  /** These, in this order. */
+  only?: readonly string[];
+  omit?: readonly string[];
+  hints?: Readonly<Record<string, FieldHint>>;
+};
+
+export function schemaFields(schema: Node, { only, omit = [], hints = {} }: FieldsOptions = {}): FieldSpec[] {
+  let { node } = unwrapped(schema);
+  while (node instanceof z.ZodPipe) node = unwrapped(node.in).node;
+  const shape: Record<string, Node> = node instanceof z.ZodObject ? node.shape : {};
+  return (only ?? Object.keys(shape)).flatMap((key) => {
+    const property = omit.includes(key) ? undefined : shape[key];
+    return (property && schemaField(key, property, hints[key])) ?? [];
   });
 }
 
@@ -114,37 +153,4 @@ export function labelOf(key: string, description?: string): string {
     .replaceAll("_", " ")
     .toLowerCase();
   return words.charAt(0).toUpperCase() + words.slice(1);
-}
-
-/** What a new row, or an object that is switched on, begins with. */
-export function defaultsOf(fields: readonly FieldSpec[]): FormRecord {
-  return Object.fromEntries(
-    fields.flatMap((field): [string, unknown][] => {
-      if (field.default !== undefined) return [[field.key, structuredClone(field.default)]];
-      return field.kind === "object" && !field.optional ? [[field.key, defaultsOf(field.fields ?? [])]] : [];
-    }),
-  );
-}
-
-/** Whether everything is there that a record can't be without. */
-export function isComplete(fields: readonly FieldSpec[], record: FormRecord): boolean {
-  return fields.every(({ key, optional, kind, fields: inner }) => {
-    const value = record[key];
-    if (value === undefined) return optional;
-    return kind !== "object" || isComplete(inner ?? [], value as FormRecord);
-  });
-}
-
-/** A copy with a value set, or taken away. */
-export function setIn(record: FormRecord, key: string, value: unknown): FormRecord {
-  const { [key]: _, ...others } = record;
-  return value === undefined ? others : { ...record, [key]: value };
-}
-
-/** What a form changed in a record, done to the record as it is by now: whatever else was changed meanwhile stays. */
-export function withChanges<Fields extends object>(live: Fields, before: Fields, after: Fields): Fields {
-  let next = live as FormRecord;
-  const [from, to] = [before as FormRecord, after as FormRecord];
-  for (const key of Object.keys({ ...from, ...to })) if (from[key] !== to[key]) next = setIn(next, key, to[key]);
-  return next as Fields;
 }

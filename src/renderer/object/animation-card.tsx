@@ -6,6 +6,7 @@ import type { Animation, AnimationVersion, SpriteSheetRef } from "../../shared/d
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import { guideView } from "../../shared/moves/guided.ts";
 import { moveFor, moveLabel, moveNote } from "../../shared/moves/library.ts";
+import { sheetHolds } from "../../shared/moves/presets.ts";
 import { animationWordProblems } from "../../shared/planning/animation-words.ts";
 import { facingsOf, guidedAnimation } from "../../shared/planning/estimate.ts";
 import { earlierAnimations, restoreAnimationEdit } from "../../shared/planning/outdated.ts";
@@ -51,7 +52,12 @@ export function AnimationCard({ object, animation }: AnimationProps) {
       const { frames, frameWidth, frameHeight, order } = sheet;
       const fps = source.fps ?? animation.fps;
       return (
-        <SpritePreview src={sheetSrc(gameId, sheet)} {...{ frames, frameWidth, frameHeight, order, fps, pixel }} />
+        <SpritePreview
+          src={sheetSrc(gameId, sheet)}
+          way={shown ? undefined : "Remake the animation below."}
+          holds={sheetHolds(animation, sheet)}
+          {...{ frames, frameWidth, frameHeight, order, fps, pixel }}
+        />
       );
     }
     if (move) {
@@ -119,7 +125,7 @@ export function AnimationCard({ object, animation }: AnimationProps) {
               }}
               onDone={() => setPreviewed(undefined)}
             />
-            <Button size="sm" variant="ghost" onClick={() => setPreviewed(undefined)}>
+            <Button size="sm" variant="ghost" title="Back to the current one" onClick={() => setPreviewed(undefined)}>
               Back
             </Button>
           </>

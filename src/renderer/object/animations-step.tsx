@@ -1,5 +1,6 @@
 import { Plus } from "lucide-react";
 import { type ComponentProps, useState } from "react";
+import { isRigged } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { isDirectional } from "../../shared/design/node-facts.ts";
@@ -17,7 +18,7 @@ import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { AddMoveMenu } from "../moves/move-pickers.tsx";
-import { Rig } from "../rig/rig-section.tsx";
+import { RigMoves } from "../rig/rig-moves.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { AnimationCard } from "./animation-card.tsx";
 import styles from "./animations-step.module.css";
@@ -33,7 +34,31 @@ export function stateKey(typed: string): string {
 }
 
 /** Every way that the object moves in the game. */
-export function AnimationsStep({ n, step, object, view }: StepProps) {
+export function AnimationsStep(props: StepProps) {
+  const design = useBlueprintState(({ project }) => project.design);
+  return isRigged(design, props.object) ? <PosedStep {...props} /> : <FramesStep {...props} />;
+}
+
+/** Its moves are poses of its parts. */
+function PosedStep({ n, step, object, view }: StepProps) {
+  const design = useBlueprintState(({ project }) => project.design);
+  const stage = view.views.animations;
+  return (
+    <StepFrame
+      id="animations"
+      n={n}
+      title={step.title}
+      blurb="Each way it moves: poses of its parts."
+      view={stage}
+      footer={(stage?.run || stage?.alt) && <Runs object={object} view={stage} />}
+    >
+      <RigMoves object={object} needed={neededStates(design, object)} />
+    </StepFrame>
+  );
+}
+
+/** Its moves are frames. */
+function FramesStep({ n, step, object, view }: StepProps) {
   const { apply } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useReadOnly();
@@ -41,6 +66,9 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
   const isGuided = guidedAnimation(object);
   const needed = neededStates(design, object);
   const stage = view.views.animations;
+  const canRun = Boolean(stage?.run || stage?.alt);
+  const [couldRun, setCouldRun] = useState(canRun);
+  if (canRun && !couldRun) setCouldRun(true);
   const [isDetailed, setDetailed] = useState(false);
   const [open, setOpen] = useState<string>();
 
@@ -62,7 +90,19 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
       }
       view={stage}
       right={<span className={styles.model}>{isGuided ? <GuidedModel /> : <ModelPicker kind="video" />}</span>}
-      footer={stage && (stage.run || stage.alt) && <Runs object={object} view={stage} />}
+      footer={
+        canRun ? (
+          <Runs object={object} view={stage} />
+        ) : (
+          // It keeps the room of what it replaces: the page below stands still when the last one is made.
+          couldRun &&
+          animations.length > 0 && (
+            <p className={styles.done}>
+              {stage?.state === "busy" ? "It's being made." : "Every animation here is made."}
+            </p>
+          )
+        )
+      }
     >
       {animations.length === 0 && needed.length === 0 && (
         <p className={styles.none}>{noneYet(object, isGuided, isDirectional(design.style, object))}</p>
@@ -119,7 +159,6 @@ export function AnimationsStep({ n, step, object, view }: StepProps) {
         </div>
       )}
       {isDetailed && <Animations object={object} open={open} onOpen={setOpen} />}
-      <Rig object={object} animate />
     </StepFrame>
   );
 }

@@ -2,10 +2,8 @@ import { Plus, Trash2 } from "lucide-react";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Rig, RigAnim } from "../../shared/design/records/rig.ts";
 import { AnimForm } from "../forms/rig-forms.tsx";
-import { withChanges } from "../forms/schema-fields.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Field, TextInput } from "../kit/fields/text-fields.tsx";
-import type { SaveAnswer } from "../kit/fields/use-draft.ts";
 import { useReadOnly } from "../kit/read-only.ts";
 import { confirm } from "../window/telling.ts";
 import styles from "./preview.module.css";
@@ -58,11 +56,7 @@ export function AnimSettings({ object, rig, name, onName, side }: AnimSettingsPr
             <Field label="Name">
               <TextInput key={name} value={name} maxLength={40} required savesWhole onSave={rename} />
             </Field>
-            <AnimForm
-              rig={rig}
-              anim={anim}
-              onChange={(next): SaveAnswer => side.saveMove(name, (live) => withChanges(live, anim, next))}
-            />
+            <AnimForm key={name} rig={rig} anim={anim} onChange={(change) => side.saveMove(name, change)} />
           </>
         ) : (
           <p>

@@ -2,7 +2,6 @@ import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import { partWidth } from "../../shared/rig/limbs.ts";
 import { PartForm } from "../forms/rig-forms.tsx";
-import { withChanges } from "../forms/schema-fields.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Checkbox, Select } from "../kit/fields/choices.tsx";
 import { NumberField } from "../kit/fields/number-field.tsx";
@@ -20,6 +19,8 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
   const readOnly = useReadOnly();
   const { name, at, pivot, height, bend } = part;
   const patch = (change: (live: RigPart) => RigPart) => side.saveRig((live) => withPart(live, name, change));
+  const reorder = (by: number) =>
+    void side.changeRig((live) => withPart(live, name, (one) => ({ ...one, z: one.z + by })));
   const flag = (key: "hidden" | "flip" | "pin") => ({
     checked: part[key] ?? false,
     onChange: (isOn: boolean) =>
@@ -29,11 +30,11 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
     label: string,
     title: string,
     value: number,
-    step: number,
+    rules: { step: number; min?: number; max?: number },
     onSave: (value: number) => Promise<string | undefined>,
   ) => (
     <Field key={label} label={label}>
-      <NumberField required {...{ title, step }} value={r2(value)} onSave={(next = 0) => onSave(next)} />
+      <NumberField required title={title} {...rules} value={r2(value)} onSave={(next = 0) => onSave(next)} />
     </Field>
   );
   const width = partWidth(rig, part);
@@ -51,49 +52,47 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
         <h4>{words(name)}</h4>
         {!readOnly && (
           <>
-            <Button
-              size="xs"
-              title="Draw it further back"
-              onClick={() => void patch((live) => ({ ...live, z: live.z - 1 }))}
-            >
+            <Button size="xs" title="Draw it further back" onClick={() => reorder(-1)}>
               Back
             </Button>
-            <Button
-              size="xs"
-              title="Draw it further forward"
-              onClick={() => void patch((live) => ({ ...live, z: live.z + 1 }))}
-            >
+            <Button size="xs" title="Draw it further forward" onClick={() => reorder(1)}>
               Forward
             </Button>
           </>
         )}
       </header>
       <div className={styles.numbers}>
-        {number("x", "Its pivot's x, game px from its parent's pivot (or the feet)", at.x, 0.5, (x) =>
+        {number("x", "Its pivot's x, game px from its parent's pivot (or the feet)", at.x, { step: 0.5 }, (x) =>
           patch((live) => ({ ...live, at: { ...live.at, x } })),
         )}
-        {number("y", "Its pivot's y (down is positive)", at.y, 0.5, (y) =>
+        {number("y", "Its pivot's y (down is positive)", at.y, { step: 0.5 }, (y) =>
           patch((live) => ({ ...live, at: { ...live.at, y } })),
         )}
-        {number("pivot x", "Where it turns, across its image (0..1); the image stays put", pivot.x, 0.01, (x) =>
-          side.saveRig((live) => shift(live, x - pivot.x, 0)),
+        {number(
+          "pivot x",
+          "Where it turns, across its image (0..1); the image stays put",
+          pivot.x,
+          { step: 0.01 },
+          (x) => side.saveRig((live) => shift(live, x - pivot.x, 0)),
         )}
-        {number("pivot y", "Where it turns, down its image (0..1)", pivot.y, 0.01, (y) =>
+        {number("pivot y", "Where it turns, down its image (0..1)", pivot.y, { step: 0.01 }, (y) =>
           side.saveRig((live) => shift(live, 0, y - pivot.y)),
         )}
-        {number("height", "Drawn height, game px", height, 0.5, (next) =>
+        {number("height", "Drawn height, game px", height, { step: 0.5, max: 2048 }, (next) =>
           side.saveRig((live) => scalePart(live, name, Math.max(1, next) / height)),
         )}
-        {number("width", "Drawn width, game px (0: its image's own aspect)", width, 0.5, (next) =>
+        {number("width", "Drawn width, game px (0: its image's own aspect)", width, { step: 0.5, max: 2048 }, (next) =>
           side.saveRig((live) => stretchPart(live, name, next)),
         )}
-        {number("order", "Draw order: higher is on top", part.z, 1, (z) => patch((live) => ({ ...live, z })))}
+        {number("order", "Draw order: higher is on top", part.z, { step: 1, min: -50, max: 50 }, (z) =>
+          patch((live) => ({ ...live, z })),
+        )}
         {bend &&
           number(
             jointName(part),
             `Where it bends, as a share of the way from where it turns to its tip (0.1..0.9): its ${jointName(part)}`,
             bend.at,
-            0.01,
+            { step: 0.01 },
             (share) => patch((live) => ({ ...live, bend: { ...bend, at: Math.min(0.9, Math.max(0.1, r2(share))) } })),
           )}
         <Field label="on">
@@ -124,7 +123,7 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
           />
         )}
       </div>
-      <PartForm rig={rig} part={part} onChange={(next) => patch((live) => withChanges(live, part, next))} />
+      <PartForm rig={rig} part={part} onChange={patch} />
     </>
   );
 }

@@ -1,6 +1,7 @@
 /** What a hand on a posed rig takes hold of, and the key poses that it makes. Everything is in rig space. */
 import type { Rig, RigAnim, RigKey } from "../../shared/design/records/rig.ts";
 import type { RigPose } from "../../shared/design/records/rig-part.ts";
+import { keysSorted } from "../../shared/rig/channels.ts";
 import {
   apply,
   bendMesh,
@@ -38,7 +39,7 @@ export function setKeyPose(anim: RigAnim, time: number, part: string, channels: 
     : [...key.poses, { part, ...channels }];
   const next = { ...key, poses };
   const keys = found ? anim.keys.map((one) => (one === found ? next : one)) : [...anim.keys, next];
-  return { ...anim, keys: keys.toSorted((a, b) => a.t - b.t) };
+  return { ...anim, keys: keysSorted({ keys }) };
 }
 
 export function removeKey(anim: RigAnim, time: number): RigAnim {

@@ -39,16 +39,16 @@ function turnBetween([ax, ay]: Pair, [bx, by]: Pair): number {
   return (Math.atan2(ax * by - ay * bx, ax * bx + ay * by) * 180) / Math.PI;
 }
 
-type PreviewProps = { object: BoardNode; rig: Rig; side: RigSide };
+type PreviewProps = { object: BoardNode; rig: Rig; side: RigSide; startsWith: string | undefined };
 
 /** Plays a rig's moves as the game does; paused, its parts can be posed at any time of a move. */
-export function Preview({ object, rig, side }: PreviewProps) {
+export function Preview({ object, rig, side, startsWith }: PreviewProps) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useReadOnly();
   const canvas = useRef<HTMLCanvasElement>(null);
   const [animName, setAnimName] = useState(
-    () => (rig.anims.find(({ name }) => name === "idle") ?? rig.anims[0])?.name ?? "idle",
+    () => startsWith ?? (rig.anims.find(({ name }) => name === "idle") ?? rig.anims[0])?.name ?? "idle",
   );
   const [speed, setSpeed] = useState(0);
   const [facing, setFacing] = useState<1 | -1>(1);
@@ -193,111 +193,113 @@ export function Preview({ object, rig, side }: PreviewProps) {
           </Button>
         ))}
       </div>
-      <canvas
-        ref={canvas}
-        tabIndex={0}
-        aria-label="The rig"
-        width={SIZE * k}
-        height={SIZE * k}
-        data-posed={isPosed || undefined}
-        className={styles.canvas}
-        onPointerDown={onPointerDown}
-        onPointerMove={onPointerMove}
-        onPointerUp={() => void onPointerUp()}
-        onPointerCancel={() => {
-          drag.current = null;
-          setPosing(undefined);
-        }}
-        onKeyDown={onKeyDown}
-      />
-      <div className={styles.row}>
-        <Button size="sm" icon={paused ? Play : Pause} onClick={() => setPaused(!paused)}>
-          {paused ? "Play" : "Pose"}
-        </Button>
-        <Button size="sm" title="Face the other way" onClick={() => setFacing(facing === 1 ? -1 : 1)}>
-          {facing === 1 ? "→" : "←"}
-        </Button>
-        <label className={styles.speed}>
-          speed
-          <input
-            type="range"
-            min={0}
-            max={500}
-            step={10}
-            value={speed}
-            onChange={({ target }) => setSpeed(Number(target.value))}
-          />
-          <span>{speed}</span>
-        </label>
-      </div>
-      {isPosed && (
-        <>
-          <div className={styles.time}>
-            {move.keys.map(({ t }) => (
-              <span key={t} style={{ left: `calc(8px + (100% - 16px) * ${t / move.length})` }} />
-            ))}
+      <div className={styles.stage}>
+        <canvas
+          ref={canvas}
+          tabIndex={0}
+          aria-label="The rig"
+          width={SIZE * k}
+          height={SIZE * k}
+          data-posed={isPosed || undefined}
+          className={styles.canvas}
+          onPointerDown={onPointerDown}
+          onPointerMove={onPointerMove}
+          onPointerUp={() => void onPointerUp()}
+          onPointerCancel={() => {
+            drag.current = null;
+            setPosing(undefined);
+          }}
+          onKeyDown={onKeyDown}
+        />
+        <div className={styles.row}>
+          <Button size="sm" icon={paused ? Play : Pause} onClick={() => setPaused(!paused)}>
+            {paused ? "Play" : "Pose"}
+          </Button>
+          <Button size="sm" title="Face the other way" onClick={() => setFacing(facing === 1 ? -1 : 1)}>
+            {facing === 1 ? "→" : "←"}
+          </Button>
+          <label className={styles.speed}>
+            speed
             <input
               type="range"
-              aria-label="Time"
               min={0}
-              max={move.length}
-              step={0.01}
-              value={time}
-              onChange={({ target }) => setTime(Number(target.value))}
+              max={500}
+              step={10}
+              value={speed}
+              onChange={({ target }) => setSpeed(Number(target.value))}
             />
-          </div>
-          <div className={styles.row}>
-            <span className={styles.at}>
-              {time.toFixed(2)}s / {move.length}s{hasKey && " · key"}
-            </span>
-            <NativeSelect
-              aria-label="The part that is posed"
-              value={selected ?? ""}
-              onChange={({ target }) => setSelected(target.value || undefined)}
-            >
-              <option value="">No part</option>
-              {rig.parts.map(({ name }) => (
-                <option key={name} value={name}>
-                  {words(name)}
-                </option>
+            <span>{speed}</span>
+          </label>
+        </div>
+        {isPosed && (
+          <>
+            <div className={styles.time}>
+              {move.keys.map(({ t }) => (
+                <span key={t} style={{ left: `calc(8px + (100% - 16px) * ${t / move.length})` }} />
               ))}
-            </NativeSelect>
-            {!readOnly && (
-              <>
-                <Button
-                  size="sm"
-                  icon={Plus}
-                  disabled={!part}
-                  title="Make this pose a key"
-                  onClick={() => {
-                    const { r, b } = channels.get(selected ?? "") ?? REST;
-                    if (!part) return;
-                    void side.changeMove(move.name, (anim) =>
-                      setKeyPose(anim, time, part.name, { r, ...(part.bend && { b }) }),
-                    );
-                  }}
-                >
-                  Key
-                </Button>
-                <Button
-                  size="sm"
-                  icon={Trash2}
-                  disabled={!hasKey}
-                  title="Remove the key at this time"
-                  onClick={dropKey}
-                >
-                  Key
-                </Button>
-              </>
-            )}
-          </div>
-          <p className={styles.hint}>
-            {part
-              ? hintOf(part.bend !== undefined, endName(part), jointName(part))
-              : "Click a part to pose it at this time."}
-          </p>
-        </>
-      )}
+              <input
+                type="range"
+                aria-label="Time"
+                min={0}
+                max={move.length}
+                step={0.01}
+                value={time}
+                onChange={({ target }) => setTime(Number(target.value))}
+              />
+            </div>
+            <div className={styles.row}>
+              <span className={styles.at}>
+                {time.toFixed(2)}s / {move.length}s{hasKey && " · key"}
+              </span>
+              <NativeSelect
+                aria-label="The part that is posed"
+                value={selected ?? ""}
+                onChange={({ target }) => setSelected(target.value || undefined)}
+              >
+                <option value="">No part</option>
+                {rig.parts.map(({ name }) => (
+                  <option key={name} value={name}>
+                    {words(name)}
+                  </option>
+                ))}
+              </NativeSelect>
+              {!readOnly && (
+                <>
+                  <Button
+                    size="sm"
+                    icon={Plus}
+                    disabled={!part}
+                    title="Make this pose a key"
+                    onClick={() => {
+                      const { r, b } = channels.get(selected ?? "") ?? REST;
+                      if (!part) return;
+                      void side.changeMove(move.name, (anim) =>
+                        setKeyPose(anim, time, part.name, { r, ...(part.bend && { b }) }),
+                      );
+                    }}
+                  >
+                    Key
+                  </Button>
+                  <Button
+                    size="sm"
+                    icon={Trash2}
+                    disabled={!hasKey}
+                    title="Remove the key at this time"
+                    onClick={dropKey}
+                  >
+                    Key
+                  </Button>
+                </>
+              )}
+            </div>
+            <p className={styles.hint}>
+              {part
+                ? hintOf(part.bend !== undefined, endName(part), jointName(part))
+                : "Click a part to pose it at this time."}
+            </p>
+          </>
+        )}
+      </div>
       <AnimSettings object={object} rig={rig} name={animName} onName={setAnimName} side={side} />
     </div>
   );

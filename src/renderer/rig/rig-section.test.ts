@@ -74,7 +74,7 @@ test("setting up: the wheel makes one change, and so does a drag", async () => {
 
 test("a new row waits until it has what the design asks for", async () => {
   await page.click("summary");
-  const add = await page.waitForSelector("header ::-p-aria([name='Add'][role='button'])");
+  const add = await page.waitForSelector("[aria-label=Keys] ::-p-aria([name='Add'][role='button'])");
   await add?.click();
   await page.waitForSelector("[placeholder=required]");
   expect(await changes()).toBe(0);
@@ -82,4 +82,20 @@ test("a new row waits until it has what the design asks for", async () => {
   await page.keyboard.press("Enter");
   await page.waitForFunction("stage.changes === 1");
   expect((await rig()).anims.find(({ name }) => name === "idle")?.keys.map(({ t }) => t)).toContain(0.33);
+});
+
+test("a move that the game needs comes once; one that no part can make is opened to be posed", async () => {
+  await page.evaluate(() => {
+    const land = [...document.querySelectorAll("button")].find((button) => button.textContent.includes("land"));
+    land?.click();
+    land?.click(); // before the page knows of the first
+  });
+  await page.waitForSelector("article[aria-label=land]");
+  await settled();
+  expect(await changes()).toBe(1);
+  expect((await rig()).anims.find(({ name }) => name === "land")?.keys).not.toEqual([]);
+
+  await page.click("button::-p-text(swim)");
+  await page.waitForSelector("summary::-p-text(Animation settings: swim)");
+  expect((await rig()).anims.at(-1)).toMatchObject({ name: "swim", keys: [] });
 });

@@ -22,7 +22,7 @@ import { RigSetup } from "./rig-setup.tsx";
 import { type RigSide, refit, usePlanSwitch, useRigMatch, useRigSide } from "./use-rig.ts";
 
 const PLANS = Object.keys(RIG_PLANS) as BodyPlan[];
-const SIDE_LABEL: Readonly<Record<Facing, string>> = { side: "Side", down: "Front", up: "Back" };
+export const SIDE_LABEL: Readonly<Record<Facing, string>> = { side: "Side", down: "Front", up: "Back" };
 /** Below this the rest pose is worth a look. */
 const GOOD_MATCH = 0.6;
 
@@ -30,6 +30,8 @@ type RigSectionProps = {
   object: BoardNode;
   /** Only its moves. */
   animate?: boolean;
+  /** The move that plays at first. */
+  startsWith?: string;
 };
 
 /** The rig of an object that animates by one. */
@@ -39,7 +41,7 @@ export function Rig(props: RigSectionProps) {
 }
 
 /** An object's rig: the body it is built as, its parts, its rest pose and its moves. */
-export function RigSection({ object, animate = false }: RigSectionProps) {
+export function RigSection({ object, animate = false, startsWith }: RigSectionProps) {
   const design = useBlueprintState(({ project }) => project.design);
   const [chosen, setChosen] = useState<Facing>("side");
   const [mode, setMode] = useState<"animate" | "setup">("animate");
@@ -65,7 +67,7 @@ export function RigSection({ object, animate = false }: RigSectionProps) {
   }
 
   const isDrawn = object.rig?.parts.some(({ image }) => image);
-  const preview = <Preview key={facing} object={object} rig={rig} side={side} />;
+  const preview = <Preview key={facing} object={object} rig={rig} side={side} startsWith={startsWith} />;
   return (
     <div className={styles.section}>
       {animate ? (

@@ -6,7 +6,6 @@ import { gameFile } from "../../shared/games.ts";
 import type { Pair } from "../../shared/rig/limbs.ts";
 import { rigHeight } from "../../shared/rig/pose.ts";
 import { MotionForm } from "../forms/rig-forms.tsx";
-import { withChanges } from "../forms/schema-fields.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint } from "../state/blueprint.ts";
@@ -200,42 +199,43 @@ export function RigSetup({ object, rig, side, selected, onSelect, view: artView 
   const part = live.parts.find(({ name }) => name === selected);
   return (
     <div className={styles.preview}>
-      <canvas
-        ref={canvas}
-        tabIndex={0}
-        aria-label="The rest pose"
-        width={SETUP * k}
-        height={SETUP * k}
-        data-posed
-        className={styles.canvas}
-        onPointerDown={onPointerDown}
-        onPointerMove={onPointerMove}
-        onPointerUp={onPointerUp}
-        onPointerCancel={() => {
-          drag.current = null;
-          setChange(undefined);
-        }}
-        onKeyDown={onKeyDown}
-      />
-      <div className={styles.row}>
-        <Checkbox label="Show its image" checked={hasPicture} onChange={setHasPicture} />
-        {!part && <span className={styles.hint}>Click a part to set it up.</span>}
+      <div className={styles.stage}>
+        <canvas
+          ref={canvas}
+          tabIndex={0}
+          aria-label="The rest pose"
+          width={SETUP * k}
+          height={SETUP * k}
+          data-posed
+          className={styles.canvas}
+          onPointerDown={onPointerDown}
+          onPointerMove={onPointerMove}
+          onPointerUp={onPointerUp}
+          onPointerCancel={() => {
+            drag.current = null;
+            setChange(undefined);
+          }}
+          onKeyDown={onKeyDown}
+        />
+        <div className={styles.row}>
+          <Checkbox label="Show its image" checked={hasPicture} onChange={setHasPicture} />
+          {!part && <span className={styles.hint}>Click a part to set it up.</span>}
+        </div>
       </div>
-      {part ? (
-        <PartFields key={part.name} rig={live} part={part} side={side} />
-      ) : (
-        <>
-          <p className={styles.hint}>
-            The rest pose every animation starts from. Drag a part to move it, drag its dot to move the point it turns
-            about, scroll over it to resize, arrows nudge it (alt: its pivot).
-          </p>
-          <h4>Motion</h4>
-          <MotionForm
-            rig={rig}
-            onChange={(next) => side.saveRig((now) => withChanges(now, rig, { ...rig, ...next }))}
-          />
-        </>
-      )}
+      <div className={styles.inside}>
+        {part ? (
+          <PartFields key={part.name} rig={live} part={part} side={side} />
+        ) : (
+          <>
+            <p className={styles.hint}>
+              The rest pose every animation starts from. Drag a part to move it, drag its dot to move the point it turns
+              about, scroll over it to resize, arrows nudge it (alt: its pivot).
+            </p>
+            <h4>Motion</h4>
+            <MotionForm rig={rig} onChange={side.saveRig} />
+          </>
+        )}
+      </div>
     </div>
   );
 }

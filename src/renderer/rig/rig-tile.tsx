@@ -9,27 +9,37 @@ import { usePartImages, usePixelRig } from "./rig-pictures.ts";
 
 type RigTileProps = { object: BoardNode; rig: Rig; anim: RigAnim; size: number };
 
-/** One move of a rig, played on and on. */
+/** One move of a rig, played on and on; for people who ask for less motion only under the pointer. */
 export function RigTile({ object, rig, anim, size }: RigTileProps) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const canvas = useRef<HTMLCanvasElement>(null);
   const pictures = usePartImages(gameId, rig);
   const pixel = usePixelRig(gameId, design, object, rig, pictures);
-  const { name, stride, length } = anim;
+  const { name, stride, length, layer } = anim;
   const side = 2 * size;
 
   useEffect(() => {
-    const pen = canvas.current?.getContext("2d");
-    if (!pen) return;
+    const area = canvas.current;
+    const pen = area?.getContext("2d");
+    if (!area || !pen) return;
+    const stillness = matchMedia("(prefers-reduced-motion: reduce)");
+    let isSeen = true;
+    const sight = new IntersectionObserver((entries) => {
+      isSeen = entries.some((entry) => entry.isIntersecting);
+    });
+    sight.observe(area);
     const view = { scale: (0.78 * side) / Math.max(8, 1.1 * rigHeight(rig)), ox: side / 2, oy: 0.9 * side };
     const player = new RigPlayer(rig, name);
     const ground = stride ? stride / length : 0; // then it plays at its own pace
     let last = performance.now();
     let frame = requestAnimationFrame(function tick(now) {
-      player.step(Math.min(0.05, (now - last) / 1000), { vx: 0, vy: 0, facing: 1, ground });
+      frame = requestAnimationFrame(tick);
+      if (!isSeen) return; // there are dozens of them on a page
+      const isStill = stillness.matches && !area.matches(":hover");
+      player.step(isStill ? 0 : Math.min(0.05, (now - last) / 1000), { vx: 0, vy: 0, facing: 1, ground });
       last = now;
-      if (player.finished) player.play(name, true);
+      if (player.finished || (layer === "over" && !player.over)) player.play(name, true);
       const states = player.pose();
       pen.resetTransform();
       pen.clearRect(0, 0, side, side);
@@ -43,10 +53,12 @@ export function RigTile({ object, rig, anim, size }: RigTileProps) {
           if (picture) drawPart(pen, rig, part, state, picture, placed(state.m, view));
         }
       }
-      frame = requestAnimationFrame(tick);
     });
-    return () => cancelAnimationFrame(frame);
-  }, [rig, name, stride, length, side, pictures, pixel]);
+    return () => {
+      cancelAnimationFrame(frame);
+      sight.disconnect();
+    };
+  }, [rig, name, stride, length, layer, side, pictures, pixel]);
 
   return <canvas ref={canvas} width={side} height={side} style={{ width: size, height: size }} />;
 }

@@ -1,4 +1,4 @@
-import type { Animation, AnimEvent } from "../design/records/animation.ts";
+import type { Animation, AnimEvent, SpriteSheetRef } from "../design/records/animation.ts";
 
 /**
  * An animation that many objects have. Its descriptions are sent to the image models, which draw each numbered pose.
@@ -197,6 +197,14 @@ export function animationHolds(animation: Pick<Animation, "name" | "frames" | "h
     if (hold !== 1) holds[movedFrame(frame, preset.frames, holds.length)] = hold;
   }
   return holds;
+}
+
+/** How long a sheet's frames are held when they play. Those that were cut from a clip have its rhythm. */
+export function sheetHolds(
+  animation: Pick<Animation, "name" | "holds">,
+  { frames, video }: Pick<SpriteSheetRef, "frames" | "video">,
+): number[] | undefined {
+  return video ? undefined : animationHolds({ ...animation, frames });
 }
 
 /** True when the held item follows the arm. */

@@ -3,7 +3,7 @@ import { sheetFor } from "../../../shared/design/node-facts.ts";
 import type { Animation, AnimEvent, SheetCut } from "../../../shared/design/records/animation.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Rig } from "../../../shared/design/records/rig.ts";
-import { animationEvents, animationHolds, isUseAnimation, jumpPartOf } from "../../../shared/moves/presets.ts";
+import { animationEvents, isUseAnimation, jumpPartOf, sheetHolds } from "../../../shared/moves/presets.ts";
 import { round2 } from "../../../shared/pictures/grip.ts";
 import { bounds, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { rigFacings, rigFor, scaleRig } from "../../../shared/rig/views.ts";
@@ -95,7 +95,7 @@ async function drawnRuns(order: ArtOrder, pictures: Pictures, painting: Raster):
       const normals = normal ? await pictures.stored(sheet.id, "normal").then((map) => map && decodePng(map)) : null;
       const steps = played?.filter((frame) => frame < frames.length) ?? [];
       const shown = steps.length > 0 ? steps : undefined;
-      const holds = video ? undefined : animationHolds({ ...animation, frames: frames.length });
+      const holds = sheetHolds(animation, { frames: frames.length, video });
       const part = cut ?? (video ? jumpPartOf(animation.name) : undefined);
       const found = () =>
         handFrames(

@@ -4,8 +4,10 @@ import { type SpriteSize, spriteVersion } from "../../../shared/design/records/i
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import { gameFile, type ProjectState } from "../../../shared/games.ts";
+import { sheetHolds } from "../../../shared/moves/presets.ts";
 import { isPixelObject } from "../../../shared/planning/stages.ts";
 import { classes } from "../classes.ts";
+import { LostPicture, Picture } from "./picture.tsx";
 import styles from "./sprite-preview.module.css";
 
 type SpritePreviewProps = {
@@ -19,7 +21,11 @@ type SpritePreviewProps = {
   pixel?: boolean;
   /** The frames in the order in which they play, by their place in the sheet; they can repeat. */
   order?: readonly number[];
+  /** How many times as long as the others each frame is shown. */
+  holds?: readonly number[] | undefined;
   className?: string;
+  /** What the user can do when the picture's file is gone. */
+  way?: string;
 };
 
 /**
@@ -34,37 +40,42 @@ export function SpritePreview({
   frameHeight,
   pixel,
   order,
+  holds,
   className,
+  way,
 }: SpritePreviewProps) {
   const canvas = useRef<HTMLCanvasElement>(null);
-  const picture = usePicture(src);
+  const [picture, setPicture] = usePicture(src);
   const [hovered, setHovered] = useState(false);
   const still = !hovered && matchMedia("(prefers-reduced-motion: reduce)").matches;
-  const steps = order?.length ? order.join(" ") : [...Array(frames).keys()].join(" ");
+  const steps = (order?.length ? order : [...Array(frames).keys()])
+    .map((frame) => `${frame}:${holds?.[frame] ?? 1}`)
+    .join(" ");
 
   useEffect(() => {
     const area = canvas.current;
     const pen = area?.getContext("2d");
-    if (!picture || !area || !pen) return;
+    if (!picture || picture === "lost" || !area || !pen) return;
     const width = frameWidth ?? Math.floor(picture.width / frames);
     const height = frameHeight ?? picture.height;
     const columns = Math.max(1, Math.floor(picture.width / width));
     area.width = width;
     area.height = height;
-    const played = steps.split(" ").map(Number);
+    const played = steps.split(" ").map((step) => step.split(":").map(Number));
+    let timer: ReturnType<typeof setTimeout> | undefined;
     let at = 0;
     const draw = () => {
-      const frame = played[at++ % played.length] ?? 0;
+      const [frame = 0, hold = 1] = played[at++ % played.length] ?? [];
       pen.clearRect(0, 0, width, height);
       const [x, y] = [(frame % columns) * width, Math.floor(frame / columns) * height];
       pen.drawImage(picture, x, y, width, height, 0, 0, width, height);
+      if (played.length > 1 && !still) timer = setTimeout(draw, (1000 / Math.max(1, fps)) * hold);
     };
     draw();
-    if (played.length < 2 || still) return;
-    const timer = setInterval(draw, 1000 / Math.max(1, fps));
-    return () => clearInterval(timer);
+    return () => clearTimeout(timer);
   }, [picture, frames, fps, frameWidth, frameHeight, steps, still]);
 
+  if (picture === "lost") return <LostPicture src={src} onFound={setPicture} way={way} className={className} />;
   return (
     <canvas
       ref={canvas}
@@ -76,19 +87,20 @@ export function SpritePreview({
   );
 }
 
-/** The picture at an address, once it is there. One that arrives after the address has changed is nobody's. */
-function usePicture(src: string): HTMLImageElement | undefined {
-  const [loaded, setLoaded] = useState<HTMLImageElement>();
+/** The picture at an address, once it is there. What arrives after the address has changed is nobody's. */
+function usePicture(src: string) {
+  const [loaded, setLoaded] = useState<HTMLImageElement | "lost">();
   useEffect(() => {
     const picture = new Image();
     picture.onload = () => setLoaded(picture);
+    picture.onerror = () => setLoaded("lost");
     picture.src = src;
     return () => {
-      picture.onload = null;
+      picture.onload = picture.onerror = null;
       setLoaded(undefined);
     };
   }, [src]);
-  return loaded;
+  return [loaded, setLoaded] as const;
 }
 
 type ObjectArtProps = {
@@ -98,14 +110,13 @@ type ObjectArtProps = {
   facing?: Facing;
   /** Its picture, also when it has animations. */
   still?: boolean;
-  className?: string;
-};
+} & Pick<SpritePreviewProps, "className" | "way">;
 
 /** Under this size a front picture looks better as its thumbnail, which is larger. */
 const SMALL_PX = 200;
 
 /** What an object looks like: its animation, or else its picture, or nothing while it has none. */
-export function ObjectArt({ project, node, animationId, facing = "down", still = false, className }: ObjectArtProps) {
+export function ObjectArt({ project, node, animationId, facing = "down", still = false, ...shown }: ObjectArtProps) {
   const { image } = node;
   const pixel = isPixelObject(project.design, node);
   const file = (name: string, size?: SpriteSize) =>
@@ -119,7 +130,8 @@ export function ObjectArt({ project, node, animationId, facing = "down", still =
       <SpritePreview
         src={file(`${id}.sheet.png`, { width: frameWidth, height: frameHeight, rev })}
         fps={animation.fps}
-        {...{ frames, frameWidth, frameHeight, order, pixel, className }}
+        holds={sheetHolds(animation, sheet)}
+        {...{ frames, frameWidth, frameHeight, order, pixel, ...shown }}
       />
     );
   }
@@ -129,10 +141,10 @@ export function ObjectArt({ project, node, animationId, facing = "down", still =
   const isSmall = view && Math.max(view.width, view.height) < SMALL_PX;
   if (!view || (isSmall && !pixel && !image.views && facing === "down")) {
     const src = file(`${image.id}.thumb.png`, view);
-    return <img src={src} alt="" draggable={false} className={classes(styles.art, className)} />;
+    return <Picture src={src} alt="" {...shown} className={classes(styles.art, shown.className)} />;
   }
   const variant = { down: "cut", side: "side", up: "up" }[facing];
-  return <SpritePreview src={file(`${image.id}.${variant}.png`, view)} pixel={pixel} className={className} />;
+  return <SpritePreview src={file(`${image.id}.${variant}.png`, view)} pixel={pixel} {...shown} />;
 }
 
 /** The one that is asked for; else the object standing still, or whatever it does first. */

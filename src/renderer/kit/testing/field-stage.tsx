@@ -32,13 +32,17 @@ function World({ name }: { name: keyof typeof FIELDS }): ReactNode {
   stage.setValue = (next) => flushSync(() => setValue(next));
   const Field = FIELDS[name];
   return (
-    <Field
-      value={value}
-      onSave={async (text) => {
-        stage.saved.push(text);
-        if (stage.problem === undefined) setValue(text);
-        return stage.problem;
-      }}
-    />
+    <>
+      <button type="button" aria-label="Before" />
+      <Field
+        value={value}
+        onSave={async (text) => {
+          stage.saved.push(text);
+          if (stage.problem === undefined) setValue(text);
+          return stage.problem;
+        }}
+      />
+      <button type="button" aria-label="After" />
+    </>
   );
 }

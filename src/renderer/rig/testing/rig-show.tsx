@@ -1,6 +1,7 @@
 import { Undo2 } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { Bridge } from "../../../shared/bridge.ts";
+import { ANIMATION_METHODS, type AnimationMethod } from "../../../shared/brief/animation-methods.ts";
 import { emptyDesign } from "../../../shared/design/load.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import type { SpriteSheetRef } from "../../../shared/design/records/animation.ts";
@@ -8,13 +9,14 @@ import type { Rig } from "../../../shared/design/records/rig.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { FrameStrip } from "../../animations/frame-strip.tsx";
+import { FormShow } from "../../forms/testing/form-show.tsx";
 import { Button } from "../../kit/buttons.tsx";
 import { Specimen } from "../../kit/gallery/specimen.tsx";
 import { BlueprintContext, useBlueprint, useBlueprintState } from "../../state/blueprint.ts";
 import { localGame } from "../../state/testing/local-game.tsx";
 import { planEdit } from "../rig-changes.ts";
+import { RigMoves } from "../rig-moves.tsx";
 import { RigSection } from "../rig-section.tsx";
-import { RigTile } from "../rig-tile.tsx";
 
 const HEIGHT = 96;
 /** The pictures beside this file, with their sizes. */
@@ -80,6 +82,13 @@ function rigGame() {
 
 export const game = rigGame();
 
+/** The studio offers no rigs. */
+(ANIMATION_METHODS as AnimationMethod[]).push("rig");
+const NEEDED = [
+  { name: "land", why: "the player lands", must: true },
+  { name: "swim", why: "the player swims", must: true },
+];
+
 /** The editors of rigs and of drawn frames, for objects that animate by these. */
 export function RigShow() {
   return (
@@ -90,7 +99,8 @@ export function RigShow() {
       <Specimen name="FrameStrip" wide>
         <Strip />
       </Specimen>
-      <Specimen name="RigTile">
+      <FormShow />
+      <Specimen name="RigMoves" wide>
         <Moves />
       </Specimen>
     </BlueprintContext>
@@ -131,12 +141,13 @@ function Undo({ id, rig }: { id: string; rig: Rig | undefined }) {
 
 function Moves() {
   const [object] = useBlueprintState(({ project }) => project.design.board);
-  const { rig } = object ?? {};
-  return rig?.anims
-    .slice(0, 6)
-    .map((anim) => (
-      <RigTile key={anim.name} object={object as NonNullable<typeof object>} rig={rig} anim={anim} size={96} />
-    ));
+  return (
+    object && (
+      <div style={{ display: "grid", width: "100%", gap: 12 }}>
+        <RigMoves object={object} needed={NEEDED} />
+      </div>
+    )
+  );
 }
 
 function Strip() {

@@ -20,6 +20,9 @@ export const FileKey = z
 /** An expression of the game's condition language; the studio never evaluates it. */
 export const CondSrc = z.string().max(2000).default("").describe("A Cond expression; empty means always true");
 
+/** What happens then, as calls in the game's own words; the studio never runs it. */
+export const EffectsSrc = z.string().max(4000).default("").describe("Effects in call syntax; empty means none");
+
 export const Origin = z.enum(["user", "ai"]).default("user").describe("Who made it: the user or the AI");
 export type Origin = z.infer<typeof Origin>;
 

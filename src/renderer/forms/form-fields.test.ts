@@ -1,0 +1,64 @@
+import type { Page } from "puppeteer-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { openStage, type Stage } from "../../../test/stage.ts";
+
+let stage: Stage;
+let page: Page;
+
+beforeAll(async () => {
+  stage = await openStage({ height: 1400 });
+  page = stage.page;
+  await stage.show("forms/testing/form-stage.tsx");
+  await page.waitForSelector("select");
+});
+
+afterAll(() => stage?.close());
+
+const door = () => page.evaluate("door") as Promise<Record<string, unknown>>;
+
+async function write(label: string, text: string): Promise<void> {
+  await (await page.waitForSelector(`input::-p-aria(${label})`))?.click({ count: 3 });
+  await page.keyboard.type(text);
+}
+
+test("what can't be is said while it is typed, and what is gone can still be seen", async () => {
+  await write("Name", "A name that is too long");
+  await page.waitForSelector("::-p-text(at most 12 characters)");
+  await page.keyboard.press("Escape");
+  expect(await door()).toMatchObject({ name: "Old gate", look: "glass" });
+  const shown = await page.$$eval("select", (all) => all.map(({ selectedOptions: [option] }) => option?.text));
+  expect(shown).toContain("glass (missing)");
+});
+
+test("a colour is handed on once the pointer rests, and the well stays open", async () => {
+  const well = await page.$("input[type=color]");
+  await well?.evaluate((input) => {
+    const set = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set;
+    const seen: unknown[] = [];
+    Object.assign(globalThis, { seen });
+    for (const colour of ["#111111", "#222222", "#333333"]) {
+      set?.call(input, colour);
+      input.dispatchEvent(new Event("input", { bubbles: true }));
+      seen.push((globalThis as unknown as { door: { glow?: string } }).door.glow);
+    }
+  });
+  await page.waitForFunction("door.glow === '#333333'");
+  expect(await page.evaluate("seen")).toEqual([null, null, null]);
+  expect(await well?.evaluate((input) => input.isConnected)).toBe(true);
+});
+
+test("each of two rows that are removed at once is gone, and the others stay as they were", async () => {
+  for (const at of ["0.2", "0.5", "0.9"]) {
+    await page.click("fieldset button::-p-text(Add)");
+    await page.waitForFunction("document.activeElement.placeholder === 'required'");
+    await page.keyboard.type(at);
+    await page.keyboard.press("Enter");
+    await page.waitForFunction(`door.bolts?.at(-1).at === ${at}`);
+  }
+  await page.evaluate(() => {
+    for (const n of [1, 2]) document.querySelector<HTMLElement>(`[aria-label="Remove row ${n}"]`)?.click();
+  });
+  await page.waitForFunction("door.bolts.length === 1");
+  expect((await door()).bolts).toEqual([{ at: 0.9 }]);
+  expect(await page.$eval("fieldset input", ({ value }) => value)).toBe("0.9");
+});

@@ -1,0 +1,45 @@
+import { ImageOff } from "lucide-react";
+import { type ComponentProps, useEffect, useEffectEvent, useState } from "react";
+import { classes } from "../classes.ts";
+import styles from "./picture.module.css";
+
+const LOOK_AGAIN_MS = 3000;
+
+type LostPictureProps = {
+  src: string;
+  /** It has come back: art that is cut again has the same name as before. */
+  onFound(picture: HTMLImageElement): void;
+  /** What the user can do about it. */
+  way?: string;
+  className?: string;
+};
+
+/** Stands where a picture's file is gone, and says so where there is room for words. */
+export function LostPicture({ src, onFound, way = "", className }: LostPictureProps) {
+  const found = useEffectEvent(onFound);
+  useEffect(() => {
+    const timer = setInterval(() => {
+      const picture = new Image();
+      picture.onload = () => found(picture);
+      picture.src = src;
+    }, LOOK_AGAIN_MS);
+    return () => clearInterval(timer);
+  }, [src]);
+  const text = `This picture's file is gone. ${way}`.trim();
+  return (
+    <span role="img" aria-label={text} title={text} data-lost className={classes(styles.lost, className)}>
+      <ImageOff />
+      <span>{text}</span>
+    </span>
+  );
+}
+
+type PictureProps = ComponentProps<"img"> & Pick<LostPictureProps, "way"> & { src: string; alt: string };
+
+/** A picture from a file of the game. */
+export function Picture({ way, ...img }: PictureProps) {
+  const [lost, setLost] = useState<string>();
+  if (lost === img.src)
+    return <LostPicture src={img.src} onFound={() => setLost(undefined)} way={way} className={img.className} />;
+  return <img draggable={false} {...img} alt={img.alt} onError={() => setLost(img.src)} />;
+}
