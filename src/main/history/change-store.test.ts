@@ -64,6 +64,18 @@ test("what was written or drawn just before its removal comes back with it", asy
   }
 });
 
+test("a picture that comes back to the moodboard leaves the others where they were just put", async () => {
+  const image = { id: "img_a", prompt: "", source: "uploaded", createdAt: "2026-01-01" };
+  const pin = (id: string, x: number) => ({ type: "mood.pin", pins: [{ id, image, x, y: 0, w: 200, note: "" }] });
+  game.edit(USER, pin("pin_a", 0), pin("pin_b", 0));
+  game.edit(USER, pin("pin_b", 70));
+  await game.changes.undo(game.edit(USER, { type: "mood.unpin", ids: ["pin_a"] }));
+  expect(game.design.style.moodboard.map(({ id, x }) => [id, x])).toEqual([
+    ["pin_a", 0],
+    ["pin_b", 70],
+  ]);
+});
+
 test("edits that cancel out leave no step, an edit that changes nothing opens none", () => {
   game.edit(AI, changed("a", "1"));
   game.edit(AI, changed("a", ""));

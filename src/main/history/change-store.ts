@@ -91,16 +91,18 @@ export class ChangeStore {
   /**
    * The user's changeset is about the same entities all along. Nobody's goes on over what another has changed since:
    * undoing it would take the other's work back too. And a removal starts afresh, or undoing it would bring back what was
-   * there before the changeset, without what was written or drawn in it.
+   * there before the changeset, without what was written or drawn in it. So does a picture that the user takes off the
+   * moodboard, which is a part of the style: what they had pinned and moved just before stays.
    */
   #mustEndBefore(slot: string, diffs: readonly EntityDiff[]): boolean {
     const changeset = this.get(this.#open.get(slot)?.id ?? "");
     if (!changeset) return false;
     const items = new Map(changeset.items.map((item) => [item.key, item]));
-    return diffs.some(({ ref, op, before }) => {
+    return diffs.some(({ ref, op, before, after }) => {
       const item = items.get(targetKey(ref));
       if (!item) return slot === "user";
-      return op === "remove" || item.afterHash !== entityHash(collectionOf(ref.kind) as Collection, before);
+      if (op === "remove" || (slot === "user" && ref.kind === "style" && losesPins(before, after))) return true;
+      return item.afterHash !== entityHash(collectionOf(ref.kind) as Collection, before);
     });
   }
 
@@ -376,4 +378,9 @@ export class ChangeStore {
 /** A changeset's id: the time, and enough chance for two in one millisecond. */
 function newId(): string {
   return `cs_${Date.now().toString(36)}${randomBytes(3).toString("hex")}`;
+}
+
+function losesPins(before: unknown, after: unknown): boolean {
+  const left = new Set((after as Design["style"]).moodboard.map(({ id }) => id));
+  return (before as Design["style"]).moodboard.some(({ id }) => !left.has(id));
 }

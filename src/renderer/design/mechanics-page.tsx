@@ -59,7 +59,8 @@ export function MechanicsPage({ id }: { id?: string }) {
   }
   const adding = (
     <AddByName
-      label="Add a mechanic · free"
+      label="Add a mechanic"
+      price="free"
       placeholder="Its name, e.g. Combat, Saving, Economy… then Enter"
       maxLength={NAME_MAX}
       onAdd={add}
@@ -82,7 +83,7 @@ export function MechanicsPage({ id }: { id?: string }) {
               A mechanic is one of the game's rules or systems (combat, saving, the economy, a special power) with the
               numbers that tune it. Ask your design partner, or add one by name.
             </p>
-            {adding}
+            <div className={styles.first}>{adding}</div>
           </Empty>
         ) : (
           <>

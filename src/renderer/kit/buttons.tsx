@@ -104,10 +104,17 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
       }}
     >
       {label}
-      <span className={styles.price} data-free={price === "free" || undefined}>
-        · {price}
-      </span>
+      <Price price={price} />
     </Button>
+  );
+}
+
+/** What follows the words of a button that says what it costs. */
+export function Price({ price }: { price: string }) {
+  return (
+    <span className={styles.price} data-free={price === "free" || undefined}>
+      · {price}
+    </span>
   );
 }
 

@@ -34,6 +34,19 @@ export function watchItems(): () => void {
   };
 }
 
+/**
+ * Takes the focus from a field, and Tab goes on from there. The browser itself forgets the place of a text area whose text
+ * was changed, and would begin at the window's first button.
+ */
+export function leaveField(field: HTMLElement): void {
+  const over = new AbortController();
+  const options = { capture: true, signal: over.signal };
+  document.addEventListener("focusin", () => over.abort(), options);
+  document.addEventListener("pointerdown", () => over.abort(), options);
+  document.addEventListener("keydown", ({ key }) => key === "Tab" && field.focus({ preventScroll: true }), options);
+  field.blur();
+}
+
 function itemFrom(start: Node | null, way: "nextSibling" | "previousSibling"): HTMLElement | undefined {
   for (let node = start; node; node = node[way]) {
     if (node instanceof HTMLElement && node.dataset.item !== undefined) return node;

@@ -106,8 +106,9 @@ describe("text fields", () => {
       line: "\n",
       leaveKey: "Control+Enter",
       seen: ["e", "r", " ", "Enter", "Control", "Enter"],
+      next: "Edit", // the text that can be opened again
     },
-  ])("$name: $leaveKey leaves the field", async ({ name, line, leaveKey, seen }) => {
+  ])("$name: $leaveKey leaves the field, and Tab goes on from there", async ({ name, line, leaveKey, seen, next }) => {
     await goInto(name);
     await stage("keys.splice(0)");
     await page.keyboard.type("er ");
@@ -118,6 +119,8 @@ describe("text fields", () => {
     await page.keyboard.up("Control");
     expect(await saved()).toEqual([line ? `older ${line}` : "older"]); // only one-line fields trim
     expect(await stage("keys")).toEqual(seen);
+    await page.keyboard.press("Tab");
+    expect(await page.evaluate("document.activeElement.ariaLabel")).toBe(next ?? "After");
   });
 
   test("writing begins at the place that was clicked, and a link is followed instead", async () => {
@@ -443,6 +446,8 @@ describe("overlays", () => {
     await page.keyboard.type("er");
     await page.keyboard.press("Escape");
     expect([await open(), await stage("heard")]).toEqual([["First"], []]); // the key was the field's
+    await Promise.all(Array.from({ length: 9 }, () => page.keyboard.press("Tab"))); // several in one frame
+    await expect.poll(() => page.$("[role=dialog] :focus")).not.toBeNull();
 
     await press("More");
     await expect.poll(state).toEqual([["First", null], "Ask"]);

@@ -28,17 +28,19 @@ export function Layer({ onClose, children }: { onClose(): void; children: ReactN
   }, [layer]);
   return (
     <LayerContext value={layer}>
-      <EscapeKey onPress={onClose} />
+      <LayerKeys onClose={onClose} />
       {children}
     </LayerContext>
   );
 }
 
-function EscapeKey({ onPress }: { onPress(): void }) {
+function LayerKeys({ onClose }: { onClose(): void }) {
   useKeys((event) => {
-    if (event.key !== "Escape") return;
+    // Where the focus goes round, it rests for a frame: a Tab that comes so soon would walk on into the page below.
+    const goesRound = event.key === "Tab" && document.activeElement?.matches("[data-base-ui-focus-guard]");
+    if (event.key !== "Escape" && !goesRound) return;
     event.preventDefault();
-    onPress();
+    if (!goesRound) onClose();
   });
   return null;
 }

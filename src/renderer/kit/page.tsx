@@ -1,5 +1,6 @@
 import { Bug } from "lucide-react";
-import { Component, type ComponentProps, type ReactNode, useEffect } from "react";
+import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect } from "react";
+import { createPortal } from "react-dom";
 import { say, withdrawQuestion } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import { Button, type ButtonSize } from "./buttons.tsx";
@@ -38,6 +39,15 @@ export function Section({ title, right, children }: SectionProps) {
       <Boundary what="section">{children}</Boundary>
     </section>
   );
+}
+
+/** The end of the heading above a page. */
+export const HeadingEnd = createContext<HTMLElement | null>(null);
+
+/** What concerns a page as a whole. It stands in the heading above it and takes no room from its content. */
+export function PageActions({ children }: { children: ReactNode }) {
+  const end = useContext(HeadingEnd);
+  return end && createPortal(children, end);
 }
 
 type SegmentsProps<Id extends string> = {

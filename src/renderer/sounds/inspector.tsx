@@ -102,15 +102,17 @@ export function SoundInspector({ sound, fresh, onClose }: InspectorProps) {
           >
             {playing ? "Stop" : "Play"}
           </Button>
-          <span className={styles.source} data-warn={(!audio && work.busy !== "make") || undefined}>
-            {work.busy === "make" ? "being made…" : sourceText(sound)}
-          </span>
+          {/* In the source's place: a line of its own would move every field while the user types. */}
+          {work.problem !== undefined ? (
+            <p role="alert" className={styles.problem}>
+              {work.problem}
+            </p>
+          ) : (
+            <span className={styles.source} data-warn={(!audio && work.busy !== "make") || undefined}>
+              {work.busy === "make" ? "being made…" : sourceText(sound)}
+            </span>
+          )}
         </div>
-        {work.problem !== undefined && (
-          <p role="alert" className={styles.problem}>
-            {work.problem}
-          </p>
-        )}
         <Field label="Name">
           <TextInput required maxLength={60} value={name} onSave={(text) => set({ name: text })} />
         </Field>
@@ -210,12 +212,12 @@ function useSoundWork({ id }: Sound) {
       const sound = newest(); // with what was typed just before
       if (!sound?.prompt?.trim()) return setProblem("Describe it first");
       setBusy("make");
+      setProblem(undefined);
       const [outcome] = await plumora.audio
         .make(gameId, [sound.key])
         .catch((error) => [{ ok: false, error: plainError(error) }]);
       setBusy(undefined);
       if (!outcome?.ok) return setProblem(outcome?.error || "couldn't make it");
-      setProblem(undefined);
       // Music takes a minute: by now the user may be elsewhere, or hear something else.
       if (isShown.current && !isPlaying()) await play(false);
     },

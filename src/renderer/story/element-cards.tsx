@@ -47,6 +47,11 @@ const findByName = searcher<StoryElement>((el) => [el.name, typeLabel(el)]);
 /** Nobody reads on further: they type. */
 const MOST_CHOICES = 200;
 
+/** What a search finds stays at the button: the panel keeps the height that it opened with. */
+function keepHeight(box: HTMLElement | null): void {
+  if (box) box.style.minHeight = `${box.offsetHeight}px`;
+}
+
 function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> & { close(): void }) {
   const design = useBlueprintState(({ project }) => project.design);
   const [typed, setTyped] = useState("");
@@ -83,7 +88,7 @@ function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> &
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={onKeyDown}
       />
-      <div className={styles.choices}>
+      <div ref={keepHeight} className={styles.choices}>
         {hits.length === 0 && (
           <p className={styles.none}>{choices.length > 0 ? "Nothing matches." : "Nothing else in the world yet."}</p>
         )}
@@ -112,13 +117,13 @@ function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> &
   );
 }
 
-type WhenCardProps = { entry: LoreEntry; onSave(patch: Partial<LoreEntry["when"]>): SaveAnswer; className?: string };
+type WhenCardProps = { entry: LoreEntry; onSave(patch: Partial<LoreEntry["when"]>): SaveAnswer };
 
 /** An event's date: as the world says it, and as a number to put it in order by. */
-export function WhenCard({ entry, onSave, className }: WhenCardProps) {
+export function WhenCard({ entry, onSave }: WhenCardProps) {
   const { label = "", order = 0 } = entry.when ?? {};
   return (
-    <Card title="When" icon={CalendarClock} className={className}>
+    <Card title="When" icon={CalendarClock}>
       <Cell
         value={label}
         placeholder="Year 312, the Long Night…"
@@ -141,10 +146,9 @@ type PartOfCardProps = {
   items: readonly StoryElement[];
   onOpen(ref: ElementRef): void;
   onCreate(kind: ModuleKind, parent: string): void;
-  className?: string;
 };
 
-export function PartOfCard({ entry, items, onOpen, onCreate, className }: PartOfCardProps) {
+export function PartOfCard({ entry, items, onOpen, onCreate }: PartOfCardProps) {
   const readOnly = useReadOnly();
   const add = !readOnly && (
     <Popover
@@ -173,7 +177,7 @@ export function PartOfCard({ entry, items, onOpen, onCreate, className }: PartOf
     </Popover>
   );
   return (
-    <Card title={`Part of ${entry.name}`} icon={FolderTree} right={add} className={className}>
+    <Card title={`Part of ${entry.name}`} icon={FolderTree} right={add}>
       {items.length === 0 && <p className={styles.none}>Nothing yet.</p>}
       {items.map((el) => (
         <ElementRow key={el.id} el={el} detail={typeLabel(el)} onClick={() => onOpen(refOf(el))} />
@@ -203,13 +207,13 @@ export function mentionsOf(design: Design, self: ElementRef): Mention[] {
   ];
 }
 
-type MentionsCardProps = { self: ElementRef; onOpen(ref: ElementRef): void; className?: string };
+type MentionsCardProps = { self: ElementRef; onOpen(ref: ElementRef): void };
 
-export function MentionsCard({ self, onOpen, className }: MentionsCardProps) {
+export function MentionsCard({ self, onOpen }: MentionsCardProps) {
   const design = useBlueprintState(({ project }) => project.design);
   const mentions = mentionsOf(design, self);
   return (
-    <Card title="Mentioned in" icon={Link} className={className}>
+    <Card title="Mentioned in" icon={Link}>
       {mentions.length === 0 && (
         <p className={styles.none}>
           Nothing links here yet. Link it from another page's links panel, or pin it on a map.

@@ -1,4 +1,5 @@
 import { AlignLeft, ChevronRight, Eye, Trash2 } from "lucide-react";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { byKey } from "../../shared/design/lookup.ts";
 import type { ElementRef, LoreEntry } from "../../shared/design/records/story.ts";
@@ -62,6 +63,15 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
   const form = formOf(kind);
   const isMap = isLore(el) && form === "map";
   const path = pathOf(design, el.parent);
+  const [columns, isWide] = useIsWide();
+  const around = (
+    <>
+      {isLore(el) && !isMap && (
+        <PartOfCard entry={el} items={childrenOf(design, el.key)} onOpen={onOpen} onCreate={onCreate} />
+      )}
+      <MentionsCard self={ref} onOpen={onOpen} />
+    </>
+  );
   return (
     <article className={styles.page}>
       {path.length > 0 && (
@@ -79,26 +89,21 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
       <Header el={el} fresh={fresh} onGone={onGone} />
       <Facts el={el} />
       {isMap && <MapCard entry={el} onOpen={onOpen} />}
-      <div className={styles.columns}>
-        <div className={styles.main}>
-          <Card title={isLore(el) ? "Overview" : "Who they are"} icon={AlignLeft} className={styles.overview}>
-            <MarkdownField
-              minRows={3}
-              value={overviewOf(el)}
-              placeholder={isLore(el) ? "What it is, in a few lines…" : "Their past, what they want, how they talk…"}
-              onSave={(text) =>
-                save((newest) => (isLore(newest) ? { ...newest, description: text } : { ...newest, bio: text }))
-              }
-            />
-          </Card>
-          <Panels el={el} onOpen={onOpen} />
-        </div>
+      <div ref={columns} className={styles.columns} data-wide={isWide || undefined}>
+        <Card title={isLore(el) ? "Overview" : "Who they are"} icon={AlignLeft}>
+          <MarkdownField
+            minRows={3}
+            value={overviewOf(el)}
+            placeholder={isLore(el) ? "What it is, in a few lines…" : "Their past, what they want, how they talk…"}
+            onSave={(text) =>
+              save((newest) => (isLore(newest) ? { ...newest, description: text } : { ...newest, bio: text }))
+            }
+          />
+        </Card>
         <div className={styles.side}>
-          {!isMap && <ConceptArtCard el={el} className={styles.art} />}
           {isLore(el) && kind === "event" && (
             <WhenCard
               entry={el}
-              className={styles.when}
               onSave={(patch) =>
                 save((newest) =>
                   isLore(newest) ? { ...newest, when: { label: "", order: 0, ...newest.when, ...patch } } : null,
@@ -106,7 +111,7 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
               }
             />
           )}
-          <Card title={looks} icon={Eye} className={styles.looks}>
+          <Card title={looks} icon={Eye}>
             <MarkdownField
               minRows={3}
               value={el.looks}
@@ -117,20 +122,33 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
               {isMap ? "How the map is drawn." : "The concept art is drawn from this, after your moodboard."}
             </p>
           </Card>
-          {isLore(el) && !isMap && (
-            <PartOfCard
-              entry={el}
-              items={childrenOf(design, el.key)}
-              onOpen={onOpen}
-              onCreate={onCreate}
-              className={styles.inside}
-            />
-          )}
-          <MentionsCard self={ref} onOpen={onOpen} className={styles.mentions} />
+          {!isMap && <ConceptArtCard el={el} className={styles.art} />}
+          {isWide && around}
         </div>
+        <Panels el={el} onOpen={onOpen} />
+        {!isWide && around}
       </div>
     </article>
   );
+}
+
+/** The least width for two columns. */
+const WIDE_PX = 852;
+
+/** The cards stand on the page in the order in which they are seen, which the Tab key takes: that depends on the room. */
+function useIsWide(): [RefObject<HTMLDivElement | null>, boolean] {
+  const columns = useRef<HTMLDivElement>(null);
+  const [isWide, setWide] = useState(false);
+  useLayoutEffect(() => {
+    const box = columns.current;
+    if (!box) return;
+    const look = () => setWide(box.clientWidth >= WIDE_PX);
+    look();
+    const sizes = new ResizeObserver(look);
+    sizes.observe(box);
+    return () => sizes.disconnect();
+  }, []);
+  return [columns, isWide];
 }
 
 function Header({ el, fresh, onGone }: Pick<ElementPageProps, "el" | "fresh" | "onGone">) {

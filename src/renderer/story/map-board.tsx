@@ -1,5 +1,6 @@
 import { MapPin as MapPinIcon, X } from "lucide-react";
 import {
+  type CSSProperties,
   type KeyboardEvent,
   type MouseEvent,
   memo,
@@ -248,7 +249,7 @@ const Pin = memo(function Pin({ pin, name, isThere, hangsBelow, readOnly, isNew,
       data-below={y < hangsBelow || undefined}
       title={isThere ? `${name}: drag to move it, click to open it` : "Not in the world any more"}
       className={styles.pin}
-      style={{ left: `${x * 100}%`, top: `${y * 100}%` }}
+      style={{ left: `${x * 100}%`, top: `${y * 100}%`, "--x": x } as CSSProperties}
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={onPointerUp}

@@ -1,5 +1,5 @@
 import { ListFilter, Plus, Search, X } from "lucide-react";
-import { memo, type ReactNode, useDeferredValue, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, memo, type ReactNode, useDeferredValue, useMemo, useRef, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { byKey } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
@@ -75,21 +75,38 @@ export function WorldList({ active, picked, opened, onOpen, onModule, onCreate }
   const [hidden, toggleHidden] = useHidden(projectId);
   const [search, setSearch] = useState({ typed: "", opened });
   const typed = search.opened === opened ? search.typed : "";
-  const setTyped = (text: string) => setSearch({ typed: text, opened });
+  const modules = useRef<HTMLElement>(null);
+  function setTyped(text: string): void {
+    setSearch({ typed: text, opened });
+    modules.current?.scrollTo(0, 0); // the results begin there
+  }
   const listed = STORY_MODULES.filter(({ kind }) => !hidden.has(kind) || kind === active);
-  const list = useRef<HTMLDivElement>(null);
 
   /** The list of results goes with it: who works by keyboard goes on from the same element among its like. */
   function openFound(ref: ElementRef): void {
     onOpen(ref);
     requestAnimationFrame(() => {
       if (document.activeElement !== document.body) return;
-      list.current?.querySelector<HTMLElement>("[data-item] [aria-current]")?.focus({ preventScroll: true });
+      modules.current?.querySelector<HTMLElement>("[data-item] [aria-current]")?.focus({ preventScroll: true });
     });
   }
 
+  function onSearchKey(event: KeyboardEvent<HTMLInputElement>): void {
+    const { key, currentTarget: field, nativeEvent } = event;
+    if (nativeEvent.isComposing) return;
+    if (key === "Escape") {
+      if (typed) setTyped("");
+      else field.blur();
+    } else if (key === "ArrowDown") modules.current?.querySelector<HTMLElement>("[data-item] button")?.focus();
+    else if (key === "Enter" && typed.trim()) {
+      const [first] = find(elementsOf(design), typed);
+      if (first) openFound(refOf(first));
+    } else return;
+    event.preventDefault();
+  }
+
   return (
-    <div ref={list} className={styles.list}>
+    <div className={styles.list}>
       <span className={styles.search}>
         <Search />
         <input
@@ -100,16 +117,11 @@ export function WorldList({ active, picked, opened, onOpen, onModule, onCreate }
           className={fieldCls}
           value={typed}
           onChange={(event) => setTyped(event.target.value)}
-          onKeyDown={(event) => {
-            if (event.key !== "Escape" || event.nativeEvent.isComposing) return;
-            event.preventDefault();
-            if (typed) setTyped("");
-            else event.currentTarget.blur();
-          }}
+          onKeyDown={onSearchKey}
         />
         {typed && <IconButton size="xs" icon={X} label="Clear the search" onClick={() => setTyped("")} />}
       </span>
-      <nav aria-label="Modules" className={styles.modules}>
+      <nav ref={modules} aria-label="Modules" className={styles.modules}>
         {typed.trim() ? (
           <Found query={typed} picked={picked} onOpen={openFound} />
         ) : (
@@ -251,7 +263,7 @@ function Found({ query, picked, onOpen }: ListProps & { query: string }) {
   const found = useMemo(() => find(elementsOf(design), deferred), [design, deferred]);
   if (found.length === 0) return <p className={styles.none}>Nothing in your world matches “{query.trim()}”.</p>;
   return (
-    <LongList items={found} keyOf={(el) => refKey(refOf(el))} rowHeight={ROW} current={picked}>
+    <LongList items={found} keyOf={(el) => refKey(refOf(el))} rowHeight={ROW}>
       {(el, tabIndex) => (
         <Row
           el={el}

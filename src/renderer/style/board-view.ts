@@ -1,5 +1,6 @@
 /** How the moodboard is looked at: the part that is in sight, and what is where on it. */
 import type { MoodPin } from "../../shared/design/records/style.ts";
+import { gameFile } from "../../shared/games.ts";
 import { type Box, type Size, USUAL_ASPECT } from "../../shared/look/moodboard.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 
@@ -23,6 +24,19 @@ export function learnSize(image: string, size: Known): void {
 }
 
 export const sizeOf = (image: string) => natural.get(image);
+
+/** Pictures have a shape only once they have come: whoever shows all of them waits for that. */
+export async function learnShapes(gameId: string, pins: readonly Pick<MoodPin, "image">[]): Promise<void> {
+  const unknown = pins.flatMap(({ image }) => (sizeOf(image.id) ? [] : [image.id]));
+  await Promise.all(
+    unknown.map(async (id) => {
+      const picture = new Image();
+      picture.src = gameFile(gameId, `images/${id}.thumb.png`);
+      await picture.decode().catch(() => {}); // one that is missing has the usual shape
+      learnSize(id, { w: picture.naturalWidth, h: picture.naturalHeight, isWhole: false });
+    }),
+  );
+}
 
 /** A pin's place and size. Its height follows its picture. */
 export function pinBox({ x, y, w, image }: Pick<MoodPin, "x" | "y" | "w" | "image">): Box {

@@ -10,6 +10,8 @@ import styles from "./library-picker.module.css";
 
 const PAUSE_MS = 250;
 const MOST_HITS = 36;
+/** A smaller picture was drawn by the pixel, and is enlarged by the pixel. */
+const PIXEL_ART = 64;
 
 type LibraryPickerProps = {
   title: string;
@@ -87,7 +89,19 @@ export function LibraryPicker({ title, hint, max, onPick, onClose }: LibraryPick
                 title={`${hit.gameTitle} · ${hit.category} · ${hit.name}`}
                 onClick={() => toggle(hit)}
               >
-                <span className={styles.thumb}>{hit.thumb && <img src={hit.thumb} alt="" draggable={false} />}</span>
+                <span className={styles.thumb}>
+                  {hit.thumb && (
+                    <img
+                      src={hit.thumb}
+                      alt=""
+                      draggable={false}
+                      onLoad={({ currentTarget: picture }) => {
+                        const { naturalWidth, naturalHeight } = picture;
+                        picture.toggleAttribute("data-crisp", Math.max(naturalWidth, naturalHeight) <= PIXEL_ART);
+                      }}
+                    />
+                  )}
+                </span>
                 <small>{hit.gameTitle}</small>
                 <span>{hit.name}</span>
                 {isChosen && <Check />}

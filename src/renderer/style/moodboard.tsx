@@ -15,7 +15,7 @@ import { mod } from "../window/platform.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
 import { MAX_ADD, picturesWord, TYPING, useAddPictures, useDrop, usePastedPictures } from "./add-pictures.ts";
-import { fitView, pinBox, toBoard, zoomAt } from "./board-view.ts";
+import { fitView, learnShapes, pinBox, toBoard, zoomAt } from "./board-view.ts";
 import { changePins, useGestures } from "./gestures.ts";
 import { LibraryPicker } from "./library-picker.tsx";
 import styles from "./moodboard.module.css";
@@ -86,9 +86,13 @@ function Moodboard() {
   const toShow = useRef<readonly string[]>([]);
 
   const selected = moodboard.filter(({ id }) => chosen.has(id));
+  const isChosen = selected.length > 0;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the header's buttons come and go with it, also the one that was pressed
+  useEffect(() => {
+    if (chosen.size > 0) takeKeys();
+  }, [chosen, isChosen]);
   const { adding, room, addFiles, addFromLibrary } = useAddPictures(snaps, (pins, at) => {
     setChosen(new Set(pins));
-    takeKeys();
     if (at) return;
     toShow.current = pins;
     showNew();
@@ -97,10 +101,10 @@ function Moodboard() {
 
   const showAll = () => view.setState(fitView(latest().style.moodboard.map(pinBox), frameSize(frame.current)));
   const showNew = useEffectEvent(() => {
-    const there = byId(moodboard);
-    if (toShow.current.length === 0 || !toShow.current.every((id) => there.has(id))) return;
+    const pins = toShow.current.flatMap((id) => byId(moodboard).get(id) ?? []);
+    if (pins.length === 0 || pins.length < toShow.current.length) return;
     toShow.current = [];
-    showAll();
+    void learnShapes(gameId, pins).then(showAll);
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: whenever there are other pins
   useEffect(() => showNew(), [moodboard]);
@@ -200,7 +204,7 @@ function Moodboard() {
         <p>
           Pictures you like for the game's look: screenshots, art, photos. Every picture the game draws follows them.
         </p>
-        {selected.length > 0 ? (
+        {isChosen ? (
           <>
             <span>{picturesWord(selected.length)} selected</span>
             <Button size="sm" icon={ZoomIn} title="Look at it closely (Space)" onClick={lookClosely}>

@@ -5,7 +5,17 @@ import { createStore, type StoreApi } from "zustand/vanilla";
 import { IconButton } from "../kit/buttons.tsx";
 import { wheelFactor } from "../kit/pictures/view.ts";
 import { useBlueprint } from "../state/blueprint.ts";
-import { fitView, loadView, MOOD_GRID, type Point, pinBox, saveView, type View, zoomAt } from "./board-view.ts";
+import {
+  fitView,
+  learnShapes,
+  loadView,
+  MOOD_GRID,
+  type Point,
+  pinBox,
+  saveView,
+  type View,
+  zoomAt,
+} from "./board-view.ts";
 import styles from "./moodboard.module.css";
 
 export const ZOOM_STEP = 1.25;
@@ -42,7 +52,12 @@ export function useBoardView(gameId: string, frame: { current: HTMLElement | nul
       box.style.backgroundPosition = `${x - dots / 2}px ${y - dots / 2}px`; // a dot stands in the middle of its square
     };
     const { moodboard } = latest().style;
-    if (!loadView(gameId) && moodboard.length > 0) view.setState(fitView(moodboard.map(pinBox), frameSize(box)));
+    const fitAll = () => view.setState(fitView(moodboard.map(pinBox), frameSize(box)));
+    if (!loadView(gameId) && moodboard.length > 0) {
+      fitAll();
+      const first = view.getState();
+      void learnShapes(gameId, moodboard).then(() => view.getState() === first && fitAll());
+    }
     show(view.getState());
     settle();
     const unsubscribe = view.subscribe((next) => {

@@ -21,6 +21,7 @@ type SelectOption = {
   value: string;
   label: string;
   group?: string;
+  disabled?: boolean;
 };
 
 type SelectProps = {
@@ -53,7 +54,7 @@ export function Select({ options, onChange, ...select }: SelectProps) {
       <NativeSelect {...select} onChange={(event) => void choose(event.target.value)}>
         {[...groups].map(([group, members]) => {
           const items = members.map((option) => (
-            <option key={option.value} value={option.value}>
+            <option key={option.value} value={option.value} disabled={option.disabled}>
               {option.label}
             </option>
           ));

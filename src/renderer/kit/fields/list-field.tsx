@@ -9,6 +9,8 @@ import { answerOf, type SaveAnswer } from "./use-draft.ts";
 
 type ListFieldProps<Item extends object> = {
   label: string;
+  /** What the list is, as the tooltip of its heading. */
+  help?: string | undefined;
   items: readonly Item[];
   /**
    * Saves a change of the list. It comes as a function, to be called with the newest list when its turn comes: so a
@@ -29,8 +31,13 @@ type ListFieldProps<Item extends object> = {
   /** What is said while there are no rows. */
   empty?: ReactNode;
   /** Draws a row. `set` saves some of its properties and leaves the others as they are by then. */
-  children(item: Item, set: (changes: Partial<Item>) => SaveAnswer): ReactNode;
+  children(item: Item, set: (changes: Changes<Item>) => SaveAnswer): ReactNode;
 };
+
+/** Some properties, or what makes the next row of the one that is there by then. */
+type Changes<Item> = Partial<Item> | ((item: Item) => Item);
+const changed = <Item,>(item: Item, changes: Changes<Item>): Item =>
+  typeof changes === "function" ? changes(item) : { ...item, ...changes };
 
 /** A row keeps its `id` for as long as it is on the page, whatever of it changes: its fields stay, and so does the focus. */
 type Row<Item> = { id: number; item: Item };
@@ -40,6 +47,7 @@ let ids = 0;
 /** Rows of records, which can be added, changed and removed. */
 export function ListField<Item extends object>({
   label,
+  help,
   items,
   onChange,
   create,
@@ -99,10 +107,10 @@ export function ListField<Item extends object>({
     else setBegun([...begun, { id, item }]);
   }
 
-  async function set({ id }: Row<Item>, changes: Partial<Item>): Promise<string | undefined> {
+  async function set({ id }: Row<Item>, changes: Changes<Item>): Promise<string | undefined> {
     const begunRow = begun.find((row) => row.id === id);
     if (begunRow) {
-      const item = { ...begunRow.item, ...changes };
+      const item = changed(begunRow.item, changes);
       setBegun((rows) => rows.map((row) => (row.id === id ? { id, item } : row)));
       if (!isComplete(item)) return undefined;
       const add = (rows: Row<Item>[]) => {
@@ -116,7 +124,7 @@ export function ListField<Item extends object>({
       rows.map((row) => {
         if (row.id !== id) return row;
         isThere = true;
-        return { id, item: { ...row.item, ...changes } };
+        return { id, item: changed(row.item, changes) };
       }),
     );
     return problem || (isThere ? undefined : "the row was removed meanwhile");
@@ -131,7 +139,7 @@ export function ListField<Item extends object>({
   return (
     <fieldset className={styles.frame} aria-label={label}>
       {!adder && (
-        <div className={styles.head}>
+        <div className={styles.head} title={help}>
           <SectionLabel>{label}</SectionLabel>
           {rows.length > 0 && <span className={styles.count}>{rows.length}</span>}
           {!readOnly && rows.length < most && (

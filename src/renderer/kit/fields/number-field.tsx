@@ -41,17 +41,9 @@ export function NumberField({
   });
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
-    const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
-    if (way === undefined || bind.readOnly) {
-      bind.onKeyDown(event);
-      return;
-    }
-    event.preventDefault();
-    event.stopPropagation();
-    const from = Number(bind.value || input.placeholder?.replace(/ .*/, "") || 0);
-    if (Number.isNaN(from)) return;
-    const next = Math.min(Math.max(from + way * step * (event.shiftKey ? 10 : 1), min), max);
-    type(numberText(next));
+    const next = bind.readOnly ? undefined : stepped(event, bind.value || input.placeholder, rules);
+    if (next === undefined) bind.onKeyDown(event);
+    else type(next);
   }
 
   return (
@@ -72,6 +64,20 @@ export function NumberField({
       <FieldNote {...state} />
     </>
   );
+}
+
+/** The number to which an up or down key leads; nothing for other keys. */
+export function stepped(
+  event: KeyboardEvent,
+  text: string | undefined,
+  { min, max, step }: { min: number; max: number; step: number },
+): string | undefined {
+  const way = { ArrowUp: 1, ArrowDown: -1 }[event.key];
+  const from = Number(text?.replace(/ .*/, "") || 0); // a placeholder says more than the number
+  if (way === undefined || Number.isNaN(from)) return undefined;
+  event.preventDefault();
+  event.stopPropagation();
+  return numberText(Math.min(Math.max(from + way * step * (event.shiftKey ? 10 : 1), min), max));
 }
 
 /** A number as people write it: without the crumbs that sums of fractions leave. */

@@ -12,7 +12,7 @@ import {
 import { flushSync } from "react-dom";
 import { say } from "../../window/telling.ts";
 import { because, quoted } from "../../window/words.ts";
-import { Button, IconButton } from "../buttons.tsx";
+import { Button, IconButton, Price } from "../buttons.tsx";
 import { classes } from "../classes.ts";
 import { whenReleased } from "../layers.tsx";
 import { useReadOnly } from "../read-only.ts";
@@ -183,6 +183,8 @@ function Area({
 type AddByNameProps = {
   /** "Add section" */
   label: string;
+  /** "free", where the same can also be paid for. */
+  price?: string;
   placeholder: string;
   maxLength?: number;
   /** With `isLeft` the user is busy elsewhere already: what was added leaves them the focus. */
@@ -190,7 +192,7 @@ type AddByNameProps = {
 };
 
 /** A button that turns into a field for the name of something new. Enter adds it, and so does leaving the field. */
-export function AddByName({ label, placeholder, maxLength, onAdd }: AddByNameProps) {
+export function AddByName({ label, price, placeholder, maxLength, onAdd }: AddByNameProps) {
   const [isOpen, setOpen] = useState(false);
   const [problem, setProblem] = useState<string>();
   const button = useRef<HTMLButtonElement>(null);
@@ -239,6 +241,7 @@ export function AddByName({ label, placeholder, maxLength, onAdd }: AddByNamePro
     return (
       <Button ref={button} variant="ghost" icon={Plus} onClick={() => setOpen(true)}>
         {label}
+        {price && <Price price={price} />}
       </Button>
     );
   }

@@ -11,6 +11,7 @@ import {
 import { keepUnsaved } from "../../window/saving.ts";
 import { say } from "../../window/telling.ts";
 import { because, plainError, quoted } from "../../window/words.ts";
+import { leaveField } from "../items.ts";
 import { whenReleased } from "../layers.tsx";
 import { useReadOnly } from "../read-only.ts";
 
@@ -232,7 +233,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       if (event.key === "Escape") giveUp();
       else if (event.key !== "Enter" || !leaves) return;
       event.preventDefault(); // done: whoever sees the key after this leaves it alone
-      event.currentTarget.blur();
+      leaveField(event.currentTarget);
     },
   };
 

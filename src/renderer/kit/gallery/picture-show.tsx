@@ -5,6 +5,7 @@ import { followSettings } from "../../window/settings.ts";
 import { Button } from "../buttons.tsx";
 import { GuidedModel, ModelPicker } from "../fields/model-fields.tsx";
 import { Field } from "../fields/text-fields.tsx";
+import { Picture } from "../pictures/picture.tsx";
 import { SpritePreview } from "../pictures/sprite-preview.tsx";
 import { viewImages } from "../pictures/viewer.tsx";
 import { Specimen } from "./specimen.tsx";
@@ -43,6 +44,14 @@ export function PictureShow() {
         </span>
         <span style={{ width: 96, height: 96 }}>
           <SpritePreview {...playing} />
+        </span>
+      </Specimen>
+      <Specimen name="Picture">
+        <span style={{ width: 96, height: 96 }}>
+          <Picture src="no-such-picture.png" alt="" />
+        </span>
+        <span style={{ width: 320, height: 160 }}>
+          <Picture src="no-such-picture.png" alt="" way="Redraw it below." />
         </span>
       </Specimen>
       <Specimen name="viewImages">
