@@ -17,8 +17,8 @@ export async function settled(page: Page): Promise<void> {
 
 /** Moves by Tab until what has the focus is called `name`, as someone without a mouse does. */
 export async function tabTo(page: Page, name: string): Promise<void> {
-  const focused =
-    "[document.activeElement.ariaLabel, document.activeElement.textContent, document.activeElement.title]";
+  const focused = `(({ ariaLabel, textContent, title, labels }) =>
+    [ariaLabel, textContent, title, labels?.[0]?.innerText.split("\\n")[0]])(document.activeElement)`;
   const tried: unknown[] = [];
   for (let n = 0; n < 40; n++) {
     const names = (await page.evaluate(focused)) as string[];

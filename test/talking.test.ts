@@ -109,6 +109,40 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await second.quit();
   });
 
+  test("a page that is loaded anew leaves a running reply its work, and a question outlives the studio", async () => {
+    await using user = await newUser();
+    const { page, agents, ...first } = await beginTalking(user);
+    await agents.plan(
+      section("The game", "Seen from above."),
+      { call: "checkpoint", input: { title: "Its first part" } },
+      { call: "ask_user", input: { questions: [CAMERA] } },
+    );
+    await say(page, "The last lighthouse");
+    await waitFor(page, CAMERA.question);
+    await page.reload();
+    await waitFor(page, "Recent");
+    await tabTo(page, "Open");
+    await press(page, "Enter");
+    await waitFor(page, CAMERA.question);
+    await page.click("[role=log]");
+    await press(page, "Control+z");
+    await wait(500);
+    expect(await lines(page)).toContain("Seen from above.");
+    first.process.kill("SIGKILL");
+    await first.ended;
+
+    const second = await startStudio(user, agents.env);
+    await tabTo(second.page, "Open");
+    await press(second.page, "Enter");
+    await waitFor(second.page, "Stopped before it finished.");
+    await agents.plan({ say: "From above, then." });
+    await second.page.click(`::-p-xpath(//button[contains(., "From above")])`);
+    await second.page.click("::-p-text(Send answers)");
+    await waitFor(second.page, "From above, then.");
+    expect((await heard(agents)).at(-1)).toBe("Camera: From above");
+    await second.quit();
+  });
+
   test("one press takes back one thing, and never what the user has kept", async () => {
     await using user = await newUser();
     const { page, agents, quit } = await beginTalking(user);

@@ -74,7 +74,7 @@ test.skipIf(process.platform === "win32")(
       "Any wolf?",
       "output-available, Make it blue, output-available, No wolf., Blue, then.",
       "And a bear?",
-      "output-available, Or a fox",
+      "output-available, Or a fox, Stopped before it finished.",
     ]);
     await second.quit();
   },

@@ -41,6 +41,8 @@ export function isChatMessage(value: unknown): value is ChatMessage {
 export type ReplyMetadata = {
   agent: AgentId;
   threadId: string;
+  /** When it began, in milliseconds since the epoch. */
+  since: number;
   /** What the reply has changed in the game, as steps of its history. */
   changesetIds?: string[];
 };

@@ -1,9 +1,9 @@
 import { readUIMessageStream, type UIMessageChunk } from "ai";
 import { expect, test } from "vitest";
 import type { ChatMessage, ReplyChunk } from "./chats.ts";
-import { chunksOf, closed, grown, NO_REPLY, STOPPED_STEP, unfinishedSteps } from "./reply.ts";
+import { chunksOf, endOf, grown, NO_REPLY, STOPPED } from "./reply.ts";
 
-const metadata = { agent: "partner", threadId: "main" } as const;
+const metadata = { agent: "partner", threadId: "main", since: 1 } as const;
 const call = (toolCallId: string) =>
   ({ type: "tool-input-available", toolCallId, toolName: "find", input: {} }) as const;
 const CHUNKS: ReplyChunk[] = [
@@ -39,6 +39,8 @@ test("a reply grows as the chat's message stream builds it, and can be told agai
   });
   expect(withoutTextIds(reply)).toEqual(built);
   expect(chunksOf(reply).reduce(grown, NO_REPLY)).toEqual(reply);
-  expect(unfinishedSteps(reply)).toEqual(["c2"]);
-  expect(closed(reply).parts[2]).toMatchObject({ state: "output-error", errorText: STOPPED_STEP });
+  const stopped = { type: "tool-output-error", toolCallId: "c2", errorText: STOPPED };
+  expect(endOf(reply, false)).toEqual([stopped]);
+  expect(endOf(reply, true)).toEqual([stopped, { type: "data-continue", data: { kind: "stuck", text: STOPPED } }]);
+  expect(endOf(NO_REPLY, true)).toEqual([]);
 });

@@ -2,8 +2,8 @@
 import type { ChatMessage, ChatPart, ReplyChunk } from "./chats.ts";
 import { recordOf } from "./record.ts";
 
-/** What a step says that a reply's end has cut. */
-export const STOPPED_STEP = "Stopped before it finished.";
+/** What a reply says that was ended before its time, and each step that it had begun. */
+export const STOPPED = "Stopped before it finished.";
 
 export const NO_REPLY: ChatMessage = { role: "assistant", parts: [] };
 
@@ -65,17 +65,16 @@ function chunksOfPart(part: ChatPart): ReplyChunk[] {
   return [call, ...end] as ReplyChunk[];
 }
 
-/** The tool calls that have no result yet, in the order they began. */
-export function unfinishedSteps({ parts }: ChatMessage): string[] {
-  return parts.filter(({ state }) => state === "input-available").map(({ toolCallId }) => String(toolCallId));
-}
-
-/** The reply as it stands once nothing more comes of it. */
-export function closed(reply: ChatMessage): ChatMessage {
-  return unfinishedSteps(reply).reduce(
-    (closing, toolCallId) => grown(closing, { type: "tool-output-error", toolCallId, errorText: STOPPED_STEP }),
-    reply,
-  );
+/** The last pieces of a reply: no step stays open, and a reply that was `cut` short says so. */
+export function endOf({ parts }: ChatMessage, cut: boolean): ReplyChunk[] {
+  const open = parts.filter(({ state }) => state === "input-available");
+  const end: ReplyChunk[] = open.map(({ toolCallId }) => ({
+    type: "tool-output-error",
+    toolCallId: String(toolCallId),
+    errorText: STOPPED,
+  }));
+  if (cut && parts.length > 0) end.push({ type: "data-continue", data: { kind: "stuck", text: STOPPED } });
+  return end;
 }
 
 function withPart(reply: ChatMessage, part: ChatPart): ChatMessage {

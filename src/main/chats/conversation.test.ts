@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { ChatMessage } from "../../shared/chats.ts";
-import { STOPPED_STEP } from "../../shared/reply.ts";
+import { STOPPED } from "../../shared/reply.ts";
 import { disk } from "../games/testing/failing-disk.ts";
 import { conversationIn } from "./conversation.ts";
 import { ThreadStore } from "./thread-store.ts";
@@ -23,7 +23,7 @@ const log = () => join(folder, "threads", "main.reply.jsonl");
 const find = () => conversationIn(new ThreadStore(folder), "main");
 const said = (id: string): ChatMessage => ({ id, role: "user", parts: [{ type: "text", text: `${id}?` }] });
 const start = (messageId: string) =>
-  ({ type: "start", messageId, messageMetadata: { agent: "partner", threadId: "main" } }) as const;
+  ({ type: "start", messageId, messageMetadata: { agent: "partner", threadId: "main", since: 1 } }) as const;
 const call = (toolCallId: string) =>
   ({ type: "tool-input-available", toolCallId, toolName: "find", input: {} }) as const;
 const done = (toolCallId: string) =>
@@ -40,7 +40,11 @@ test("a studio that is killed leaves every word and every finished step to the n
 
   const next = await find();
   expect(ids(next)).toEqual(["m1", "r1"]);
-  expect(next.messages[1]?.parts).toMatchObject([{ output: { text: "Found." } }, { errorText: STOPPED_STEP }]);
+  expect(next.messages[1]?.parts).toMatchObject([
+    { output: { text: "Found." } },
+    { errorText: STOPPED },
+    { data: { text: STOPPED } },
+  ]);
   await next.begin([said("m1"), said("m2")]); // a page may send the whole thread
   expect(ids(await find())).toEqual(["m1", "r1", "m2"]);
   next.push(start("r2"));

@@ -2,7 +2,7 @@ import { type FileHandle, open, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { type ChatMessage, isChatMessage, type ReplyChunk } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
-import { closed, grown, NO_REPLY } from "../../shared/reply.ts";
+import { endOf, grown, NO_REPLY } from "../../shared/reply.ts";
 import { readText, writeText } from "../games/files.ts";
 import type { ThreadStore } from "./thread-store.ts";
 
@@ -68,7 +68,7 @@ export class Conversation {
 
   /** Everything, with what there is of a reply under way. */
   get soFar(): ChatMessage[] {
-    return [...this.messages, ...(this.reply?.parts.length ? [closed(this.reply)] : [])];
+    return [...this.messages, ...(this.reply?.parts.length ? [ended(this.reply, false)] : [])];
   }
 
   /**
@@ -158,8 +158,14 @@ function leftIn(log: string | null): ChatMessage[] {
   });
   const { messages } = recordOf(first);
   if (!Array.isArray(messages)) return [];
-  const reply = closed((chunks as ReplyChunk[]).reduce(grown, NO_REPLY));
+  const isWhole = chunks.some(({ type }) => type === "finish");
+  const reply = ended((chunks as ReplyChunk[]).reduce(grown, NO_REPLY), !isWhole);
   return [...messages.filter(isChatMessage), ...(reply.parts.length > 0 ? [reply] : [])];
+}
+
+/** The reply as it stands once nothing more comes of it. */
+function ended(reply: ChatMessage, cut: boolean): ChatMessage {
+  return endOf(reply, cut).reduce(grown, reply);
 }
 
 function notIn(known: readonly ChatMessage[], messages: readonly ChatMessage[]): ChatMessage[] {

@@ -62,7 +62,8 @@ test("threads are made, renamed, archived and saved for the next session", async
     "x".repeat(80),
   ]);
   await store.archive(hidden.id);
-  await store.rename(story.id, " Lore ");
+  void store.rename(story.id, " Lore ");
+  expect((await store.list()).map(({ title }) => title)).toContain("Lore");
   await store.save(level.id, messages("hello"), 0.5);
   await store.save(level.id, messages("hello", "again"), -1);
 

@@ -55,6 +55,7 @@ export class ThreadStore {
   /** The pinned threads, then the others, the one used last first. */
   async list({ archived = false } = {}): Promise<ThreadMeta[]> {
     await this.load();
+    await this.#changes; // whoever has just named a thread finds it under that name
     const shown = [...this.#threads.values()].filter((thread) => archived || !thread.archived);
     const pinned = PINNED_THREADS.flatMap(({ id }) => shown.find((thread) => thread.id === id) ?? []);
     const others = shown.filter(({ id }) => !isPinned(id)).sort(latestFirst);

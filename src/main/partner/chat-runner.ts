@@ -2,7 +2,7 @@
 import { randomUUID } from "node:crypto";
 import type { AgentId, ChatMessage, ReplyChunk } from "../../shared/chats.ts";
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
-import { STOPPED_STEP, unfinishedSteps } from "../../shared/reply.ts";
+import { endOf } from "../../shared/reply.ts";
 import type { Deps } from "../app/deps.ts";
 import { type Conversation, conversationIn } from "../chats/conversation.ts";
 import { shareChat } from "../chats/share-chat.ts";
@@ -37,7 +37,7 @@ export async function runAiChat(deps: Deps, reply: Reply, { project, agent, cont
   const written = conversation.begin([...messages.slice(0, -1).filter(({ id }) => id !== undefined), message]);
   reply.beginIn(conversation);
   reply.inbox = [];
-  const metadata = { agent, threadId: chat.threadId };
+  const metadata = { agent, threadId: chat.threadId, since: Date.now() };
   reply.push({ type: "start", messageId: randomUUID(), messageMetadata: metadata });
 
   const words = said(message);
@@ -47,9 +47,7 @@ export async function runAiChat(deps: Deps, reply: Reply, { project, agent, cont
   const problem = await talk.untilDone().catch((error: Error) => error);
 
   reply.inbox = null;
-  for (const toolCallId of unfinishedSteps(reply.message)) {
-    reply.push({ type: "tool-output-error", toolCallId, errorText: STOPPED_STEP });
-  }
+  for (const chunk of endOf(reply.message, signal.aborted || problem !== undefined)) reply.push(chunk);
   const changesetIds = await endTurn(deps, reply, project);
   reply.push({ type: "finish", messageMetadata: { ...metadata, ...(changesetIds.length > 0 && { changesetIds }) } });
   await conversation.end();
@@ -191,6 +189,7 @@ class Talk {
     const { reply, project, conversation } = this.#parts;
     const hear = (chunk: ReplyChunk) => {
       if (chunk.type === "data-steer") return reply.note(chunk.data.text);
+      if (chunk.type === "tool-output-error" && reply.signal.aborted) return; // it was stopped along with the reply
       this.#remember();
       reply.push(turnChunk(chunk, continues));
     };

@@ -7,7 +7,7 @@ import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { ENGINE_IDS } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
-import { grown, NO_REPLY, STOPPED_STEP } from "../../shared/reply.ts";
+import { grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
@@ -120,7 +120,7 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
     });
     await reply.over;
     expect(reply.shown.end).toMatchObject({ type: "end" });
-    expect(told(reply.shown.reply)).toEqual(["Let me look. ", `wait_for_art: ${STOPPED_STEP}`]);
+    expect(told(reply.shown.reply)).toEqual(["Let me look. ", `wait_for_art: ${STOPPED}`, `studio: ${STOPPED}`]);
     await agents.plan({ say: "A blue one, then." });
     const next = say("Make it blue");
     await next.over;
@@ -195,6 +195,13 @@ test.each([
   studio.deps.replies.stop(second.streamId);
   await second.over;
   expect(second.shown.reply.parts[0]?.output).toMatchObject({ text: "The user answered: Green\nCarry on with it." });
+
+  await agents.plan({ call, input: { questions: [ask] } });
+  const third = say("And one more");
+  await expect.poll(() => studio.deps.questions.isWaiting(CHAT), { timeout: 10_000 }).toBe(true);
+  studio.deps.replies.stop(third.streamId);
+  await third.over;
+  expect(third.shown.reply.parts[0]).toMatchObject({ errorText: STOPPED }); // so it can still be answered
 });
 
 test("what the user said during a reply isn't lost when the next message gets no answer", async () => {

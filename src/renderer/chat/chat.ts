@@ -23,8 +23,6 @@ export type ChatState = {
   messages: readonly ChatMessage[] | null;
   /** What the reply under way has come to. Null while there is none. */
   reply: ChatMessage | null;
-  /** When the reply began, in milliseconds since the epoch. */
-  since: number;
   /** The user has stopped the reply, and it isn't over yet. */
   stopping: boolean;
   /** Why the last thing that was asked for failed, as a sentence. */
@@ -65,7 +63,6 @@ export function createChat(
   const store = createStore<ChatState>(() => ({
     messages: null,
     reply: null,
-    since: 0,
     stopping: false,
     problem: null,
     later: [],
@@ -124,7 +121,7 @@ export function createChat(
     if (stream !== mine) return;
     if (messages) {
       mine.isKnown = true;
-      set({ messages, reply: mine.reply, since: get().since || Date.now() });
+      set({ messages, reply: mine.reply });
       show();
       return;
     }
@@ -159,7 +156,7 @@ export function createChat(
     const messages = [...before, userMessage(projectId, said, context)];
     const streamId = crypto.randomUUID();
     stream = { id: streamId, reply: NO_REPLY, isKnown: true };
-    set({ messages, reply: NO_REPLY, since: Date.now(), problem: null });
+    set({ messages, reply: NO_REPLY, problem: null });
     // A new chat is called after its first words, or nobody could tell it from the other new ones.
     if (before.length === 0 && said.text && threadId.startsWith("t_")) {
       threads.rename(projectId, threadId, said.text.replace(/\s+/g, " ").slice(0, TITLE_CHARS)).catch(() => {});

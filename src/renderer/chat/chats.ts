@@ -1,4 +1,5 @@
 import { createStore } from "zustand/vanilla";
+import { recordOf } from "../../shared/record.ts";
 import { type Chat, type ChatState, createChat } from "./chat.ts";
 import { openQuestion } from "./reply-parts.ts";
 
@@ -7,7 +8,7 @@ export type ChatNews = {
   projectId: string;
   threadId: string;
   busy: boolean;
-  /** When its reply began, in milliseconds since the epoch. */
+  /** When its reply began, in milliseconds since the epoch. Until that is told, it has changed nothing. */
   since: number;
   /** The partner has asked something. */
   asks: boolean;
@@ -58,10 +59,12 @@ function forget(key: string): void {
 
 const keyOf = ({ projectId, threadId }: ChatNews) => `${projectId}/${threadId}`;
 
-function newsOf({ messages, reply, since, unseen }: ChatState) {
+function newsOf({ messages, reply, unseen }: ChatState) {
   const last = reply ?? messages?.at(-1);
-  const asks = last?.role === "assistant" && openQuestion(last.parts) !== undefined;
-  return { busy: reply !== null, since, asks, unseen };
+  const question = last?.role === "assistant" ? openQuestion(last.parts) : undefined;
+  const asks = question !== undefined && question.state !== "output-error"; // whoever has stopped it knows of it
+  const { since } = recordOf(reply?.metadata);
+  return { busy: reply !== null, since: typeof since === "number" ? since : Number.POSITIVE_INFINITY, asks, unseen };
 }
 
 /** A chat changes with every word; this only with what is told here. */

@@ -12,7 +12,7 @@ import { useBlueprint } from "../state/blueprint.ts";
 import { chipsOf } from "./context.tsx";
 import styles from "./message.module.css";
 import { QuestionCard } from "./question-card.tsx";
-import { answeredIn, blocksOf, type MessageBlock, openQuestion, questionsOf } from "./reply-parts.ts";
+import { answeredIn, blocksOf, isShown, type MessageBlock, openQuestion, questionsOf } from "./reply-parts.ts";
 import { ToolSteps } from "./steps.tsx";
 
 type MessageProps = {
@@ -153,8 +153,6 @@ function sameBlock(a: MessageBlock, b: MessageBlock): boolean {
 }
 
 function Asked({ part, onAnswer }: { part: ChatPart; onAnswer?(text: string): void }) {
-  const questions = questionsOf(part.input);
-  // The reply was stopped while the question waited: there is nobody left to answer.
-  if (part.state === "output-error" || questions.length === 0) return null;
-  return <QuestionCard questions={questions} answer={answeredIn(part.output)} onAnswer={onAnswer} />;
+  if (!isShown(part)) return null;
+  return <QuestionCard questions={questionsOf(part.input)} answer={answeredIn(part.output)} onAnswer={onAnswer} />;
 }

@@ -22,7 +22,7 @@ export function QuestionCard({ questions, answer, onAnswer }: QuestionCardProps)
   const [sent, setSent] = useState<string>();
   const closed = !onAnswer || sent !== undefined;
   const text = answerText(questions, picked, own);
-  const shown = answer ?? sent;
+  const shown = answer ?? (onAnswer && sent); // an answer that became a message stands there
 
   function send(): void {
     if (closed || !text) return;

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChatPart } from "../../shared/chats.ts";
-import { STOPPED_STEP } from "../../shared/reply.ts";
+import { STOPPED } from "../../shared/reply.ts";
 import {
   answeredIn,
   answerText,
@@ -43,7 +43,7 @@ test("a reply is cut into what is shown together", () => {
 
 test.each([
   [{ state: "input-available", output: undefined }, "running", "stopped"],
-  [{ state: "output-error", errorText: STOPPED_STEP }, "stopped", "stopped"],
+  [{ state: "output-error", errorText: STOPPED }, "stopped", "stopped"],
   [{ state: "output-error", errorText: "no such object" }, "failed", "failed"],
   [{ output: { ok: false, error: "no such object" } }, "failed", "failed"],
   [{ output: ["x"] }, "done", "done"],
@@ -64,7 +64,7 @@ test.each([
 test("a folded run tells of what is finished, and of the first step that isn't", () => {
   const running = step({ state: "input-available", output: undefined });
   const failed = step({ output: { ok: false } });
-  const stopped = step({ state: "output-error", errorText: STOPPED_STEP });
+  const stopped = step({ state: "output-error", errorText: STOPPED });
   const found = "Searched for “wolf”";
   expect(foldOf([running, step(), step()], true)).toMatchObject({ current: running, summary: "" });
   expect(foldOf([step(), failed, running, step()], true)).toMatchObject({
@@ -94,7 +94,7 @@ test("questions that can't be answered are left out, and answers are a line each
   expect(answerText(questions, [], ["  "])).toBe("");
 });
 
-test("only the newest question is open, until it is answered or the reply was stopped", () => {
+test("only the newest question is open, until it is answered; also when its reply was stopped", () => {
   const asked = step({ state: "input-available", input: { questions: [colour] }, output: undefined }, "ask_user");
   const output = { ok: true, text: "The user answered: Colour: Red\nSmall\nCarry on with it." };
   const answered = { ...asked, state: "output-available", output };
@@ -103,5 +103,7 @@ test("only the newest question is open, until it is answered or the reply was st
   const late = { ...asked, state: "output-available", output: { ok: true, text: "No answer yet." } };
   expect(openQuestion([late])).toBe(late);
   expect(openQuestion([asked, answered])).toBeUndefined();
-  expect(openQuestion([{ ...asked, state: "output-error", errorText: STOPPED_STEP }])).toBeUndefined();
+  const failed = (errorText: string) => ({ ...asked, state: "output-error", errorText });
+  expect(openQuestion([failed(STOPPED)])).toMatchObject({ errorText: STOPPED });
+  expect(openQuestion([failed("Too many questions.")])).toBeUndefined();
 });

@@ -1,7 +1,7 @@
 /** What a reply consists of, in the order and the words in which the chat shows it. */
 import type { ChatPart } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
-import { STOPPED_STEP } from "../../shared/reply.ts";
+import { STOPPED } from "../../shared/reply.ts";
 import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
 import { counted } from "../window/words.ts";
 
@@ -46,7 +46,7 @@ export type StepState = "running" | "done" | "failed" | "stopped";
 /** `live` tells that the step's reply is still being given. */
 export function stepState({ state, output, errorText }: ChatPart, live: boolean): StepState {
   if (state === "input-streaming" || state === "input-available") return live ? "running" : "stopped";
-  if (state === "output-error") return errorText === STOPPED_STEP ? "stopped" : "failed";
+  if (state === "output-error") return errorText === STOPPED ? "stopped" : "failed";
   return recordOf(output).ok === false ? "failed" : "done";
 }
 
@@ -150,12 +150,18 @@ export function answeredIn(output: unknown): string | undefined {
   return ANSWERED.exec(String(recordOf(output).text))?.[1]?.trim();
 }
 
-/** The question of the last message that can still be answered: only the newest can. */
+/** Whether the user is to see a question. One that the studio has refused is asked again in another way. */
+export function isShown(part: ChatPart): boolean {
+  return (part.state !== "output-error" || part.errorText === STOPPED) && questionsOf(part.input).length > 0;
+}
+
+/**
+ * The question of the last message that can still be answered: only the newest can. When its reply is over, the answer is
+ * the user's next message.
+ */
 export function openQuestion(parts: readonly ChatPart[]): ChatPart | undefined {
   const part = parts.findLast(isQuestion);
-  const isAsked = part?.state === "input-available" || part?.state === "output-available";
-  if (!part || !isAsked || answeredIn(part.output) !== undefined) return undefined;
-  return questionsOf(part.input).length > 0 ? part : undefined;
+  return part && isShown(part) && answeredIn(part.output) === undefined ? part : undefined;
 }
 
 /** The AI stands still until the user answers. */

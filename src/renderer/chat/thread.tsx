@@ -174,7 +174,7 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
             );
           })}
           {children}
-          {reply && isThinking(reply) && <Thinking />}
+          {reply && !waiting && isThinking(reply) && <Thinking />}
           {later.map((waits, index) => {
             const before = later.slice(0, index).filter(({ text }) => text === waits.text).length; // "go on", "go on"
             return !waits.isOut && <Later key={`${before} ${waits.text}`} chat={chat} said={waits} />;
@@ -207,9 +207,9 @@ function endsOf(messages: readonly ChatMessage[]): number[] {
   return messages.map(({ role, parts }) => (end += role === "user" ? 1 : blocksOf(parts).length));
 }
 
-/** The partner is at work, and nothing of what it does is to be seen just now. */
+/** The partner is at work, and nothing of what it does is to be seen just now. What the user says meanwhile changes nothing. */
 function isThinking({ parts }: ChatMessage): boolean {
-  const last = parts.at(-1);
+  const last = parts.findLast(({ type }) => type !== "data-steer");
   if (last?.type === "text") return last.state !== "streaming";
   return !last?.type.startsWith("tool-") || !["input-streaming", "input-available"].includes(String(last.state));
 }

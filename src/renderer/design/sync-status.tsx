@@ -2,10 +2,12 @@ import { ChevronDown, CircleHelp, MessageCircle, RefreshCw, TriangleAlert } from
 import type { DesignSyncState } from "../../shared/games.ts";
 import type { DesignSyncMode } from "../../shared/window-settings.ts";
 import { askAssistant } from "../chat/agents.ts";
+import { chatNews } from "../chat/chats.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { Words } from "../kit/labels.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
+import { useBlueprint } from "../state/blueprint.ts";
 import { MOD } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
 import { say } from "../window/telling.ts";
@@ -114,13 +116,20 @@ function SyncModes({ mode, onPick }: { mode: DesignSyncMode; onPick(): void }) {
 
 /** What the AI found missing in the document when it last brought the settings in step. */
 export function Questions({ questions }: { questions: readonly string[] }) {
+  const { id } = useBlueprint();
   if (questions.length === 0) return null;
   function ask(): void {
     const list = questions.map((question) => `\n- ${question}`).join("");
     const taken = askAssistant(
       `My game document doesn't say these yet. Ask me about them one at a time, and write my answers into the document:${list}`,
     );
-    if (!taken) say(`Show the assistant (${MOD}\\) to answer them in the chat.`);
+    if (taken) return;
+    const isBusy = chatNews.getState().some((news) => news.projectId === id && news.busy);
+    say(
+      isBusy
+        ? "Your AI partner is still answering. Ask again once it's done."
+        : `Show the assistant (${MOD}\\) to answer them in the chat.`,
+    );
   }
   return (
     <section aria-label="Questions" className={styles.questions}>
