@@ -32,6 +32,8 @@ export type Received = {
   /** Bytes where no JSON was sent. */
   // biome-ignore lint/suspicious/noExplicitAny: tests read whatever they sent
   body: any;
+  /** What was answered, where that was JSON, and when. */
+  answer?: { body: unknown; at: number };
 };
 
 export type Reply = (response: ServerResponse, request: Received) => void | Promise<void>;
@@ -100,8 +102,9 @@ export async function startGenerationServer(options: ServerOptions = {}): Promis
 }
 
 export function json(status: number, body: unknown): Reply {
-  return (response) => {
+  return (response, request) => {
     response.writeHead(status, { "Content-Type": "application/json" }).end(JSON.stringify(body));
+    request.answer = { body, at: Date.now() };
   };
 }
 

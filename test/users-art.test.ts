@@ -5,7 +5,9 @@ import type { ProjectState } from "../src/shared/games.ts";
 import { estimate } from "../src/shared/planning/estimate.ts";
 import { startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
+import { madePicture } from "./generation-server.ts";
 import { press, waitFor } from "./hands.ts";
+import { paint } from "./painter.ts";
 import { newUser, type Studio, startStudio } from "./studio.ts";
 
 afterEach(() => {
@@ -44,7 +46,7 @@ test("a game's art costs what its price had said, though the studio is killed in
     const files = (await readdir(receipts)).filter((file) => file.endsWith(".json"));
     const texts = await Promise.all(files.map((file) => readFile(join(receipts, file), "utf8").catch(() => "")));
     expect(server.count("POST /images")).toBe(4);
-    expect(texts.filter((text) => !text.includes('"data"'))).toEqual([]);
+    expect(texts.filter((text) => !text.includes('"facts"'))).toEqual([]);
   };
   await vi.waitFor(isPaid, { interval: 2, timeout: 10_000 });
   first.process.kill("SIGKILL");
@@ -95,4 +97,31 @@ test("a game gets its cover on the home screen, and can have the one before back
   const asked = server.received.flatMap(({ route, body }) => (route === "POST /images" ? [body.prompt] : []));
   expect(asked).toEqual([expect.stringContaining("A storm"), expect.stringContaining("A calm sea")]);
   await quit();
+});
+
+test("what is paid for and on its way isn't lost by closing the studio", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const { page, quit } = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  const id = await page.evaluate("plumora.projects.create().then((game) => game.id)");
+  let answer = () => {};
+  server.next("POST /images", async (response, request) => {
+    await new Promise<void>((go) => {
+      answer = go;
+    });
+    await madePicture(await paint(request.body))(response, request);
+  });
+  void page.evaluate(`plumora.project.generateCover("${id}")`).catch(() => {}); // the window is closed before it is there
+  await vi.waitFor(() => expect(server.count("POST /images")).toBe(1), { timeout: 10_000 });
+  await page.click("body"); // a page that nobody has touched can't hold its window back
+  await page.close({ runBeforeUnload: true });
+  await waitFor(page, "Still being made, and already paid for: the cover.");
+
+  // The system ends the studio all the same.
+  const ended = quit();
+  setTimeout(answer, 500);
+  expect(await ended).toBe(0);
+  const file = JSON.parse(await readFile(join(user.projects, `${id}`, ".plumora", "project.json"), "utf8"));
+  expect(file.cover).toMatchObject({ source: "generated" });
 });

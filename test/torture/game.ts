@@ -1,16 +1,16 @@
 import { ProjectStore } from "../../src/main/games/project-store.ts";
 import { OpenSessions } from "../../src/main/session/open-sessions.ts";
-import type { ProjectSession } from "../../src/main/session/project-session.ts";
+import type { ProjectSession, Workshop } from "../../src/main/session/project-session.ts";
 import type { Design } from "../../src/shared/design/design.ts";
 import type { Edit } from "../../src/shared/edits/edit.ts";
 
 /** How many objects the game holds at most: each edit adds one and takes the oldest away. */
 const KEPT = 20;
 
-export async function openGame(root: string): Promise<ProjectSession> {
+export async function openGame(root: string, workshop?: Workshop): Promise<ProjectSession> {
   const store = new ProjectStore(() => root);
   const [game] = await store.list();
-  return new OpenSessions(store, { onChange() {} }).session(game?.id ?? (await store.create()));
+  return new OpenSessions(store, { onChange() {}, workshop }).session(game?.id ?? (await store.create()));
 }
 
 /** Edit number n: what the game must look like after it follows from the number alone. */

@@ -80,7 +80,7 @@ export function quitInOrder({ window, endChats, mcp, sessions, reports, only }: 
     await atMost(STEP_MS, endChats());
     await atMost(STEP_MS, mcp.stop()); // what AI agents are told is done from here on would be lost
     const unsaved = (await atMost(STEP_MS, sessions.unsaved())) ?? [];
-    for (const { title, reason } of unsaved) console.error(`The latest changes of "${title}" are lost: ${reason}`);
+    for (const { title, reason } of unsaved) console.error(`Not all of "${title}" is saved: ${reason}`);
     await atMost(STEP_MS, sessions.closeAll());
     await atMost(REPORT_MS, reports.sent());
     await only.release();

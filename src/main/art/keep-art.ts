@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { clipsIn } from "../desktop/video.ts";
 import { jobModel } from "../engines/jobs.ts";
 import type { PicturePool } from "../imaging/pool.ts";
@@ -39,6 +40,9 @@ const PIPELINES = [
   SOUND,
 ];
 
+/** The studio waits a few seconds for its games to close, and they have more to do than this. */
+const ARRIVAL_MS = 3000;
+
 /** Looks after the art of an open game; for the open games' `accompany`. */
 export function keepArt(session: ProjectSession): Companion {
   const host = artHost(session);
@@ -50,9 +54,15 @@ export function keepArt(session: ProjectSession): Companion {
       void queueTerrainLooks(host);
     },
     async leave() {
-      await Promise.all([recutsOver(host), terrainLooksOver(host)]);
+      host.isLeaving = true;
+      await Promise.all([recutsOver(host), terrainLooksOver(host), paidForIsThere(session)]);
     },
   };
+}
+
+/** What is paid for would be lost. Where it only has to be brought into the game, the next opening can do that, too. */
+async function paidForIsThere({ awaited }: ProjectSession): Promise<void> {
+  for (const since = performance.now(); awaited.size > 0 && performance.now() - since < ARRIVAL_MS; ) await wait(20);
 }
 
 /** Goes on where the last studio was ended, then clears up behind it. */

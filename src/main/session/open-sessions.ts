@@ -56,10 +56,10 @@ export class OpenSessions {
     return this.session(id); // fails, unless the folder has come back
   }
 
-  /** The games whose latest changes would be lost if the studio ended now. */
+  /** The games of which something would be lost if the studio ended now: their latest changes, or what is paid for. */
   async unsaved(): Promise<UnsavedGame[]> {
     const games = (await this.all()).map(async (session) => {
-      const reason = await session.unsaved();
+      const reason = (await session.unsaved()) ?? session.stillComing;
       return reason === null ? [] : [{ id: session.id, title: session.design.title, reason }];
     });
     return (await Promise.all(games)).flat();

@@ -106,6 +106,8 @@ export class ProjectSession {
   readonly readOnly: boolean;
   readonly generating: JobSet;
   readonly interrupted: InterruptedJob[];
+  /** What is being paid for and could not be fetched later. Once it has come, it is about to be in the game. */
+  readonly awaited = new Set<{ keys: readonly string[]; hasCome: boolean }>();
   readonly changes: ChangeStore;
   readonly threads: ThreadStore;
   /** What the user looks at in this game. */
@@ -226,7 +228,13 @@ export class ProjectSession {
 
   /** Why the game can't be changed, as a sentence; null when it can. */
   get refusal(): string | null {
-    return this.#refusal()?.error ?? null;
+    return this.refusalBeside ?? (this.readOnly ? READ_ONLY : null);
+  }
+
+  /** The same for what stands beside the design: a read-only game takes a new cover, too. */
+  get refusalBeside(): string | null {
+    if (this.#state === "gone") return GONE;
+    return this.#state === "closed" ? CLOSED : null;
   }
 
   get file(): Readonly<ProjectFile> {
@@ -331,8 +339,8 @@ export class ProjectSession {
   ): Promise<EditResult> {
     const { result, saved } = await this.exclusive(async () => {
       await this.#followDisk();
-      const refused = this.#refusal();
-      if (refused) return { result: refused, saved: null };
+      const { refusal } = this;
+      if (refusal !== null) return { result: fail(refusal), saved: null };
       const before = this.#design;
       const result = apply(before);
       if (!result.ok || result.design === before) return { result, saved: null };
@@ -364,12 +372,6 @@ export class ProjectSession {
     return this.#state === "open" && (await exists(dataPath(this.dir)));
   }
 
-  #refusal(): Failure | null {
-    if (this.#state === "gone") return fail(GONE);
-    if (this.#state === "closed") return fail(CLOSED);
-    return this.readOnly ? fail(READ_ONLY) : null;
-  }
-
   /** Makes the design the game's and starts its writes. */
   #commit(design: Design, origin: EditOrigin, edits: readonly Edit[]): Promise<string | null> {
     const before = this.#design;
@@ -385,6 +387,16 @@ export class ProjectSession {
   /** As `notSaved`, after one more try to save them. */
   unsaved(): Promise<string | null> {
     return this.#saver.unsaved();
+  }
+
+  /** What is paid for and would be lost if the studio ended now, as a sentence; null when there is nothing. */
+  get stillComing(): string | null {
+    const keys = [...this.awaited].flatMap((one) => (one.hasCome ? [] : one.keys));
+    const names = [...new Set(keys.map((key) => generatingName(this.#design, key)))];
+    if (names.length === 0) return null;
+    const [first, ...others] = names;
+    const more = others.length > 0 ? ` and ${others.length} more` : "";
+    return `Still being made, and already paid for: ${first}${more}.`;
   }
 
   /** Saves what is known beside the design, or fails and leaves it. Without `touch` the game doesn't count as changed. */

@@ -30,7 +30,7 @@ export async function mayLose(lost: readonly string[], way: "Leave" | "Close" | 
   return confirm({
     title: `${way} and lose what isn't saved?`,
     lines: lost,
-    note: "Stay to try again, or to copy it somewhere else.",
+    note: "Stay to wait for it, to try again, or to copy it somewhere else.",
     confirm: `${way} anyway`,
     danger: true,
     startsOnCancel: true,

@@ -26,14 +26,14 @@ export const COVER = onePicture<{ title: string }>(
 );
 
 export async function generateCover(host: ArtHost, idea = ""): Promise<Done & { imageId?: string }> {
-  const refusal = await host.whyNot();
+  const refusal = await host.whyNot(undefined, { beside: true });
   if (refusal !== null) return { ok: false, error: refusal };
   const busy = { ok: false, error: "the cover is being drawn already" } as const;
   const result = await makeOne<Done & { image?: { id: string } }>(host, KEY, busy, () =>
-    drawOne(host, COVER, [KEY], { title: host.design.title }, async (job) => {
+    drawOne(host, COVER, [KEY], { title: host.design.title }, async (job, dataOf) => {
       const { references, pictures } = await coverReferences(host);
       const prompt = coverPrompt(host.design, pictures, idea);
-      return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true });
+      return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true, dataOf });
     }),
   );
   return result.ok ? { ok: true, imageId: result.image?.id } : result;

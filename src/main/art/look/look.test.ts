@@ -90,6 +90,9 @@ test("new pins stand beside what is there, and show a drawn figure alone", async
   const shown = await game.host.readImage(pin?.image.id ?? "");
   expect(await game.host.pictures.run("mainColours", shown ?? HERO, 8)).not.toContainEqual([0, 255, 0]);
   expect(await pinPictures(game.host, [])).toMatchObject({ error: "nothing to pin" });
+  await Promise.all([pinImages(game.host, [id]), pinImages(game.host, [id])]); // at once, yet side by side
+  const places = game.design.style.moodboard.map(({ x, y }) => `${x}, ${y}`);
+  expect([places.length, new Set(places).size]).toEqual([3, 3]);
 });
 
 test("a look's pictures are drawn three at a time, all are kept, and one that failed can be drawn alone", async () => {

@@ -4,6 +4,7 @@ import { newId } from "../../../shared/design/keys.ts";
 import { markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { MoodPin } from "../../../shared/design/records/style.ts";
+import { fail } from "../../../shared/edits/edit.ts";
 import { pinWidth, placeNew, type Size, USUAL_ASPECT } from "../../../shared/look/moodboard.ts";
 import type { Point } from "../../../shared/pictures/raster.ts";
 import { library, titleOf } from "../library/library.ts";
@@ -12,6 +13,8 @@ import { type ArtHost, uploaded } from "../road/art-host.ts";
 
 const MOST_AT_ONCE = 24;
 const NOTE_LENGTH = 200;
+
+const STALE = fail("stale");
 
 type NewPin = { image: ImageRef; note?: string; source?: string };
 
@@ -23,25 +26,24 @@ function failed(error: string, skipped: string[] = []): PinResult {
 export async function pinPictures(host: ArtHost, pictures: readonly NewPin[], at?: Point): Promise<PinResult> {
   if (pictures.length === 0) return failed("nothing to pin");
   const aspectOf = async ({ id }: ImageRef) => (await host.aspectOf(id)) ?? USUAL_ASPECT;
-  const boxes = host.design.style.moodboard.map(async ({ x, y, w, image }) => ({
-    x,
-    y,
-    w,
-    h: w / (await aspectOf(image)),
-  }));
   const sizes = pictures.map(async ({ image }) => {
     const aspect = await aspectOf(image);
     return { w: pinWidth(aspect), h: pinWidth(aspect) / aspect };
   });
   const known = await Promise.all(sizes);
-  const places = placeNew(await Promise.all(boxes), known, at);
-  const pins = pictures.map(({ image, note = "", source }, i): MoodPin => {
-    const told = source && { source: source.slice(0, NOTE_LENGTH) };
-    const { x, y } = places[i] as Point;
-    return { id: newId("pin_"), image, x, y, w: (known[i] as Size).w, note: note.slice(0, NOTE_LENGTH), ...told };
-  });
-  const result = await host.edit({ type: "mood.pin", pins });
-  return result.ok ? { ok: true, ids: pins.map(({ id }) => id), skipped: [] } : failed(result.error);
+  for (;;) {
+    const board = host.design.style.moodboard;
+    const boxes = board.map(async ({ x, y, w, image }) => ({ x, y, w, h: w / (await aspectOf(image)) }));
+    const places = placeNew(await Promise.all(boxes), known, at);
+    const pins = pictures.map(({ image, note = "", source }, i): MoodPin => {
+      const told = source && { source: source.slice(0, NOTE_LENGTH) };
+      const { x, y } = places[i] as Point;
+      return { id: newId("pin_"), image, x, y, w: (known[i] as Size).w, note: note.slice(0, NOTE_LENGTH), ...told };
+    });
+    const result = await host.edit(({ style }) => (style.moodboard === board ? { type: "mood.pin", pins } : STALE));
+    if (result === STALE) continue; // something was pinned or moved meanwhile
+    return result.ok ? { ok: true, ids: pins.map(({ id }) => id), skipped: [] } : failed(result.error);
+  }
 }
 
 /** `notes` belong to the pictures one by one. */

@@ -45,12 +45,12 @@ async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Sh
   if (!asked) return { kind, ...fail(`no snapshot ${snapshotId}`) };
   const words = caption ?? asked.shots.find((shot) => shot.kind === kind)?.caption ?? "";
   const to = { snapshot: snapshotId, kind, caption: words };
-  const result = await drawOne(host, SNAPSHOT_SHOT, [shotKey(snapshotId, kind)], to, async (job) => {
+  const result = await drawOne(host, SNAPSHOT_SHOT, [shotKey(snapshotId, kind)], to, async (job, dataOf) => {
     const snapshot = snapshotOf(host, snapshotId) ?? asked;
     const references = await referencesFor(host, snapshot);
     const shown = { references: references.length > 0 };
     const prompt = snapshotPrompt(host.design, snapshot, { kind, caption: words }, shown);
-    return draw(host, job, { prompt, references, aspectRatio: "16:9" });
+    return draw(host, job, { prompt, references, aspectRatio: "16:9", dataOf });
   });
   return result.ok ? { kind, ok: true } : { kind, ok: false, error: result.error };
 }

@@ -73,14 +73,14 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
 
   const key = storyKey(ref);
   return makeOne<Done>(host, key, BUSY, async () => {
-    const result = await drawOne(host, STORY_CONCEPT, [key], ref, async (job) => {
+    const result = await drawOne(host, STORY_CONCEPT, [key], ref, async (job, dataOf) => {
       const { design } = host;
       const entry = elementOf(design, ref) ?? asked;
       const references = await referencesFor(host, entry);
       const options = { references: references.length > 0 };
       if (!isLore(entry)) {
         const prompt = characterConceptPrompt(design, entry, options);
-        return draw(host, job, { prompt, references, aspectRatio: "16:9" });
+        return draw(host, job, { prompt, references, aspectRatio: "16:9", dataOf });
       }
       const form = formOf(entry.kind);
       const painting = form !== "creature" && form !== "thing";
@@ -89,6 +89,7 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
         references,
         aspectRatio: "16:9",
         painting,
+        dataOf,
       });
     });
     return result.ok ? { ok: true } : fail(result.error);

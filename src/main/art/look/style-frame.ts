@@ -29,7 +29,7 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
   if (refusal !== null) return { ok: false, error: refusal };
   // Two moments can be drawn at once: both are pinned, and the later one leads.
   const run = () =>
-    drawOne(host, STYLE_FRAME, [KEY], null, async (job) => {
+    drawOne(host, STYLE_FRAME, [KEY], null, async (job, dataOf) => {
       const { design } = host;
       const { preset, direction, palette, moodboard } = design.style;
       const references = moodboard.some((pin) => !pin.frame)
@@ -37,8 +37,7 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
         : await referenceImages(host);
       const look = { ...(preset && { preset }), direction, palette };
       const prompt = snapshotPrompt(design, look, { kind: "level", caption }, { references: references.length > 0 });
-      const drawn = await draw(host, job, { prompt, references, aspectRatio: "16:9" });
-      return { ...drawn, image: { ...drawn.image, prompt: caption } };
+      return draw(host, job, { prompt, noted: caption, references, aspectRatio: "16:9", dataOf });
     });
   const [result] = await makeAll(host, [KEY], () => [{ keys: [KEY], run }]);
   return result?.ok ? { ok: true, imageId: result.image?.id } : (result as Extract<Done, { ok: false }>);

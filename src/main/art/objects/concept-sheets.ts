@@ -34,15 +34,14 @@ export async function drawConceptSheet(host: ArtHost, objectId: string): Promise
 
   const key = sheetKey(objectId);
   return makeOne(host, key, failed("its sheet is already being drawn"), async () => {
-    const result = await drawOne(host, CONCEPT_SHEET, [key], objectId, async (job) => {
+    const result = await drawOne(host, CONCEPT_SHEET, [key], objectId, async (job, dataOf) => {
       const { design } = host;
       const object = byId(design.board).get(objectId) ?? asked;
       const inputs = conceptInputs(design, object);
       const references = await referenceImages(host, undefined, object);
       const sheet = conceptSheetPrompt(designFor(design, object), object, { references: references.length > 0 });
       const prompt = promptOf([sheet, storyLineOf(design, object)]);
-      const drawn = await draw(host, job, { prompt, references, aspectRatio: "16:9" });
-      return { ...drawn, image: { ...drawn.image, inputs } };
+      return draw(host, job, { prompt, references, aspectRatio: "16:9", inputs, dataOf });
     });
     return result.ok ? [{ id: objectId, ok: true }] : failed(result.error);
   });

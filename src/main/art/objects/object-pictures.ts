@@ -82,7 +82,12 @@ async function generateSingle(host: ArtHost, id: string, redrawn: ReadonlySet<st
 }
 
 /** Draws one object, and once more when the drawing shows something else besides. */
-async function drawObject(host: ArtHost, job: PaidJob, id: string, redrawn: ReadonlySet<string>): Promise<Drawn> {
+async function drawObject(
+  host: ArtHost,
+  job: PaidJob,
+  id: string,
+  redrawn: ReadonlySet<string>,
+): Promise<Drawn & { to: string }> {
   const { design } = host;
   const object = byId(design.board).get(id); // as it is now: the user may have changed it since they asked
   if (!object) throw new Error(`no object with id ${id}`);
@@ -110,17 +115,15 @@ async function drawObject(host: ArtHost, job: PaidJob, id: string, redrawn: Read
     withHands(words, object, { marker, empty, one: !hasViews }),
     player?.note ?? "",
   ]);
-  const drawOnce = async (noted: string): Promise<Drawn> => {
+  const drawOnce = (noted: string) => {
     const sent = hasViews && references.length > 0 ? `${noted}\n${STYLE_REFERENCES_NOTE}` : noted;
     const aspectRatio = hasViews || isBackground ? "16:9" : "1:1";
-    const options = { prompt: sent, noted, references, aspectRatio, painting: isBackground };
-    const drawn = await draw(host, job, options);
-    return { ...drawn, image: { ...drawn.image, inputs } };
+    const dataOf = (drawn: Drawn) => ({ ...drawn, to: id });
+    return draw(host, job, { prompt: sent, noted, references, aspectRatio, painting: isBackground, inputs, dataOf });
   };
 
   const first = await drawOnce(prompt);
   if (hasViews || !isActor(object) || formatOf(object) !== "sprite") return first;
-  await job.keep({ ...first, to: id });
   const correction = await faultOf(host, job, object, first, player).catch(() => null); // a check never costs a picture
   if (!correction) return first;
   // What is paid for is better than nothing.

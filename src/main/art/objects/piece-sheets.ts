@@ -77,22 +77,25 @@ async function drawSheet(
     player?.note ?? "",
   ]);
   const aspectRatio = objects.length > 2 ? "16:9" : "1:1";
-  const { at, model } = await generate(host, job, { prompt, references, aspectRatio });
-  const createdAt = new Date().toISOString();
-  const pieces = objects.map((object, place): Piece => {
-    const image: ImageRef = {
-      id: newId("img_"),
-      prompt: `${prompt}\n(piece ${place + 1})`,
-      source: "generated",
-      createdAt,
-      model,
-      inputs: conceptInputs(design, object), // of the design that it was drawn from
-    };
-    // Of a marking only the paint is drawn, and a lone line never has its footprint's shape.
-    const hasShape = isTile(object) && !isMarking(object);
-    return { id: object.id, image, ...(hasShape && { footprint: footprintOf(object) }) };
-  });
-  return { at, pieces, marker: markerInPrompt(prompt) };
+  const ids = objects.map(() => newId("img_"));
+  const sheetOf = ({ at, model }: { at: number; model: string }): Sheet => {
+    const createdAt = new Date().toISOString();
+    const pieces = objects.map((object, place): Piece => {
+      const image: ImageRef = {
+        id: ids[place] as string,
+        prompt: `${prompt}\n(piece ${place + 1})`,
+        source: "generated",
+        createdAt,
+        model,
+        inputs: conceptInputs(design, object), // of the design that it was drawn from
+      };
+      // Of a marking only the paint is drawn, and a lone line never has its footprint's shape.
+      const hasShape = isTile(object) && !isMarking(object);
+      return { id: object.id, image, ...(hasShape && { footprint: footprintOf(object) }) };
+    });
+    return { at, pieces, marker: markerInPrompt(prompt) };
+  };
+  return sheetOf(await generate(host, job, { prompt, references, aspectRatio }, sheetOf));
 }
 
 /** Cuts the sheet apart and gives each object its piece. */

@@ -177,13 +177,6 @@ async function drawParts(host: ArtHost, job: PaidJob, id: string, asked: RigPlan
   const style = await referenceImages(host, STYLE_REFERENCE_COUNT, object);
   const attached = { sheet: sheet !== null, styleReferences: style.length > 0 };
   const seen = designFor(design, object);
-  const drawn = await draw(host, job, {
-    prompt: hasViews
-      ? rigTurnaroundPrompt(seen, object, rows, attached)
-      : rigPartsPrompt(seen, object, parts, attached),
-    references: [own, sheet, ...style].filter((url) => url !== null),
-    aspectRatio: parts.length > 2 ? "16:9" : "1:1",
-  });
   const told = rows.map(({ facing, parts: wanted }): Row => {
     const planned = new Map(plannedParts(plan, facing).map((part) => [part.name, part]));
     return {
@@ -194,7 +187,15 @@ async function drawParts(host: ArtHost, job: PaidJob, id: string, asked: RigPlan
       }),
     };
   });
-  return { ...drawn, to: id, plan, from: object.image.id, rows: told };
+  const from = object.image.id;
+  return draw(host, job, {
+    prompt: hasViews
+      ? rigTurnaroundPrompt(seen, object, rows, attached)
+      : rigPartsPrompt(seen, object, parts, attached),
+    references: [own, sheet, ...style].filter((url) => url !== null),
+    aspectRatio: parts.length > 2 ? "16:9" : "1:1",
+    dataOf: (drawn): Sheet => ({ ...drawn, to: id, plan, from, rows: told }),
+  });
 }
 
 function plannedParts(plan: RigPlan, facing: Facing): readonly PlanPart[] {

@@ -97,6 +97,20 @@ test("a hero's parts are drawn, cut apart and put where his picture has them", a
   expect(game.server.count("POST /images")).toBe(2);
 });
 
+test("parts drawn for an object that has been resized are kept, whatever its rig's smallest and fastest become", async () => {
+  await using game = await heroGame();
+  const resize = (cells: number) => game.session.edit({ type: "node.update", id: ID, patch: { cells } });
+  await resize(9);
+  const boss = fitRig("cloaked", 387);
+  const belt = { name: "belt", at: { x: 0, y: -90 }, pivot: { x: 0.5, y: 0.5 }, height: 1, z: 4 };
+  for (const cells of [18, 1]) {
+    const rig = { ...boss, parts: [...boss.parts, belt] };
+    expect(await game.session.edit({ type: "rig.set", nodeId: ID, rig })).toMatchObject({ ok: true });
+    await resize(cells);
+    expect(await generateRig(game.host, ID)).toEqual([{ id: ID, ok: true }]);
+  }
+});
+
 test("from above, a hero gets a rig for each side", async () => {
   const style = { ...smallGame.style, camera: "top-down" };
   const board = [{ id: ID, key: "hero", name: "Hero", kind: "character" }];

@@ -46,6 +46,10 @@ export function artHost(session: ProjectSession): ArtHost {
 /** What a pipeline reaches a game through: its design as it is at that moment, its pictures, and what art is made with. */
 export class ArtHost {
   readonly session: ProjectSession;
+  /** Resolves once what earlier studios have paid for is being finished: nobody may ask for the same before. */
+  takenOver: Promise<unknown> = Promise.resolve();
+  /** The game is about to close: what is being made now has a moment to come, and nothing more is paid for. */
+  isLeaving = false;
   readonly #recent = new Map<string, Promise<unknown>>();
   /** The tail of the pictures' writes; it never fails. */
   #writes: Promise<void> = Promise.resolve();
@@ -76,9 +80,14 @@ export class ArtHost {
     return this.session.workshop.paying();
   }
 
-  /** Why nothing can be made here that costs something; null when it can. Asked before any work. */
-  async whyNot(signedOut = NOT_SIGNED_IN): Promise<string | null> {
-    if (this.session.refusal !== null) return this.session.refusal;
+  /**
+   * Why nothing can be made here that costs something; null when it can. Asked before any work. What goes `beside` the
+   * design can be made for a read-only game, too.
+   */
+  async whyNot(signedOut = NOT_SIGNED_IN, { beside = false } = {}): Promise<string | null> {
+    await this.takenOver;
+    const refusal = beside ? this.session.refusalBeside : this.session.refusal;
+    if (refusal !== null) return refusal;
     return this.paying().then((account) => (account ? null : signedOut), inPlainWords);
   }
 

@@ -22,8 +22,13 @@ export type DrawingOptions = {
   quality?: ImageRequest["quality"];
 };
 
-/** Has one picture drawn and paid for. */
-export async function generate(host: ArtHost, job: PaidJob, options: DrawingOptions) {
+/** Has one picture drawn and paid for. `dataOf` is that of `PaidJob.pay`. */
+export async function generate(
+  host: ArtHost,
+  job: PaidJob,
+  options: DrawingOptions,
+  dataOf?: (made: { at: number; model: string }) => unknown,
+) {
   const { prompt, aspectRatio = "1:1", references = [], use = "key", painting = false } = options;
   const paying = await host.paying();
   if (!paying) throw new Error(NO_ART);
@@ -36,19 +41,38 @@ export async function generate(host: ArtHost, job: PaidJob, options: DrawingOpti
     quality: options.quality ?? artQuality(host.design.style, use, chosen, painting),
     references: references.slice(0, MAX_REFERENCES),
   };
-  const { at } = await job.pay(request, () => generateImage({ ...account, ...request }));
+  const { at } = await job.pay(
+    request,
+    () => generateImage({ ...account, ...request }),
+    (place) => dataOf?.({ at: place, model: chosen }),
+  );
   return { at, model: chosen };
 }
 
 /** A drawing that is paid for, and the record under which it will be one of the game's pictures. */
 export type Drawn = { at: number; image: ImageRef };
 
-/** The same, with the record that the game will have of it. `noted` is its prompt there, when more was sent. */
-export async function draw(host: ArtHost, job: PaidJob, options: DrawingOptions & { noted?: string }): Promise<Drawn> {
-  const { at, model } = await generate(host, job, options);
-  const prompt = options.noted ?? options.prompt;
-  const createdAt = new Date().toISOString();
-  return { at, image: { id: newId("img_"), prompt, source: "generated", createdAt, model } };
+type Recorded<Data> = DrawingOptions & {
+  /** The prompt of the picture's record, when more was sent. */
+  noted?: string;
+  /** What it was made from, as the record has it. */
+  inputs?: ImageRef["inputs"];
+  /** All that finishing needs. */
+  dataOf(drawn: Drawn): Data;
+};
+
+/** The same, with the record that the game will have of it. */
+export async function draw<Data>(host: ArtHost, job: PaidJob, options: Recorded<Data>): Promise<Data> {
+  const { prompt, noted = prompt, inputs, dataOf } = options;
+  const id = newId("img_");
+  const drawn = ({ at, model }: { at: number; model: string }) => {
+    const createdAt = new Date().toISOString();
+    return dataOf({
+      at,
+      image: { id, prompt: noted, source: "generated", createdAt, model, ...(inputs && { inputs }) },
+    });
+  };
+  return drawn(await generate(host, job, options, drawn));
 }
 
 /** Puts a drawing among the game's pictures, unless it is there. */
@@ -83,14 +107,14 @@ export async function drawOne<To>(
   pipeline: Pipeline<Drawn & { to: To }, Done>,
   keys: readonly string[],
   to: To,
-  make: (job: PaidJob) => Promise<Drawn>,
+  make: (job: PaidJob, dataOf: (drawn: Drawn) => Drawn & { to: To }) => Promise<Drawn & { to: To }>,
 ): Promise<Done & { image?: ImageRef }> {
   let image: ImageRef | undefined;
   try {
     const result = await payFor(host, pipeline, keys, async (job) => {
-      const drawn = await make(job);
+      const drawn = await make(job, (one) => ({ ...one, to }));
       image = drawn.image;
-      return { ...drawn, to };
+      return drawn;
     });
     return { ...result, image };
   } catch (error) {

@@ -5,6 +5,7 @@ import { paint } from "../../../../test/painter.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
+import { generateCover } from "../look/cover.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { collectImages } from "./collect-pictures.ts";
@@ -34,6 +35,7 @@ function before(game: ArtGame, job: string, what: () => unknown): void {
 function killedBefore(game: ArtGame, job: string): Promise<void> {
   return new Promise((killed) => {
     before(game, job, () => {
+      disk.full = null;
       void game.kill().then(killed);
       return new Promise(() => {});
     });
@@ -165,6 +167,20 @@ const CASES: Record<string, Case> = {
     told: undefined,
     drawn: true,
   },
+  "the studio is killed when the drawing is on the disk, and that isn't noted yet": {
+    async act(game) {
+      const killed = killedBefore(game, "storedPicture");
+      game.server.next("POST /images", async (response, request) => {
+        disk.full = /paid.*json/;
+        await madePicture(await paint(request.body))(response, request);
+      });
+      void draw(game);
+      await killed;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
   "the studio is killed, and it is asked for again as soon as the game is open": {
     async act(game) {
       const killed = killedBefore(game, "storedPicture");
@@ -225,6 +241,79 @@ test.each(Object.entries(CASES))(
     expect(game.session.interrupted).toEqual([]);
   },
 );
+
+test("of all that a killed studio had paid for, nothing can be asked for again before it is in the game", async () => {
+  const board = ["n_net", "n_lamp", "n_rope"].map((id) => ({ id, key: id.slice(2), name: id.slice(2), kind: "prop" }));
+  const ids = board.map(({ id }) => id);
+  await using game = await ArtGame.with({ ...smallGame, board });
+  const all = new Promise((killed) => {
+    let waiting = 0;
+    game.beforePictures = () => {
+      if (++waiting === ids.length) killed(undefined);
+      return new Promise(() => {});
+    };
+  });
+  void generateObjectImages(game.host, ids, { alone: true });
+  await all;
+  // By the time the second one is finished, the first is among the pictures that the third would be drawn after.
+  const again = new Promise<unknown>((answer) => {
+    game.beforePictures = () => {
+      const drawn = game.design.board.filter(({ image }) => image);
+      if (drawn.length === 0) return;
+      game.beforePictures = () => {};
+      const undrawn = ids.filter((id) => !drawn.some((object) => object.id === id));
+      answer(generateObjectImages(game.host, undrawn, { alone: true }));
+    };
+  });
+  await game.kill();
+  expect(await again).toMatchObject([{ error: "already generating" }, { error: "already generating" }]);
+  await soon(() => expect(game.design.board.filter(({ image }) => !image?.sprite)).toEqual([]));
+  expect(game.server.count("POST /images")).toBe(ids.length);
+});
+
+test("a game that may lose something that is paid for says so until it is there, and waits for it a little", async () => {
+  await using game = await ArtGame.with(smallGame);
+  let answer = () => {};
+  game.server.next("POST /images", async (response, request) => {
+    await new Promise<void>((go) => {
+      answer = go;
+    });
+    await madePicture(await paint(request.body))(response, request);
+  });
+  const drawing = draw(game);
+  await soon(() => expect(game.server.count("POST /images")).toBe(1));
+  expect(game.session.stillComing).toBe("Still being made, and already paid for: Red Vial.");
+  const closed = game.close();
+  await soon(() => expect(game.host.isLeaving).toBe(true));
+  expect(await generateCover(game.host)).toEqual({ ok: false, error: "the game is being closed" });
+  answer();
+  await closed;
+  expect(game.session.stillComing).toBeNull();
+  expect(await drawing).toEqual([{ id: VIAL, ok: true }]);
+  expect(game.server.count("POST /images")).toBe(1);
+});
+
+test("to undo what was typed right before or after a picture came leaves the picture in the game", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const type = (description: string) => edit(game, "node.update", { patch: { description } });
+  const vial = () => game.design.board.find(({ id }) => id === VIAL);
+  const undo = async () => {
+    const { changes } = game.session;
+    await changes.undo(changes.list().find(({ undoOf, items }) => !undoOf && items[0]?.review !== "undone")?.id ?? "");
+    return [vial()?.description, vial()?.image !== undefined];
+  };
+  await type("Red");
+  await draw(game);
+  await type("Red, and warm");
+  expect(await undo()).toEqual(["Red", true]);
+  expect(await undo()).toEqual(["Red", false]);
+});
+
+test("a game that is read-only gets a new cover", async () => {
+  await using game = await ArtGame.with({ ...smallGame, schemaRev: 99 });
+  expect(await generateCover(game.host, "A storm")).toMatchObject({ ok: true });
+  expect(game.session.file.cover).toMatchObject({ source: "generated" });
+});
 
 test("what was ordered before the studio was killed is fetched, and not ordered again", async () => {
   await using game = await ArtGame.with(smallGame);

@@ -15,10 +15,10 @@ import { mkdir, readdir, readFile, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { z } from "zod";
 import { Author } from "../../../shared/history.ts";
-import { inPlainWords, readJson, writeJson, writeText } from "../../games/files.ts";
+import { exists, inPlainWords, readJson, writeJson, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
-import { makeAll } from "./claims.ts";
+import { type Job, makeAll } from "./claims.ts";
 
 /** With less room on the disk, nothing is paid for. */
 const LEAST_ROOM = 64 * 1024 * 1024;
@@ -52,16 +52,18 @@ const Receipt = z.object({
   keys: z.array(z.string()),
   author: Author,
   startedAt: z.string(),
-  /** Each thing paid for; null where there is nothing yet, and once another job has it. */
+  /** Each thing paid for; null where nothing came of it, and once another job has it. */
   made: z.array(
     z
       .object({
         /** The request's hash. */
         request: z.string(),
-        /** What is known of the answer besides its bytes. */
-        facts: z.record(z.string(), z.unknown()),
+        /** What is known of the answer besides its bytes. Without it and an order, nothing is known to have come. */
+        facts: z.record(z.string(), z.unknown()).optional(),
         /** What fetches it, while it is ordered and not there. */
         order: z.unknown().optional(),
+        /** What finishing needs if this is the last that came. */
+        data: z.unknown().optional(),
         tries: z.number(),
       })
       .nullable(),
@@ -70,6 +72,7 @@ const Receipt = z.object({
   data: z.unknown().optional(),
 });
 type Receipt = z.infer<typeof Receipt>;
+type Entry = NonNullable<Receipt["made"][number]>;
 
 type Made = { data: Uint8Array; costUsd: number };
 
@@ -77,9 +80,6 @@ type Made = { data: Uint8Array; costUsd: number };
 const underWay = new Set<string>();
 /** By game folder, the jobs that have paid for something that isn't in the game. */
 const unfinished = new Map<string, Set<PaidJob>>();
-
-/** What earlier studios have left in a game, while it is being read. */
-const readings = new WeakMap<ArtHost, Promise<PaidJob[]>>();
 
 function folderOf({ session }: ArtHost): string {
   return dataPath(session.dir, "paid");
@@ -111,38 +111,64 @@ export class PaidJob {
    * What is made while one waits can be fetched later, too: `ask` tells `ordered` what that takes as soon as it knows, or
    * null once it has come to nothing, and gets what an earlier job had told when it was cut short. Where `keep` was told
    * beforehand what to make of it, it is fetched when the game is opened again (`made`).
+   *
+   * `dataOf` tells what finishing will need. From the moment the bytes are on the disk, a studio that is killed goes on with
+   * them: a request made anew would show other pictures of the game by then, and be paid again.
    */
   async pay<Answer extends Made, Order = unknown>(
     request: unknown,
     ask: (ordered: (order: Order | null) => Promise<void>, earlier?: Order) => Promise<Answer>,
+    dataOf?: (at: number) => unknown,
   ): Promise<Answer & { at: number }> {
     const { session } = this.#host;
     const { made } = this.receipt;
-    if (session.refusal !== null) throw new Error(session.refusal);
-    await this.#checkRoom();
+    if (session.refusalBeside !== null) throw new Error(session.refusalBeside);
+    if (this.#host.isLeaving) throw new Error("the game is being closed");
     const hash = createHash("sha1").update(JSON.stringify(request)).digest("hex");
-    const at = made.push(null) - 1;
-    await readings.get(this.#host);
+    const data = dataOf?.(made.length);
+    const at = made.push({ request: hash, data, tries: 0 }) - 1;
+    await this.#checkRoom();
+    await this.#host.takenOver;
     const unused = await takeUnused(session.dir, hash);
     const tries = unused?.tries ?? 0;
+    const coming = { keys: this.receipt.keys, hasCome: false };
     const ordered = async (order: Order | null) => {
-      made[at] = order === null ? null : { request: hash, facts: {}, order, tries };
+      session.awaited.delete(coming); // it can be fetched later
+      made[at] = order === null ? null : { request: hash, order, data, tries };
       await this.#save();
     };
     const earlier = unused?.order as Order | undefined;
     if (earlier !== undefined) await ordered(earlier); // it is this job's now
-    const answer = (unused?.answer as Answer | undefined) ?? (await ask(ordered, earlier));
-    if (!unused?.answer) session.addCost(answer.costUsd);
-    await this.#receive(at, { request: hash, tries }, answer);
-    await unused?.forget();
-    return { ...answer, at };
+    if (!unused) session.awaited.add(coming);
+    try {
+      const answer = (unused?.answer as Answer | undefined) ?? (await ask(ordered, earlier));
+      if (!unused?.answer) session.addCost(answer.costUsd);
+      await this.#receive(at, { request: hash, data, tries }, answer);
+      coming.hasCome = true;
+      await unused?.forget();
+      return { ...answer, at };
+    } finally {
+      if (!coming.hasCome || this.#isOver) session.awaited.delete(coming);
+    }
   }
 
-  async #receive(at: number, known: { request: string; tries: number }, { data, ...facts }: Made): Promise<void> {
+  async #receive(at: number, known: Omit<Entry, "facts" | "order">, { data: bytes, ...facts }: Made): Promise<void> {
     this.receipt.made[at] = { ...known, facts };
     if (this.#isOver) this.offer(); // another part of the job has failed meanwhile
-    await writeText(`${this.file}.${at}`, data).catch(() => this.#held.set(at, data)); // finishing tells of a full disk
+    await writeText(`${this.file}.${at}`, bytes).catch(() => this.#held.set(at, bytes)); // finishing tells of a full disk
     await this.#save();
+  }
+
+  /** Whether anything is left to go on with, now that the studio which began the job is gone. */
+  async isWorthFinishing(): Promise<boolean> {
+    const { receipt, file } = this;
+    for (const [at, one] of receipt.made.entries()) {
+      if (!one || one.facts || one.order !== undefined) continue;
+      const isThere = await exists(`${file}.${at}`); // the studio ended before it could note that
+      receipt.made[at] = isThere ? { ...one, facts: {} } : null;
+    }
+    receipt.data ??= receipt.made.findLast((one) => one?.data !== undefined)?.data;
+    return receipt.made.some((one) => one !== null);
   }
 
   /** What was paid for. `fetch` gets what was ordered, and wasn't there yet when the studio ended. */
@@ -187,18 +213,18 @@ export class PaidJob {
   /** Hands out what was paid for with this request, once. Until `forget`, it is still on the disk. */
   take(hash: string) {
     const { made } = this.receipt;
-    const at = made.findIndex((one) => one?.request === hash);
+    const at = made.findIndex((one) => one?.request === hash && (one.facts || one.order !== undefined));
     const found = made[at];
     if (!found) return null;
     made[at] = null;
-    delete this.receipt.data; // finished by its new owner alone
+    for (const one of [this.receipt, ...made]) delete one?.data; // finished by its new owner alone
     const forget = () => (made.every((one) => one === null) ? this.end() : this.#save());
     return { ...found, at, forget };
   }
 
   /** Takes the receipt away, once all of it is in the game or nothing was paid for. Left there, it would do no harm. */
   async end(): Promise<void> {
-    this.#isOver = true;
+    this.#close();
     this.withdraw();
     const files = [...this.receipt.made.keys()].map((at) => `${this.file}.${at}`);
     for (const file of [...files, `${this.file}.json`]) await rm(file, { force: true }).catch(() => {});
@@ -207,16 +233,23 @@ export class PaidJob {
 
   /** Keeps what is paid for and not in the game. What has failed often enough is given up. */
   async leave(): Promise<void> {
-    this.#isOver = true;
+    this.#close();
     const { made } = this.receipt;
     for (const [at, one] of made.entries()) {
       const tries = (one?.tries ?? 0) + (this.isLate ? 0 : 1);
-      made[at] = one && tries < MOST_TRIES ? { ...one, tries } : null;
+      const hasCome = one?.facts !== undefined || one?.order !== undefined;
+      made[at] = one && hasCome && tries < MOST_TRIES ? { ...one, tries } : null;
     }
     if (made.every((one) => one === null)) return this.end();
     this.offer();
     await this.#save();
     if (this.#held.size === 0) underWay.delete(this.file); // the next opening reads it from the disk
+  }
+
+  #close(): void {
+    this.#isOver = true;
+    const { awaited } = this.#host.session;
+    for (const one of awaited) if (one.hasCome && one.keys === this.receipt.keys) awaited.delete(one);
   }
 
   withdraw(): void {
@@ -249,13 +282,16 @@ export async function payFor<Data, Result>(
   keys: readonly string[],
   make: (job: PaidJob) => Promise<Data>,
 ): Promise<Result> {
-  const { author } = host.session.currentOrigin();
+  const origin = host.session.currentOrigin();
+  const { author } = origin;
   const startedAt = new Date().toISOString();
   const job = new PaidJob(host, { pipeline: pipeline.name, keys: [...keys], author, startedAt, made: [] });
   return finished(job, async () => {
     const data = await make(job);
     await job.keep(data);
-    return pipeline.finish(host, data, job);
+    const finish = () => pipeline.finish(host, data, job);
+    // A step of its own: undoing what the user typed just before or after it leaves in the game what was paid for.
+    return author.kind === "user" ? host.session.runAs({ ...origin, batch: job.file }, finish) : finish();
   });
 }
 
@@ -273,15 +309,14 @@ async function finished<Result>(job: PaidJob, work: () => Promise<Result>): Prom
 
 /** Brings into the game what earlier studios have paid for and not finished. It never fails. */
 export async function finishLeft(host: ArtHost, pipelines: readonly Pipeline<never, unknown>[]): Promise<void> {
-  const reading = readLeft(host);
-  readings.set(host, reading);
-  for (const job of await reading) {
-    const pipeline = pipelines.find(({ name }) => name === job.receipt.pipeline);
-    if (!pipeline) continue;
-    const { isWaiting } = job;
-    const late = finishLate(host, job, pipeline).catch(() => {}); // kept for the next opening, or for who asks for it
-    if (!isWaiting) await late; // a clip can take hours
-  }
+  const reading = readLeft(host).then((jobs) => {
+    // All of it is claimed before anyone can ask for the same things, and pay for them again.
+    const ready = jobs.filter(({ isWaiting }) => !isWaiting);
+    for (const job of jobs) if (job.isWaiting) void finishAll(host, [job], pipelines); // a clip can take hours
+    return { finished: finishAll(host, ready, pipelines) };
+  });
+  host.takenOver = reading;
+  await (await reading).finished;
 }
 
 /** What was left is offered at once to whoever asks for the same. */
@@ -290,13 +325,14 @@ async function readLeft(host: ArtHost): Promise<PaidJob[]> {
   const offered = unfinished.get(host.session.dir) ?? new Set();
   for (const job of offered) if (!underWay.has(job.file)) offered.delete(job); // it is read anew
   const jobs: PaidJob[] = [];
-  for (const file of await readdir(folder).catch(() => [])) {
+  for (const file of (await readdir(folder).catch(() => [])).toSorted()) {
     const name = /^([a-z0-9]+)\.json$/.exec(file)?.[1];
     if (name === undefined || underWay.has(join(folder, name))) continue;
     const receipt = Receipt.safeParse(await readJson(join(folder, file)).catch(() => null)).data;
     if (!receipt) continue;
     const job = new PaidJob(host, receipt, name);
-    if (Date.now() - Date.parse(receipt.startedAt) > KEPT_MS) await job.end();
+    const isOld = Date.now() - Date.parse(receipt.startedAt) > KEPT_MS;
+    if (isOld || !(await job.isWorthFinishing())) await job.end();
     else {
       job.offer();
       jobs.push(job);
@@ -305,14 +341,33 @@ async function readLeft(host: ArtHost): Promise<PaidJob[]> {
   return jobs;
 }
 
-async function finishLate(host: ArtHost, job: PaidJob, pipeline: Pipeline<never, unknown>): Promise<void> {
-  const { keys, author, data } = job.receipt;
-  if (data === undefined) return; // more was to be paid for, or someone has taken it by now
-  const { session } = host;
-  const run = () => {
-    job.withdraw();
-    return session.runAs({ author }, () => finished(job, () => pipeline.finish(host, data as never, job)));
-  };
-  // Where some of it is being made anew, that job has taken this one's place.
-  await makeAll(host, keys, (free) => (free.size === new Set(keys).size ? [{ keys, run }] : []));
+/** One after another, in the order in which they were asked for: the later one of two that made the same thing counts. */
+async function finishAll(
+  host: ArtHost,
+  left: readonly PaidJob[],
+  pipelines: readonly Pipeline<never, unknown>[],
+): Promise<void> {
+  // Without data more was to be paid for: it waits for who asks for the same.
+  const jobs = left.filter(({ receipt }) => receipt.data !== undefined);
+  if (jobs.length === 0) return;
+  const keysOf = (some: readonly PaidJob[]) => some.flatMap(({ receipt }) => receipt.keys);
+  await makeAll(
+    host,
+    keysOf(jobs),
+    () =>
+      jobs.map((job, at): Job<void> => {
+        const later = new Set(keysOf(jobs.slice(at + 1)));
+        const keys = job.receipt.keys.filter((key) => !later.has(key));
+        return { keys, run: () => finishLate(host, job, pipelines).catch(() => {}) }; // kept for the next opening
+      }),
+    1,
+  );
+}
+
+async function finishLate(host: ArtHost, job: PaidJob, pipelines: readonly Pipeline<never, unknown>[]): Promise<void> {
+  const { author, data, pipeline: name } = job.receipt;
+  const pipeline = pipelines.find((one) => one.name === name);
+  if (!pipeline || data === undefined) return; // someone has taken it by now
+  job.withdraw();
+  await host.session.runAs({ author }, () => finished(job, () => pipeline.finish(host, data as never, job)));
 }

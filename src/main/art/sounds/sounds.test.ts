@@ -32,7 +32,11 @@ test("each kind of sound is asked for as it is played, each once and in the orde
     ["jump", 1.5, false],
     ["rain", 20, true],
   ]);
-  expect(asked("POST /music").map(({ body }) => /made to loop/.test(body.prompt))).toEqual([true, false]);
+  const music = asked("POST /music").map(({ body }) => [body.prompt.split(".")[0], /made to loop/.test(body.prompt)]);
+  expect(music.sort()).toEqual([
+    ["fanfare", false],
+    ["theme", true],
+  ]);
   const loops = ["jump", "rain", "theme", "fanfare"].map(async (key) => {
     return wavInfo(await readFile(join(game.dir, fileOf(game, key) ?? "")))?.loop !== undefined;
   });

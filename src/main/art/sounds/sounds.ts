@@ -85,7 +85,7 @@ function whyNotMade(host: ArtHost, key: string, sound: Sound | undefined): strin
 
 async function makeOneSound(host: ArtHost, asked: Sound): Promise<SoundOutcome> {
   let cost: { costUsd?: number } = {};
-  const ask = async (job: PaidJob): Promise<MadeSound> => {
+  const make = async (job: PaidJob): Promise<MadeSound> => {
     // It may have waited for its turn: what it is by now counts.
     const sound = byId(host.design.sounds).get(asked.id);
     if (!sound) throw new Error("it was removed before it was made");
@@ -98,17 +98,19 @@ async function makeOneSound(host: ArtHost, asked: Sound): Promise<SoundOutcome> 
     const isMusic = kind === "music";
     const prompt = isMusic ? musicPrompt(sound) : (sound.prompt?.trim() ?? "");
     const request = { kind, prompt, seconds: madeSeconds(sound), loop };
-    const { at } = await job.pay(request, async () => {
+    const use = useOf(sound, loop, key);
+    const dataOf = (at: number): MadeSound => ({ at, id: sound.id, before, use });
+    const ask = async () => {
       const made = await (isMusic
         ? makeMusic({ ...account, prompt })
         : makeSound({ ...account, prompt, seconds: request.seconds, loop }));
       cost = { costUsd: made.costUsd };
       return made;
-    });
-    return { at, id: sound.id, before, use: useOf(sound, loop, key) };
+    };
+    return dataOf((await job.pay(request, ask, dataOf)).at);
   };
   try {
-    const result = await payFor(host, SOUND, [soundKey(asked)], ask);
+    const result = await payFor(host, SOUND, [soundKey(asked)], make);
     return { id: asked.key, ...result, ...cost };
   } catch (error) {
     return { id: asked.key, ...fail((error as Error).message), ...cost };

@@ -199,12 +199,13 @@ async function drawTerrain(host: ArtHost, job: PaidJob, id: string): Promise<Ter
   const style = await referenceImages(host, STYLE_PICTURES, object);
   const hasStyle = style.length > 0;
   const attached = { styleReferences: hasStyle, tile: tile !== null, frame: hasStyle && fitsFrame };
-  const drawn = await draw(host, job, {
+  const interior = newId("img_");
+  return draw(host, job, {
     prompt: terrainPrompt(designFor(design, object), object, { attached }),
     references: tile ? [tile, ...style] : style,
     aspectRatio: "16:9",
+    dataOf: (drawn): Terrain => ({ ...drawn, to: id, interior }),
   });
-  return { ...drawn, to: id, interior: newId("img_") };
 }
 
 /** The tile as it looks now, unless that was itself taken from its terrain. */

@@ -1,0 +1,232 @@
+import { readdir, readFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Design } from "../../src/shared/design/design.ts";
+import type { Edit } from "../../src/shared/edits/edit.ts";
+import type { ProjectState } from "../../src/shared/games.ts";
+import { estimate } from "../../src/shared/planning/estimate.ts";
+import { type AccountServer, startAccountServer } from "../account/server.ts";
+import { type Folders, newUser, type Studio, startStudio } from "../studio.ts";
+
+type Outcome = { kills: number; paid: number; priced: number; lost: number; surplus: number };
+
+const PAID = new Set(["POST /images", "POST /videos", "POST /motions", "POST /sounds", "POST /music"]);
+/** From the account's last byte to the studio's disk. */
+const ARRIVING_MS = 400;
+/** A busy computer takes its time to film. */
+const LIMIT_MS = 300_000;
+
+/** The art of a small game, from its look to its cover. */
+const PROPS = ["Barrel", "Net", "Crate", "Lamp", "Anchor", "Rope", "Bench", "Sign"];
+const DESIGN: Edit[] = [
+  { type: "style.set", preset: "painted", camera: "side" },
+  { type: "node.add", node: { id: "n_mira", name: "Mira", kind: "character" } },
+  { type: "node.add", node: { id: "n_wolf", name: "Wolf", kind: "creature" } },
+  { type: "node.add", node: { id: "n_ground", name: "Mossy ground", kind: "tile" } },
+  ...PROPS.map((name) => ({ type: "node.add", node: { name, kind: "prop" } })),
+  ...["idle", "walk", "attack"].map((name) => ({ type: "animation.upsert", nodeId: "n_mira", name })),
+  { type: "animation.upsert", nodeId: "n_wolf", name: "walk" },
+  { type: "sound.upsert", sound: { key: "theme", name: "Theme", kind: "music", prompt: "Calm harbor at night" } },
+  { type: "sound.upsert", sound: { key: "step", name: "Step", kind: "sfx", prompt: "A step on planks" } },
+];
+
+/**
+ * Has one game after another drawn, filmed and set to music by a studio that is killed or quit again and again in the middle of its
+ * requests. What was paid must be what the prices had said, and besides only what was on its way when a kill came.
+ */
+export async function tortureArt(kills: number): Promise<Outcome> {
+  const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, surplus: 0 };
+  await using server = await startAccountServer();
+  for (let game = 1; outcome.kills < kills; game++) {
+    await using user = await newUser();
+    const before = { ...outcome };
+    server.received.length = 0;
+    const priced = await makeGame(user, server, outcome);
+    const paid = server.received.filter(({ route }) => PAID.has(route)).length;
+    outcome.priced += priced;
+    outcome.paid += paid;
+    const surplus = paid - priced - (outcome.lost - before.lost);
+    outcome.surplus += Math.abs(surplus);
+    console.log(
+      `game ${game}: ${outcome.kills - before.kills} kills, ${priced} calls priced, ${paid} paid, ${outcome.lost - before.lost} of them lost on their way`,
+    );
+    if (surplus !== 0) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
+    log.length = 0;
+  }
+  return outcome;
+}
+
+/** Gives the number of paid calls that the prices tell of. */
+async function makeGame(user: Folders, server: AccountServer, outcome: Outcome): Promise<number> {
+  let id = "";
+  for (;;) {
+    const studio = await startStudio(user, {
+      PLUMORA_ACCOUNT_SERVER: server.url,
+      PLUMORA_OPEN_URLS: join(user.userData, "opened"),
+    });
+    if (!id) {
+      await signIn(user, studio);
+      id = await newGame(studio);
+    }
+    server.trouble.delayMs = Math.random() * 1000;
+    const since = server.received.length;
+    const paidNow = () => server.received.slice(since).filter(({ route }) => PAID.has(route));
+    const ending = endOnce(studio, () => paidNow().length > 0);
+    const priced = await Promise.race([
+      makeAll(studio, id).catch((error: Error) => error),
+      studio.ended.then(() => null),
+    ]);
+    const endedAt = await ending.stop();
+    if (endedAt === null) {
+      if (typeof priced !== "number") throw new Error(`the studio failed: ${studio.output()}`, { cause: priced });
+      await studio.quit();
+      return priced;
+    }
+    outcome.kills++;
+    const isKilled = studio.process.signalCode === "SIGKILL";
+    const isOnDisk = await receipts(join(user.projects, id, ".plumora", "paid"));
+    for (const { route, body, answer } of paidNow()) {
+      const age = answer && endedAt - answer.at;
+      const isLost =
+        age === undefined || age < 0 || (isKilled && age < ARRIVING_MS && !isOnDisk(answer?.body as Answer));
+      if (isLost) outcome.lost++;
+      const what = JSON.stringify(body.prompt ?? body.guide?.moves).slice(0, 60);
+      log.push(
+        `${isLost ? "  lost" : "      "} ${age === undefined ? "unanswered" : `${age} ms old`}: ${route} ${what}`,
+      );
+    }
+    log.push(isKilled ? "  killed" : "  quit");
+  }
+}
+
+/** What was paid for the present game. */
+const log: string[] = [];
+
+/**
+ * Kills the studio some time after it has begun, or has it quit, and tells when it had ended. Gives null when it was stopped
+ * before that.
+ */
+function endOnce({ process, ended }: Studio, hasBegun: () => boolean): { stop(): Promise<number | null> } {
+  let isOver = false;
+  const ending = (async () => {
+    while (!isOver && !hasBegun()) await wait(5);
+    for (const until = Date.now() + Math.random() * 2500; !isOver && Date.now() < until; ) await wait(5);
+    if (isOver) return null;
+    const isKilled = Math.random() < 0.7;
+    const since = Date.now();
+    process.kill(isKilled ? "SIGKILL" : "SIGTERM");
+    await ended;
+    return isKilled ? since : Date.now();
+  })();
+  return {
+    stop() {
+      isOver = true;
+      return ending;
+    },
+  };
+}
+
+type Answer = { id?: string; data?: { b64_json?: string; b64_wav?: string }[] };
+
+/** Tells whether an answer has reached the disk. */
+async function receipts(folder: string): Promise<(answer: Answer) => boolean> {
+  const files = (await readdir(folder).catch(() => [])).filter((file) => !file.endsWith(".tmp")); // half-way there
+  const contents = await Promise.all(files.map((file) => readFile(join(folder, file))));
+  return ({ id, data: [made] = [] }) => {
+    const bytes = Buffer.from(made?.b64_json ?? made?.b64_wav ?? "", "base64");
+    return contents.some((content) => (id ? content.includes(`"${id}"`) : content.equals(bytes)));
+  };
+}
+
+async function signIn({ userData }: Folders, { page }: Studio): Promise<void> {
+  const signingIn = page.evaluate("plumora.account.signIn()");
+  for (;;) {
+    const url = await readFile(join(userData, "opened"), "utf8").catch(() => "");
+    if (url.includes("/connect?")) {
+      await fetch(`${url.trim()}&as=free`);
+      break;
+    }
+    await wait(20);
+  }
+  await signingIn;
+}
+
+async function newGame({ page }: Studio): Promise<string> {
+  const { id } = (await page.evaluate("plumora.projects.create()")) as ProjectState;
+  for (const edit of DESIGN) {
+    const result = (await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`)) as { ok: boolean };
+    if (!result.ok) throw new Error(JSON.stringify(result));
+  }
+  return id;
+}
+
+/** Asks for whatever the game lacks, as soon as it is open, until it has everything. Gives how many paid calls that takes. */
+async function makeAll({ page }: Studio, id: string): Promise<number> {
+  const call = (name: string, ...args: unknown[]) =>
+    page.evaluate(`plumora.${name}(${[id, ...args].map((arg) => JSON.stringify(arg)).join()})`);
+  const isLookAsked = async () => {
+    await wait(500); // several looks can be drawn at once: who sees that one is being drawn doesn't ask for another
+    const { design, generating } = (await call("projects.open")) as ProjectState;
+    return design.style.moodboard.length > 0 || generating.includes("style");
+  };
+  let asks: Ask[] = [];
+  for (const since = Date.now(); Date.now() - since < LIMIT_MS; await wait(100)) {
+    const state = (await call("projects.open")) as ProjectState;
+    const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
+    asks = lackingIn(state, listed?.cover !== undefined);
+    if (asks.length === 0 && state.generating.length === 0) return callsFor(state.design);
+    if (asks[0]?.[0] === LOOK && (await isLookAsked())) continue;
+    const answers = (await Promise.all(asks.map((ask) => call(...ask)))).flat() as { ok: boolean; error?: string }[];
+    const errors = answers.flatMap(({ error }) => (error && !/already|busy/.test(error) ? [error] : []));
+    if (errors.length > 0) console.log(`  ${errors.join("; ")}`);
+  }
+  throw new Error(`the game is never done: ${JSON.stringify(asks)}`);
+}
+
+type Ask = [name: string, ...args: unknown[]];
+const LOOK = "project.generateStyleFrame";
+
+/** What is missing and isn't being made: whatever else is asked for is wanted once more. */
+function lackingIn({ design, generating }: ProjectState, hasCover: boolean): Ask[] {
+  const { board, sounds, style } = design;
+  const isFree = (key: string) => !generating.some((busy) => busy === key || busy.startsWith(`${key}:`));
+  if (style.moodboard.length === 0) return isFree("style") ? [[LOOK, "The harbor"]] : [];
+  const asks: Ask[] = [];
+  const ask = (name: string, wanted: readonly string[]) => {
+    if (wanted.length > 0) asks.push([name, wanted]);
+  };
+  if (!hasCover && isFree("cover")) asks.push(["project.generateCover", "A storm"]);
+  const silent = sounds.filter(({ id, file }) => !file && isFree(`sound:${id}`));
+  ask(
+    "audio.make",
+    silent.map(({ key }) => key),
+  );
+  const undrawn = board.filter(({ image }) => !image?.sprite);
+  const free = undrawn.filter(({ id }) => isFree(id));
+  ask(
+    "project.generateImages",
+    free.map(({ id }) => id),
+  );
+  if (undrawn.length > 0) return asks;
+  const ground = board.filter(({ id, kind, terrain }) => kind === "tile" && !terrain?.sheet && isFree(id));
+  ask(
+    "project.generateTerrain",
+    ground.map(({ id }) => id),
+  );
+  for (const { id, animations } of board) {
+    const still = animations.filter(({ id: animation, sheet }) => !sheet && isFree(`${id}:${animation}`));
+    const ids = still.map((animation) => animation.id);
+    if (ids.length > 0) asks.push(["project.generateAnimations", id, ids, { missingOnly: true }]);
+  }
+  return asks;
+}
+
+/** What the prices tell of: the pictures and clips, the sounds, and one call each for the look, the ground and the cover. */
+function callsFor(design: Design): number {
+  const { board, sounds } = design;
+  const clips = board.map(({ id, animations }) => {
+    return estimate(design, { kind: "frames", id, animations: animations.map((animation) => animation.id) }).images;
+  });
+  const pictures = estimate(design, { kind: "concepts", ids: board.map(({ id }) => id) }).images;
+  return pictures + clips.reduce((sum, one) => sum + one, 0) + sounds.length + 3;
+}

@@ -1,0 +1,67 @@
+import { spawn } from "node:child_process";
+import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { artHost } from "../../src/main/art/road/art-host.ts";
+import { collectImages } from "../../src/main/art/road/collect-pictures.ts";
+import { dataPath } from "../../src/main/games/game-folder.ts";
+import type { ProjectSession } from "../../src/main/session/project-session.ts";
+import { openGame } from "./game.ts";
+
+type Outcome = { steps: number; kills: number; gone: number; left: number };
+
+/**
+ * Kills a program that draws, undoes, deletes and clears away, again and again. Afterwards every picture that the game names
+ * must be there, and once more cleared away, no other.
+ */
+export async function torturePictures(steps: number, drawer: string, pictures: string): Promise<Outcome> {
+  const root = await mkdtemp(join(tmpdir(), "torture-"));
+  const outcome: Outcome = { steps: 0, kills: 0, gone: 0, left: 0 };
+  try {
+    while (outcome.steps < steps) {
+      outcome.steps += await drawUntilKilled(drawer, root, pictures);
+      outcome.kills++;
+      const session = await openGame(root);
+      await collectImages(artHost(session), { grace: -10_000 });
+      const [named, stored] = [await namedIn(session), await storedIn(session)];
+      const gone = [...named].filter((id) => !stored.has(id));
+      const left = [...stored].filter((id) => !named.has(id));
+      outcome.gone += gone.length;
+      outcome.left += left.length;
+      if (gone.length + left.length > 0) console.log(`gone: ${gone.join() || "none"}, left: ${left.join() || "none"}`);
+      await session.close();
+    }
+  } finally {
+    await rm(root, { recursive: true, force: true });
+  }
+  return outcome;
+}
+
+/** The number of steps that it took. */
+async function drawUntilKilled(drawer: string, root: string, pictures: string): Promise<number> {
+  const child = spawn(process.execPath, [drawer, root, pictures], { stdio: ["ignore", "pipe", "inherit"] });
+  let steps = 0;
+  child.stdout.on("data", (text) => {
+    if (steps === 0) setTimeout(() => child.kill("SIGKILL"), Math.random() * 2000);
+    steps += text.length;
+  });
+  await new Promise((ended) => child.on("close", ended));
+  if (child.signalCode !== "SIGKILL") throw new Error("the drawing program ended by itself");
+  return steps;
+}
+
+/** All pictures that anything in the game names, asked of the game itself. */
+async function namedIn(session: ProjectSession): Promise<Set<string>> {
+  const steps = session.changes.list(10_000);
+  const values = await Promise.all(
+    steps.flatMap(({ id, items }) => items.map(({ key }) => session.changes.detail(id, key))),
+  );
+  const chats = await Promise.all((await session.threads.list()).map(({ id }) => session.threads.history(id)));
+  const text = JSON.stringify([session.design, session.file, values, chats]);
+  return new Set(text.match(/img_[a-z0-9]+/g));
+}
+
+async function storedIn({ dir }: ProjectSession): Promise<Set<string>> {
+  const files = await readdir(dataPath(dir, "images")).catch(() => []);
+  return new Set(files.filter((file) => file.endsWith(".png")).map((file) => file.replace(/\..*/, "")));
+}
