@@ -4,11 +4,11 @@
 // the channel's file in the folder go to the address; the other systems' files are taken over from the channel's file there.
 import { execFileSync } from "node:child_process";
 import { createHash, createPrivateKey, sign } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { fileURLToPath } from "node:url";
-import { prepare, root } from "./setup.mjs";
+import { basename, dirname, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import { buildProgram, prepare, root } from "./setup.mjs";
 
 /** Those that stay outside the built program: see vite.config.ts. */
 const PACKAGES = ["@napi-rs/keyring", "open", "sharp", "trash"];
@@ -53,6 +53,27 @@ function packagePaths() {
   return found;
 }
 
+/**
+ * The sums of the game engine's programs as they can be had now. They are signed with the studio, which then takes no
+ * others from the engine's release page.
+ */
+export async function engineSums(options) {
+  const engine = await buildProgram(["install", "godot-install"].map((name) => `src/main/godot/engine/${name}.ts`));
+  const load = (name) => import(pathToFileURL(join(engine, name)).href);
+  const [{ installGodot }, lists] = await Promise.all([load("install.js"), load("godot-install.js")]);
+  const templates = [...lists.WEB_TEMPLATES, ...lists.WINDOWS_TEMPLATES, ...lists.MACOS_TEMPLATES];
+  const baseDir = mkdtempSync(join(tmpdir(), "engine-"));
+  const { exe, templatesDir } = await installGodot({ baseDir, templates, programs: {}, ...options });
+  const programs = readdirSync(dirname(exe)).filter((name) => name.startsWith("Godot"));
+  const files = [
+    ...programs.map((name) => join(dirname(exe), name)),
+    ...templates.map((name) => join(templatesDir, name)),
+  ];
+  const sums = files.map((file) => [basename(file), createHash("sha256").update(readFileSync(file)).digest("hex")]);
+  rmSync(baseDir, { recursive: true });
+  return Object.fromEntries(sums);
+}
+
 /** Packs a laid-out studio into a file, and gives what the feed says of it. */
 export function pack(folder, file, address) {
   execFileSync("tar", ["-czf", file, "-C", folder, "."]);
@@ -76,6 +97,7 @@ async function publish(address, outFolder) {
   const staged = mkdtempSync(join(tmpdir(), "release-"));
   mkdirSync(outFolder, { recursive: true });
   layOut(await prepare(), staged);
+  writeFileSync(join(staged, "resources", "engine-sums.json"), JSON.stringify(await engineSums(), null, 2));
   const file = pack(staged, join(outFolder, name), `${address}/${name}`);
   rmSync(staged, { recursive: true });
 

@@ -27,6 +27,7 @@ const MAIN = `extends Node2D
 var hp := 3
 func _ready() -> void:
 	get_node("/root/PlumoraHarness").probe("hp", func() -> int: return hp)
+	get_node("/root/PlumoraHarness").on_state(func(_values: Dictionary) -> void: pass)
 func _unhandled_input(event: InputEvent) -> void:
 	if event.is_action_pressed("ui_accept"):
 		hp -= 1
@@ -74,7 +75,7 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
   await ask("configure_project", { clearColor: "#8fd3f5", input: [{ action: "hurt", keys: ["H"] }] });
   expect(session.build).toMatchObject({ state: "building", hasCode: true });
   expect(await ask("finish_request", { summary: "A fox" })).toMatch(/^Failed: Not finished yet:\n.*haven't played it/);
-  expect(await ask("check_game")).toMatch(/^1 error:\n.*main\.gd:8: Parse Error/);
+  expect(await ask("check_game")).toMatch(/^1 error:\n.*main\.gd:9: Parse Error/);
   expect(await ask("edit_file", { path: "game/main.gd", find: "hp", replace: "life" })).toMatch(/appears 4 times/);
 
   const steps = [
@@ -101,7 +102,7 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
   });
   expect(log().slice(2)).toEqual([
     "Wrote res://scenes/main.tscn (7 lines)",
-    "Wrote game/main.gd (8 lines)",
+    "Wrote game/main.gd (9 lines)",
     "Project settings, 1 input actions",
     "Checked: 1 error",
     "Edited game/main.gd (failed: game/main.gd: the text to replace appears 4 times; include more surrounding lines)",
@@ -198,12 +199,16 @@ test("a game is played move by move, and a later play comes back to where it got
   });
   expect(await ask("play_do", { do: "key", key: "Enter", until: "hp == 1" })).toContain("hp=1");
   expect(await ask("play_do", { do: "click", at: [10, 10], on: "" })).toMatch(/^Did: clicked \[10, 10\]/);
+  const last = live.moveLive({ key: "A" }, { frames: 6 });
+  await wait(0); // it is on its way to the game
   expect(await ask("play_stop")).toMatch(
-    new RegExp(`^Stopped session ${id}: 5 moves over \\d\\.\\d s of game time\\..*\\nNo script errors\\.\\n`),
+    new RegExp(`^Stopped session ${id}: 6 moves over \\d\\.\\d s of game time\\..*\\nNo script errors\\.\\n`),
   );
 
+  await last;
+
   expect(await ask("play_start", { from: "last" })).toMatch(
-    /^Playing session .* Played 5 moves of the earlier session .*, and it played out exactly as before\.\n.*hp=1/s,
+    /^Playing session .* Played 6 moves of the earlier session .*, and it played out exactly as before\.\n.*hp=1/s,
   );
   await ask("edit_file", { path: "game/main.gd", find: "hp -= 1", replace: "hp -= 2" });
   expect(await ask("play_start", { from: id, moves: 2 })).toMatch(
@@ -234,14 +239,22 @@ func _input(_event: InputEvent) -> void:
   expect(played).toMatchObject({ text: expect.stringContaining("The picture is 1×1"), images: [] });
 });
 
-test("a game that hangs doesn't keep its folder from being closed", async () => {
-  const game = await opened();
+test("a game that hangs ends with the call that plays it, and doesn't keep its folder from being closed", async () => {
+  await using fox = await toolsOfFox();
   const hangs = "extends Node2D\nfunc _process(_delta: float) -> void:\n\twhile true: pass\n";
-  await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": hangs });
-  const played = expect(game.build.runExternal({ seconds: 1 })).rejects.toThrow("The game was closed.");
-  await wait(3000);
-  const since = Date.now();
-  await game.session.close();
-  expect(Date.now() - since).toBeLessThan(15_000); // a run has longer
-  await played;
+  await fox.ask("write_file", { path: "scenes/main.tscn", content: scene("game/main.gd") });
+  await fox.ask("write_file", { path: "game/main.gd", content: hangs });
+  const stop = new AbortController();
+  const ends: [why: string, signal: AbortSignal | undefined, end: () => unknown][] = [
+    ["Stopped.", stop.signal, () => stop.abort(new Error("Stopped."))],
+    ["The game was closed.", undefined, () => fox.studio.deps.sessions.close("fox")],
+  ];
+  for (const [why, signal, end] of ends) {
+    const played = fox.studio.call("run_game", { seconds: 1 }, { name: "Claude" }, signal);
+    await wait(3000);
+    const since = Date.now();
+    await end();
+    expect(await played).toMatchObject({ ok: false, error: why });
+    expect(Date.now() - since).toBeLessThan(15_000); // a run has longer
+  }
 });

@@ -20,7 +20,7 @@ beforeAll(async () => {
 
 afterAll(() => games.close());
 
-async function play(main: string, files: Files = {}, design?: Design) {
+async function play(main: string, files: Files = {}, design?: Design, flags: string[] = []) {
   const game = await games.make(main, { "assets/box.png": picture, ...files }, design);
   await game.configure({
     input: [
@@ -30,10 +30,10 @@ async function play(main: string, files: Files = {}, design?: Design) {
   });
   const shotDir = join(game.dir, ".plumora", "play");
   await mkdir(shotDir);
-  return game.live({ shotDir, extraArgs: ["--plumora-seed=1"] });
+  return game.live({ shotDir, extraArgs: ["--plumora-seed=1", ...flags] });
 }
 
-/** A hero, a chest that can be clicked, one behind a sheet, buttons, and somebody who talks. */
+/** A hero, a chest that can be clicked, one behind a sheet, a door without a picture, buttons, and somebody who talks. */
 const ROOM = `extends Node2D
 @onready var harness := get_node("/root/PlumoraHarness")
 func _ready() -> void:
@@ -54,6 +54,9 @@ func _ready() -> void:
 		button.position = Vector2(10 + 60 * get_child_count() - 240, 10)
 		button.pressed.connect(pressed.bind(button))
 		add_child(button)
+	var door := thing("Door", Vector2(290, 120))
+	door.input_event.connect(func(_view: Node, _event: InputEvent, _shape: int) -> void: pass)
+	door.get_child(1).free()
 	get_tree().create_timer(1).timeout.connect(func() -> void: harness.event("second"))
 func thing(called: String, at: Vector2) -> Area2D:
 	var area := Area2D.new()
@@ -93,7 +96,7 @@ test.each([
   const told = describeStep(await game.step(undefined, { settle: 240 }));
   for (const part of [
     "Nothing is moving.",
-    /Clickable.*:\n- "Start" button at .*\n- "Start#2" button at .*\n- "Chest120" object \(chest\) at \[120, 120\]\n/,
+    /Clickable.*:\n- "Start" button at .*\n- "Start#2" button at .*\n- "Chest120" object \(chest\) at \[120, 120\]\n- "Door" object at \[290, 120\]\n/,
     `Can't be clicked now (something in front takes the clicks): "Chest220".`,
     'Turned off (disabled): "Off".',
     'Hidden behind something: "Chest220".',
@@ -113,8 +116,21 @@ test.each([
   expect(refused.answer).toMatchObject({ problem: expect.stringContaining("something in front") });
   expect((await game.step({ key: "A" }, { until: "seen('second')", settle: 600 })).answer.held).toBe(true);
   expect(game.t).toBeCloseTo(1, 0);
-  expect(game.moves).toHaveLength(4);
+  const waited = await game.step(undefined, { until: "coins > 1", settle: 3 });
+  expect(waited.answer).toMatchObject({ held: false, note: expect.stringMatching(/^"coins > 1" can't be .*'coins'/) });
+  expect(game.moves).toHaveLength(5);
   expect(await game.stop()).toMatchObject({ errors: [], crashed: false, facts: { frames: {} } });
+});
+
+test("a game that can't do what it was asked says so", async () => {
+  const flags = ["--plumora-start=cave", '--plumora-state={"gold":5}'];
+  const keys = "extends Node2D\nfunc _input(event: InputEvent) -> void:\n\tprint(event.as_text())\n";
+  const game = await play(keys, {}, undefined, flags);
+  expect(game.opening.errors).toEqual([expect.stringContaining("on_state"), expect.stringContaining("on_start")]);
+  const misspelt = await game.step({ key: "A" }, { until: "gold >", settle: 600 });
+  expect([misspelt.answer.problem, misspelt.output]).toEqual([expect.stringContaining("can't be read"), []]);
+  expect((await game.step({ key: "Ctrl+S" }, { frames: 1 })).output).toContain("Ctrl+S");
+  await game.stop();
 });
 
 test("moves that are longer than a line of the engine's arrive whole", async () => {

@@ -119,6 +119,14 @@ test("every script, scene and shader that can't be used is named with its line",
 
   await game.deleteFile("game/broken.gd");
   expect(await game.check()).toEqual({ ok: true, errors: [] });
+  await game.configure({ mainScene: "scenes/menu.tscn" });
+  expect((await game.check()).errors).toEqual([
+    expect.stringMatching(/^scenes\/menu\.tscn: the main scene isn't there/),
+  ]);
+
+  const falls = 'static var x := fall()\nstatic func fall() -> int:\n\tOS.crash("")\n\treturn 1\n';
+  await game.writeFile("game/falls.gd", falls);
+  expect((await game.check()).errors).toContain("res://game/falls.gd: it was being loaded then");
 });
 
 test("pictures are taken at the times that a run reaches, and those of old runs go", async () => {

@@ -16,8 +16,10 @@ func look_into(folder: String, failed: Array[String]) -> void:
 		if file.ends_with("/"):
 			if not file.begins_with(".") and not FileAccess.file_exists(path.path_join(".gdignore")):
 				look_into(path, failed)
-		elif file.get_extension() in ["gd", "tscn", "scn"] and not is_sound(path):
-			failed.append(path)
+		elif file.get_extension() in ["gd", "tscn", "scn"]:
+			print("PLUMORA_LOADING ", JSON.stringify({"path": path})) # the last one, should it hang
+			if not is_sound(path):
+				failed.append(path)
 
 
 func is_sound(path: String) -> bool:

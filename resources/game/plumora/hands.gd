@@ -66,8 +66,12 @@ func event_of(run: Node, input: Dictionary) -> InputEvent:
 		return action
 	if input.get("key"):
 		var key := InputEventKey.new()
-		key.keycode = keycode_of(input.key)
+		var code := keycode_of(input.key) # "Ctrl+S" is one, too
+		key.keycode = code & KEY_CODE_MASK
 		key.physical_keycode = key.keycode
+		key.ctrl_pressed = code & KEY_MASK_CTRL
+		key.shift_pressed = code & KEY_MASK_SHIFT
+		key.alt_pressed = code & KEY_MASK_ALT
 		return key
 	var at: Variant = input.get("click", input.get("at"))
 	if at is Array and at.size() == 2:

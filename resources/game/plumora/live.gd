@@ -53,6 +53,10 @@ func tell(n: int, answer: Dictionary) -> void:
 ## One move: its input, its frames, and then until the game rests or a condition holds.
 func step(command: Dictionary) -> Dictionary:
 	var since := frame
+	var until: String = command.get("until", "")
+	var unreadable := conditions.problem_with(until) if until else ""
+	if unreadable:
+		return {"problem": unreadable}
 	var answer := {"frames": 0}
 	if command.get("input"):
 		answer.input = look.aimed(self, command.input)
@@ -64,7 +68,6 @@ func step(command: Dictionary) -> Dictionary:
 		if last - frame <= look.REST:
 			look.watch_moves(self)
 		await frame_came
-	var until: String = command.get("until", "")
 	var done_at := frame # what the input brings about begins a little later
 	last = frame + int(command.get("settle", 0))
 	while frame < last and not (conditions.is_true(until) if until else look.rests_since(self, done_at)):
@@ -72,6 +75,8 @@ func step(command: Dictionary) -> Dictionary:
 		await frame_came
 	if until:
 		answer.held = conditions.is_true(until)
+		if conditions.unclear:
+			answer.note = "\"%s\" can't be worked out: %s" % [until, conditions.unclear.trim_suffix(".")]
 	answer.frames = frame - since
 	answer.hash = preload("hashes.gd").whole(self).all
 	answer.sounds = sound.keys.keys().filter(func(key: String) -> bool: return sound.keys[key].last >= since / FPS)

@@ -138,26 +138,27 @@ static func control_at(run: Node, point: Vector2, controls: Array[Control]) -> C
 ## What the game draws of its world, the pictures of one thing as one.
 func world(run: Node, items: Array[CanvasItem], controls: Array[Control], view: Rect2) -> Array[Dictionary]:
 	var told := {}
-	for piece: Dictionary in run.screen.pieces.list(items, view):
-		var item: Node = run.screen.pieces.numbered.get(piece.probe) if "probe" in piece else null
-		var node := owner_of(item)
-		var key: Variant = node if node else piece.name
+	var pieces: Array = run.screen.pieces.list(items, view).filter(func(piece: Dictionary) -> bool: return "probe" in piece)
+	var pictured := pieces.map(func(piece: Dictionary) -> Node: return owner_of(run.screen.pieces.numbered[piece.probe]))
+	for piece: Dictionary in pieces + unpictured(run, items, pictured, view):
+		var node: Node = piece.node if "node" in piece else owner_of(run.screen.pieces.numbered[piece.probe])
 		var rect: Rect2 = piece.rect
-		if key in told:
-			told[key].rect = told[key].rect.merge(rect)
-			told[key].numbers.append(piece.get("probe", 0))
+		if node in told:
+			told[node].rect = told[node].rect.merge(rect)
+			told[node].numbers.append(piece.probe)
 			continue
-		var thing := {"name": piece.name, "kind": piece.role, "rect": rect, "numbers": [piece.get("probe", 0)]}
+		var thing := {"name": piece.name, "kind": piece.role, "rect": rect, "node": node}
+		if "probe" in piece:
+			thing.numbers = [piece.probe]
 		if piece.role == "backdrop":
 			thing.kind = "picture"
-		if node and not node.name.begins_with("@"):
+		if not node.name.begins_with("@"):
 			thing.name = node.name
 		if "object" in piece:
 			thing.key = piece.object
 			if piece.role == "object" and objects.get(piece.object, {}).get("kind") in CHARACTERS:
 				thing.kind = "character"
-		thing.node = node
-		told[key] = thing
+		told[node] = thing
 	for thing: Dictionary in told.values():
 		var shown: Rect2 = thing.rect.intersection(view)
 		if takes_clicks(thing.node):
@@ -167,6 +168,51 @@ func world(run: Node, items: Array[CanvasItem], controls: Array[Control], view: 
 		thing.rect = rounded(thing.rect)
 		thing.erase("node")
 	return Array(told.values(), TYPE_DICTIONARY, "", null)
+
+
+## Things without a picture: those that are plain boxes until they are drawn, and places that only take clicks.
+static func unpictured(run: Node, items: Array[CanvasItem], pictured: Array, view: Rect2) -> Array[Dictionary]:
+	var boxes := {}
+	var bodies := {}
+	var is_told := {} # by owner: the ground may have a thousand shapes
+	for node: Node in pictured:
+		is_told[node] = false
+	for item in items:
+		var box := box_of(item)
+		if not box.has_area():
+			continue
+		var node := owner_of(item)
+		if not node in is_told:
+			is_told[node] = is_known(node) or takes_clicks(node)
+		if not is_told[node]:
+			continue
+		var rect: Rect2 = (run.screen.on_picture(item) * box).abs()
+		var found := boxes if item is Polygon2D else bodies
+		found[node] = found[node].merge(rect) if node in found else rect
+	var told: Array[Dictionary] = []
+	for node: Node in bodies.merged(boxes, true):
+		var rect: Rect2 = boxes.get(node, bodies.get(node))
+		var piece := {"name": node.get_class(), "role": run.screen.pieces.role_of(node, rect, view), "rect": rect, "node": node}
+		if node.has_meta("object_key"):
+			piece.object = str(node.get_meta("object_key"))
+			piece.name = piece.object
+		if rect.intersects(view) or piece.role == "player":
+			told.append(piece)
+	return told
+
+
+static func box_of(item: CanvasItem) -> Rect2:
+	if item is CollisionShape2D and item.shape:
+		return item.shape.get_rect()
+	var corners: PackedVector2Array = item.polygon if item is Polygon2D or item is CollisionPolygon2D else []
+	var box := Rect2(corners[0], Vector2.ZERO) if corners else Rect2()
+	for corner in corners:
+		box = box.expand(corner)
+	return box
+
+
+static func is_known(node: Node) -> bool:
+	return node.has_meta("object_key") or node.is_in_group("player") or node.is_in_group("enemies")
 
 
 ## The thing that a picture belongs to: what was placed, who moves, what can be touched, or the picture itself.

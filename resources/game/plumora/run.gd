@@ -70,8 +70,10 @@ func time() -> float:
 func begin(state: Dictionary, start: Dictionary) -> void:
 	await get_tree().process_frame
 	await get_tree().process_frame
-	if not state.is_empty() and harness.state_hook.is_valid():
+	if harness.state_hook.is_valid() and not state.is_empty():
 		harness.state_hook.call(state)
+	elif not state.is_empty():
+		push_error("The game began without the given values: it takes none (PlumoraHarness.on_state).")
 	if start.get("level", "") != "":
 		enter(start)
 	has_begun = true
@@ -86,6 +88,8 @@ func enter(start: Dictionary) -> void:
 	harness.mark("START", {"ok": problem == ""}.merged({} if problem == "" else {"problem": problem}))
 	if scenario:
 		scenario.start_problem = problem
+	elif problem:
+		push_error("It began where it always does: %s." % problem)
 
 
 func _process(_delta: float) -> void:

@@ -8,6 +8,8 @@ var is_done := false
 ## The step that is played, and the frame until which it may last.
 var step := 0
 var until := -1
+## Why the last condition was neither true nor false.
+var unclear := ""
 ## The names of the pictures that were taken.
 var taken := {}
 
@@ -72,16 +74,26 @@ func tell() -> void:
 
 
 func is_true(expr: String) -> bool:
+	var expression := Expression.new()
+	var problem := problem_with(expr, expression)
+	unclear = ""
+	if problem:
+		push_error(problem)
+		return false
+	var result: Variant = expression.execute(run.harness.probes.keys().map(value), self, false)
+	if expression.has_execute_failed(): # a probe may still come
+		unclear = expression.get_error_text()
+	return result == true
+
+
+## Why a condition can't be read; empty when it is there to be worked out.
+func problem_with(expr: String, expression := Expression.new()) -> String:
 	var names: Array[String] = []
-	var values := []
 	for key: String in run.harness.probes:
 		names.append("p_" + key.replace(".", "_")) # "floor" and "seed" are functions of the engine
-		values.append(run.harness.value(key))
-	var expression := Expression.new()
-	if expression.parse(renamed(expr, names), names) != OK:
-		push_error("The condition \"%s\" can't be read: %s" % [expr, expression.get_error_text()])
-		return false
-	return expression.execute(values, self, false) == true
+	if expression.parse(renamed(expr, names), names) == OK:
+		return ""
+	return "The condition \"%s\" can't be read: %s" % [expr, expression.get_error_text()]
 
 
 ## The expression with each probe by the name that it has there. Texts and functions stay as they are.

@@ -26,8 +26,8 @@ test.each<[string, string[], string[]]>([
   ],
   [
     "a place in the message alone",
-    ["ERROR: No loader for 'res://b.png' found."],
-    ["res://b.png: No loader for 'res://b.png' found."],
+    ["ERROR: No loader for 'res://b.png' found.", "ERROR: Failed loading resource: res://b.png."],
+    ["res://b.png: No loader for 'res://b.png' found.", "res://b.png: Failed loading resource: res://b.png."],
   ],
   ["what came twice", ["ERROR: Bad.", "a line", "ERROR: Bad."], ["Bad. (x2)"]],
   [

@@ -12,7 +12,7 @@ export type Diagnostic = {
 };
 
 const HEADLINE = /^((?:USER )?(?:SCRIPT )?(?:ERROR|WARNING)|SHADER ERROR): (.*)$/;
-const PLACE = /(res:\/\/[^\s:()"']+)(?::(\d+))?(?=[\s)"']|$)/;
+const PLACE = /(res:\/\/[^\s:()"']*[^\s:()"'.])(?::(\d+))?(?=\.?(?:[\s)"']|$))/; // a sentence may end behind it
 
 export function parseDiagnostics(output: string): Diagnostic[] {
   const blocks: string[][] = [];

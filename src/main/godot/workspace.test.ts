@@ -99,6 +99,13 @@ test("a project follows its design, and one that does so already isn't touched",
   expect(settings).toContain("2d/snap/snap_2d_transforms_to_pixel=true");
 });
 
+test("what the user keeps out of git stays out of it", async () => {
+  await writeFile(join(dir, ".gitignore"), "build/\r\nsecrets.cfg");
+  await prepareProject(workspace, design, { pictures });
+  const ignored = await readFile(join(dir, ".gitignore"), "utf8");
+  expect(ignored).toMatch(/^\.godot\/\n\.plumora\/open\.json\n.*\nbuild\/\r\nsecrets\.cfg$/s);
+});
+
 test("an older game keeps its kit, save for what it names itself", async () => {
   await mkdir(join(dir, "kit", "autoload"), { recursive: true });
   for (const file of ["kit.gd", "autoload/db.gd", "autoload/audio.gd"]) await writeFile(join(dir, "kit", file), "");

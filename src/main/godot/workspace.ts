@@ -26,11 +26,15 @@ import { playRun, type RunOptions, type WorkspaceRun } from "./runs/play.ts";
 
 const TEXT_EXTENSIONS = /\.(gd|tscn|tres|gdshader|json|txt|md|cfg|csv)$/;
 
-/** What keeps builds, and pictures that are new at every run, out of git; and the studio's own folders out of the engine. */
+/**
+ * What keeps builds, the mark of an open game, and pictures that are new at every run, out of git; and the studio's own
+ * folders out of the engine.
+ */
 const PLAIN_FILES = {
   ".gitignore": [
     ".godot/",
     "build/",
+    ".plumora/open.json",
     ...["shots", "heard", "play", "runs", "buildshots", "renders", "cache"].map((name) => `.plumora/${name}/`),
   ],
   ".gitattributes": ["* text=auto eol=lf", "*.png binary"],
@@ -46,6 +50,14 @@ const KIT_LAYERS = words("terrain platform player enemy player_hitbox enemy_hitb
 
 function words(text: string): string[] {
   return text.split(" ");
+}
+
+/** The lines that a file lacks. Those of the user's own stay, below ours: git goes by the last that fits. */
+async function addLines(path: string, lines: readonly string[]): Promise<void> {
+  const text = await readText(path);
+  const there = text?.split(/\r?\n/) ?? [];
+  const missing = lines.filter((line) => !there.includes(line)).map((line) => `${line}\n`);
+  if (text === null || missing.length > 0) await writeText(path, missing.join("") + (text ?? ""));
 }
 
 /** A game's folder as the Godot project that it is. It keeps nothing in memory: make one whenever it is needed. */
@@ -98,11 +110,9 @@ export class GameWorkspace {
     const files = {
       "project.godot": projectGodot(settings, await this.extras(settings)),
       "export_presets.cfg": exportPresets(settings.name),
-      ...Object.fromEntries(
-        Object.entries(PLAIN_FILES).map(([path, lines]) => [path, lines.map((line) => `${line}\n`).join("")]),
-      ),
     };
     for (const [path, text] of Object.entries(files)) await writeIfChanged(join(this.dir, path), text);
+    for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(join(this.dir, path), lines);
     await copyRuntime(this.runtimeDir, this.dir);
     const icon = join(this.dir, "icon.png");
     if (await exists(icon)) return;

@@ -48,6 +48,8 @@ test("a platformer with objects, abilities and warnings", () => {
       "- Too few rows.",
     ].join("\n"),
   );
+  const short = game({ style: { camera: "side", scale: { movement: { jumpDistance: 12 } } } });
+  expect(scaleParagraph(short)).toContain(" 12 far (in truth 5.32, by run speed and time to the top); runs 8 cells");
   const free = game({ style: { scale: { movement: { mode: "free", runSpeed: 2.345 } } } });
   expect(scaleParagraph(free)).toMatch(/Moves freely, 2\.35 cells a second\.$/);
 });

@@ -98,11 +98,18 @@ function playerText(design: Design, scale: ResolvedScale): string {
   return `The player${player ? ` (${player.name})` : ""} is ${formatCells(w)} × ${formatCells(h)} cells (${px}, ${share}% of the screen height).`;
 }
 
-function movementText({ mode, jumpHeight, jumpDistance, runSpeed, maxDrop }: ResolvedMovement): string {
+/** A jump's time in the air, in times to its top: players fall faster than they rise. */
+const AIR_TIME = 1.75;
+
+function movementText(movement: ResolvedMovement): string {
+  const { mode, jumpHeight, jumpDistance, runSpeed, timeToApex, maxDrop } = movement;
   const speed = formatCells(runSpeed);
+  const reach = runSpeed * timeToApex * AIR_TIME;
+  // Gaps are a cell narrower than the jump, so less than that does no harm.
+  const real = reach < jumpDistance - 1 ? ` (in truth ${formatCells(reach)}, by run speed and time to the top)` : "";
   switch (mode) {
     case "platformer":
-      return `Jumps ${formatCells(jumpHeight)} cells high and ${formatCells(jumpDistance)} far; runs ${speed} cells a second; falls of up to ${formatCells(maxDrop)} cells are fine.`;
+      return `Jumps ${formatCells(jumpHeight)} cells high and ${formatCells(jumpDistance)} far${real}; runs ${speed} cells a second; falls of up to ${formatCells(maxDrop)} cells are fine.`;
     case "free":
       return `Moves freely, ${speed} cells a second.`;
     case "topdown":

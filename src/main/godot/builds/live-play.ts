@@ -51,7 +51,7 @@ export class LivePlay {
     this.#build = build;
   }
 
-  async startLive(options: LiveStart, who = "An AI app"): Promise<LiveStarted> {
+  async startLive(options: LiveStart, who = "An AI app", wanted?: AbortSignal): Promise<LiveStarted> {
     const { session } = this.#project;
     if (!session.build.hasCode) {
       throw new Error("The game hasn't been built yet: write its code first (the file tools), then play it.");
@@ -61,13 +61,15 @@ export class LivePlay {
     this.#starting = starting; // before anything else happens, so that whoever comes next can end it
     try {
       await stopped;
-      return await this.#start(options, who, starting.signal);
+      const signal = wanted ? AbortSignal.any([starting.signal, wanted]) : starting.signal;
+      return await this.#start(options, who, signal);
     } finally {
       if (this.#starting === starting) this.#starting = null;
     }
   }
 
   async #start(options: LiveStart, who: string, signal: AbortSignal): Promise<LiveStarted> {
+    signal.throwIfAborted(); // the game may be gone: nothing may bring its folder back
     const earlier = options.from === undefined ? null : await this.#earlier(options.from);
     const moves = earlier?.moves.slice(0, options.moves) ?? [];
     const { seed, start, state } = earlier ?? { ...options, start: options.start?.trim() };
@@ -128,10 +130,10 @@ export class LivePlay {
     if (!playing) return null;
     const { game, saved, idle } = playing;
     clearTimeout(idle);
-    await this.#save().catch(() => {}); // the play is over all the same
     this.#playing = null;
     const { errors, crashed } = reason === "closed" ? { errors: [], crashed: false } : await game.stop();
     await game.kill();
+    await this.#save(playing).catch(() => {}); // with a move that was still being made; the play is over all the same
     if (reason === "idle")
       this.#build.logExternal({ kind: "info", text: "Stopped playing the game: no move for 10 minutes." });
     return { id: saved.id, moves: game.moves.length, seconds: game.t, errors, crashed };
@@ -156,9 +158,9 @@ export class LivePlay {
     return setTimeout(() => void this.stopLive("idle"), IDLE_MS).unref();
   }
 
-  async #save(): Promise<void> {
-    if (!this.#playing) return;
-    const { saved, game } = this.#playing;
+  async #save(playing = this.#playing): Promise<void> {
+    if (!playing) return;
+    const { saved, game } = playing;
     const text = JSON.stringify({ ...saved, moves: game.moves }, null, 1);
     await writeText(`${this.#folder(saved.id)}/session.json`, `${text}\n`);
   }

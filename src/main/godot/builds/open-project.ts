@@ -37,11 +37,13 @@ export class OpenProject {
     this.session.changed();
   }
 
-  async workspace(): Promise<GameWorkspace> {
+  /** What the engine does in it ends with the game, and with the signal of whoever wants it done. */
+  async workspace(wanted?: AbortSignal): Promise<GameWorkspace> {
     const { dir } = this.session;
+    const { signal } = this.#closing;
     return new GameWorkspace(dir, await this.deps.godot(), this.deps.runtimeDir, {
       design: () => this.session.design,
-      signal: this.#closing.signal,
+      signal: wanted ? AbortSignal.any([signal, wanted]) : signal,
     });
   }
 
@@ -62,8 +64,9 @@ export class OpenProject {
   }
 
   /** The project's workspace, prepared unless nothing has changed since. */
-  async ready(): Promise<GameWorkspace> {
-    return this.#prepared === this.session.design ? this.workspace() : (await this.prepare()).workspace;
+  async ready(wanted?: AbortSignal): Promise<GameWorkspace> {
+    if (this.#prepared !== this.session.design) await this.prepare();
+    return this.workspace(wanted);
   }
 
   /** Runs a job while nothing else writes the project. */

@@ -117,9 +117,9 @@ export class OutsideBuild {
   }
 
   /** Plays the game by script and keeps the pictures for the window. */
-  async runExternal(request: PlayRequest, who?: string): Promise<PlayResult> {
+  async runExternal(request: PlayRequest, who?: string, wanted?: AbortSignal): Promise<PlayResult> {
     await this.ensureExternalWorkspace(who);
-    const workspace = await this.#project.ready();
+    const workspace = await this.#project.ready(wanted);
     const { session, deps } = this.#project;
     const began = Date.now(); // code that is written meanwhile isn't in it
     const result = await playGame(workspace, request, session.design, deps.pictures);

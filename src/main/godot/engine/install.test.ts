@@ -6,6 +6,7 @@ import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { pathToFileURL } from "node:url";
 import { crc32, deflateRawSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { editorArchive, findGodot, GODOT_VERSION, godotPaths } from "./godot-install.ts";
@@ -118,6 +119,7 @@ beforeEach(() => {
         "templates/web_nothreads_debug.zip": "debug",
         "templates/web_nothreads_release.zip": "release",
         "templates/macos.zip": "mac",
+        "templates/windows_release_x86_64.exe": "windows",
         "templates/linux.x86_64": "never asked for",
       },
       { zip64: true },
@@ -253,9 +255,13 @@ test("a full disk is told as such, and what a killed install left is no hindranc
   expect(await readFile(part.replace(".part", ""), "utf8")).toBe("debug");
 });
 
-test("a program that isn't the one its makers released is never put in place", async () => {
+test("a program that has changed since the studio was released is never put in place", async () => {
+  const { engineSums } = await import(/* @vite-ignore */ pathToFileURL("scripts/release.mjs").href);
+  const programs = await engineSums({ releases: origin });
+  await install({ programs });
+  const changed = Buffer.from(program).fill("x", 0, 1);
+  files[editor.file] = zip({ [editor.exe]: changed });
   const baseDir = await mkdtemp(join(folder, "false-"));
-  const programs = { [basename(editor.exe)]: "0".repeat(64) };
   await expect(install({ baseDir, programs })).rejects.toThrow("isn't the program that its makers released");
   expect(existsSync(godotPaths(baseDir).exe)).toBe(false);
 });

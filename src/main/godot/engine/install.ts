@@ -1,8 +1,11 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
+import { z } from "zod";
+import { appFolder } from "../../app/paths.ts";
+import { readText } from "../../games/files.ts";
 import {
   BUILD_STAMP,
   editorArchive,
@@ -31,8 +34,14 @@ export const ENGINE_BUILD = {
   platforms: [] as string[],
 };
 
-/** The SHA-256 of the version's programs, by file name. One that isn't listed is taken as the release page gives it. */
-const PROGRAMS: Readonly<Record<string, string>> = {};
+/**
+ * The SHA-256 of the engine's programs by file name, noted when this studio was released: `scripts/release.mjs` puts them
+ * in. A studio that runs from its source has none, and takes what the release page gives it.
+ */
+async function releasedPrograms(): Promise<Record<string, string>> {
+  const text = await readText(join(appFolder, "resources", "engine-sums.json"));
+  return z.record(z.string(), z.string()).parse(JSON.parse(text ?? "{}"));
+}
 
 export type InstallProgress = { file: string; written: number; total: number };
 
@@ -74,18 +83,20 @@ export async function installGodot({
   templates = WEB_TEMPLATES,
   onProgress,
   releases = RELEASES,
-  programs = PROGRAMS,
+  programs,
 }: InstallOptions): Promise<GodotInstall> {
+  const sums = programs ?? (await releasedPrograms());
   const paths = godotPaths(baseDir, version);
   const download = editorDownload(version, { releases });
   await mkdir(paths.dir, { recursive: true });
 
   const extract = (source: HttpSource, entry: ZipEntry, target: string) => {
     const file = basename(target);
-    const sha256 = programs[file];
+    const sha256 = sums[file];
     return extractEntry(source, entry, target, {
       onProgress: (written, total) => onProgress?.({ file, written, total }),
       ...(sha256 && { sha256 }),
+      ...(target === paths.exe && { mode: 0o755 }), // once it is in place it counts as installed
     });
   };
 
@@ -95,7 +106,6 @@ export async function installGodot({
     for (const [entry, target] of editorFiles(entries, paths, basename(download.url))) {
       await extract(source, entry, target);
     }
-    if (process.platform !== "win32") await chmod(paths.exe, 0o755);
     await writeFile(join(paths.dir, BUILD_STAMP), `${download.build}\n`);
   }
   await writeFile(join(paths.dir, "_sc_"), ""); // the editor then keeps its templates and settings here, too

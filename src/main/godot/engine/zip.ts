@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { createWriteStream } from "node:fs";
-import { mkdir, rename, rm } from "node:fs/promises";
+import { chmod, mkdir, rename, rm } from "node:fs/promises";
 import { dirname } from "node:path";
 import { Readable, Transform } from "node:stream";
 import { pipeline } from "node:stream/promises";
@@ -102,6 +102,7 @@ type ExtractOptions = {
   onProgress?(written: number, total: number): void;
   /** What the file's SHA-256 must be, where that is known from elsewhere: the archive's own sum proves no origin. */
   sha256?: string;
+  mode?: number;
 };
 
 /** Writes one entry into a file. What is there stays until the new content is whole and has been checked. */
@@ -109,7 +110,7 @@ export async function extractEntry(
   source: HttpSource,
   entry: ZipEntry,
   dest: string,
-  { onProgress = () => {}, sha256 }: ExtractOptions = {},
+  { onProgress = () => {}, sha256, mode }: ExtractOptions = {},
 ): Promise<void> {
   const { name, method, crc, compressedSize, size, localHeaderOffset } = entry;
   if (method !== 0 && method !== 8) throw new Error(`${name}: unsupported compression method ${method}`);
@@ -137,6 +138,7 @@ export async function extractEntry(
     if (written !== size || sum !== crc) throw new Error(`${name}: checksum mismatch after extraction`);
     if (sha256 && digest.digest("hex") !== sha256)
       throw new Error(`${name} isn't the program that its makers released`);
+    if (mode !== undefined) await chmod(part, mode);
     await rm(dest, { force: true });
     await whileBusy(() => rename(part, dest)); // a virus scanner looks at every new program
   } catch (error) {

@@ -1,3 +1,5 @@
+import { stat } from "node:fs/promises";
+import { join } from "node:path";
 import { blocking, collapse, formatDiagnostic } from "../diagnostics.ts";
 import { parseMarkers } from "../markers.ts";
 import { type EngineProject, runHidden } from "./hidden-run.ts";
@@ -6,15 +8,24 @@ import { importProject } from "./import.ts";
 const CHECK_LIMIT_MS = 90_000;
 const CHECK_SCENE = "res://plumora/check.tscn";
 
-/** Whether all assets can be imported and every script and scene loads. */
+/** Whether all assets can be imported, every script and scene loads, and there is one to begin with. */
 export async function checkProject(project: EngineProject): Promise<{ ok: boolean; errors: string[] }> {
   const imported = await importProject(project);
   const loaded = await runHidden(project, ["--headless", "--path", project.dir, CHECK_SCENE], {
     timeoutMs: CHECK_LIMIT_MS,
   });
   const errors = collapse([...blocking(imported), ...blocking(loaded)].map(formatDiagnostic));
+  const { mainScene } = await project.config();
+  const scene = await stat(join(project.dir, mainScene.replace("res://", ""))).catch(() => null);
+  if (!scene?.isFile() && !mainScene.startsWith("uid://")) {
+    errors.push(`${mainScene}: the main scene isn't there (configure_project names it)`);
+  }
   const [report] = parseMarkers(loaded.output, "PLUMORA_CHECK");
-  if (!report) errors.push("the checker did not finish (a script may hang or crash at load)");
+  if (!report) {
+    errors.push("the checker did not finish (a script may hang or crash at load)");
+    const last = parseMarkers(loaded.output, "PLUMORA_LOADING").at(-1);
+    if (last) errors.push(`${last.path}: it was being loaded then`);
+  }
   if (typeof report?.problem === "string") errors.push(report.problem);
   for (const path of Array.isArray(report?.failed) ? report.failed : []) {
     if (!errors.some((error) => error.startsWith(`${path}:`))) errors.push(`${path}: failed to load`);

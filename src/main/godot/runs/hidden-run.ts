@@ -24,6 +24,7 @@ export async function startHidden(
   args: readonly string[],
   options: EngineOptions = {},
 ): Promise<EngineProcess> {
+  project.signal?.throwIfAborted(); // or the folder would stay
   const folder = await mkdtemp(join(tmpdir(), "plumora-run-"));
   const { env, saves } = dataFolder(folder, (await project.config()).name);
   await mkdir(saves, { recursive: true });

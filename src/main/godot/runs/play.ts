@@ -90,8 +90,11 @@ export async function playRun(project: EngineProject, options: RunOptions): Prom
   let recording = spare?.recording;
   let result: EngineResult;
   if (spare) {
-    spare.engine.send(JSON.stringify(flags));
-    result = await spare.engine.finish(timeoutMs);
+    const { engine } = spare; // started for an earlier run, and ended with that one's signal
+    project.signal?.addEventListener("abort", engine.kill);
+    engine.send(JSON.stringify(flags));
+    result = await engine.finish(timeoutMs);
+    project.signal?.removeEventListener("abort", engine.kill);
   } else {
     recording = await recordingFile(project, "run");
     result = await runHidden(project, [...args, ...recordArgs(recording), "--", ...flags], { env, timeoutMs });

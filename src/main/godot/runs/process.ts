@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import type { Readable } from "node:stream";
+import { endWithStudio } from "../../end-with-studio.ts";
 import { handleErrors } from "../../handle-errors.ts";
 import { type Diagnostic, parseDiagnostics } from "../diagnostics.ts";
 import { isMarker, withoutColours } from "../markers.ts";
@@ -43,6 +44,8 @@ export type EngineOptions = {
 
 /** A loop that prints fills the memory within a minute. */
 const MOST_PRINTED = 100_000_000;
+/** What runs out of time having printed so much does the same, on a slower computer. */
+const MUCH_PRINTED = 10_000_000;
 
 /** Those that must not outlive the studio. */
 const started = new Set<ChildProcess>();
@@ -59,6 +62,7 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
     windowsHide: true,
   });
   started.add(child);
+  endWithStudio(child);
   const log = new OutputLog();
   let [since, running, timedOut, flooded] = [Date.now(), true, false, false];
 
@@ -113,6 +117,7 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
       const limit = limitMs === undefined ? undefined : setTimeout(stop, limitMs);
       function stop() {
         timedOut = running;
+        flooded ||= printed > MUCH_PRINTED;
         kill();
       }
       const exitCode = await closed.finally(() => clearTimeout(limit));

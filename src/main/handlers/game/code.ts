@@ -82,8 +82,8 @@ export const GAME_CODE_HANDLERS: Pick<
     return toolOk(errors.length === 0 ? "No errors." : [`${found}:`, ...errors].join("\n"));
   },
 
-  async run_game(request, { deps, game, caller }) {
-    const run = await deps.builds.of(game).build.runExternal(request, caller.name);
+  async run_game(request, { deps, game, caller, signal }) {
+    const run = await deps.builds.of(game).build.runExternal(request, caller.name, signal);
     const { report, seed, finished, errors, output, events, runs, findings, screenshots } = run;
     const scenario = run.scenario && { scenario: summaryOf(run.scenario) };
     const told = { seed, finished, errors, output, events: events.slice(-TOLD_EVENTS), runs, ...scenario };
@@ -100,14 +100,14 @@ export const GAME_CODE_HANDLERS: Pick<
  * The caller's build, which its first call begins, and the game's project with all that the design has by now. An AI may
  * change one file by several calls at once, so each change has its turn in the project.
  */
-async function underWay({ deps, game, caller }: ToolContext): Promise<{
+async function underWay({ deps, game, caller, signal }: ToolContext): Promise<{
   build: OutsideBuild;
   project: OpenProject;
   workspace: GameWorkspace;
 }> {
   const { build, project } = deps.builds.of(game);
   await build.ensureExternalWorkspace(caller.name);
-  return { build, project, workspace: await project.ready() };
+  return { build, project, workspace: await project.ready(signal) };
 }
 
 async function orLogged(build: OutsideBuild, did: string, work: Promise<void>): Promise<void> {

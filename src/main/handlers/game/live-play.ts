@@ -24,10 +24,10 @@ const SCREEN_PIXELS = 1280;
 const TOLD_ERRORS = 10;
 
 export const LIVE_PLAY_HANDLERS: Pick<ToolHandlers, "play_start" | "play_look" | "play_do" | "play_stop"> = {
-  async play_start({ state = [], from, ...options }, { deps, game, caller }) {
+  async play_start({ state = [], from, ...options }, { deps, game, caller, signal }) {
     const { live } = deps.builds.of(game);
     const earlier = from?.trim() ? { from: from.trim() } : {};
-    const started = await live.startLive({ ...options, ...earlier, state: stateOf(state) }, caller.name);
+    const started = await live.startLive({ ...options, ...earlier, state: stateOf(state) }, caller.name, signal);
     const { id, step, replayed, differs } = started;
     const keys = (started.game.opening.answer.actions ?? [])
       .filter(({ keys }) => keys.length > 0)
