@@ -14,6 +14,8 @@ Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { cr
 
   /** The app's greeting, said again to a studio that has been started anew. */
   let greeting;
+  /** Whether the app has opened a game: a studio that is started anew doesn't know which. */
+  let hadGame = false;
   /** The session that messages go to, shared by all that are sent while it is being opened. */
   let session;
   /** The request on which the studio says things by itself. */
@@ -64,7 +66,7 @@ Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { cr
       Accept: "application/json, text/event-stream",
       "Content-Type": "application/json",
       Connection: "close",
-      ...(id && { "Mcp-Session-Id": id }),
+      ...(id ? { "Mcp-Session-Id": id } : hadGame && { "X-Plumora-Had-Game": "yes" }),
     };
     return ask({ method, headers: allowed }, message && JSON.stringify(message));
   }
@@ -128,6 +130,7 @@ Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { cr
   }
 
   async function forward(message) {
+    if (message.method === "tools/call" && /^(open|new)_game$/.test(message.params?.name)) hadGame = true;
     for (let tries = 1; ; tries++) {
       session ??= open();
       const current = session;
@@ -157,6 +160,7 @@ Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { cr
     if (message.method === "notifications/initialized") return; // said as soon as a session is open
     if (message.method !== "initialize") return forward(message);
     greeting = message;
+    hadGame = false;
     session = open();
     write((await session).answer);
   }

@@ -1,4 +1,4 @@
-/** An object's art: what it is broken down from, its concept sheet, its picture, and all of it cut anew. */
+/** An object's art: its concept sheet, its picture, and all of it cut anew. */
 import type { Outcome } from "../../shared/art.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
@@ -13,7 +13,6 @@ import { drawnFromNothing } from "../art/objects/references.ts";
 import { attachImage } from "../art/objects/uploads.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { recut } from "../art/road/recuts.ts";
-import { objectChecklist } from "../models/object-plan.ts";
 import { artJob, needKey, priceOf } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import type { ToolHandlers } from "./handler.ts";
@@ -23,10 +22,8 @@ const MOST_FROM_NOTHING = 4;
 
 export const DRAWING_HANDLERS: Pick<
   ToolHandlers,
-  "break_down_game" | "generate_object_images" | "draw_concept_sheet" | "recut_art" | "attach_image"
+  "generate_object_images" | "draw_concept_sheet" | "recut_art" | "attach_image"
 > = {
-  break_down_game: (_, { game }) => toolOk(objectChecklist(game.design)),
-
   async generate_object_images({ ids, withoutReferences }, call) {
     const refusal = await needKey(call);
     if (refusal) return refusal;

@@ -15,8 +15,11 @@ export type McpCaller = {
   name: string;
   /** The chat, or purpose of the studio's own, that the studio started it for. The user's other AI apps have none. */
   run?: RunRef;
-  /** The game that another AI app has opened. Its folder tells it from one of the same name elsewhere. */
-  opened?: { id: string; dir: string };
+  /**
+   * The game that another AI app has opened. Its folder tells it from one of the same name elsewhere. Null when it opened
+   * one on an earlier connection, and nobody knows which.
+   */
+  opened?: { id: string; dir: string } | null;
 };
 
 export type ToolContext = {

@@ -183,6 +183,37 @@ test("a rig is written part by part and pose by pose", async () => {
   expect(design.board[1]?.rig).toBeUndefined();
 });
 
+test("what an AI calls at the same time all lands, also in the same record", async () => {
+  await using studio = await smallStudio({ light: toldGame });
+  const game = await studio.deps.sessions.session("light");
+  const part = { height: 10, at: { x: 1, y: 2 } };
+  const panel = (title: string) => ({ key: "mara", panels: [{ title, kind: "text", body: "…" }] });
+  const lore = (title: string) => ({ key: "town", panels: [{ title, kind: "text", body: "…" }] });
+  const wanted: [string, object][] = [
+    ["set_rig", { objectId: "n_vial", plan: "custom", parts: [{ name: "arm", ...part }] }],
+    ["set_rig", { objectId: "n_vial", plan: "custom", parts: [{ name: "leg", ...part }] }],
+    ["set_rig_animation", { objectId: "n_keeper", name: "hop", length: 2 }],
+    ["set_rig_animation", { objectId: "n_keeper", name: "hop", loop: false }],
+    ["write_character", panel("Fears")],
+    ["write_character", panel("Quirks")],
+    ["write_lore", lore("Harbour")],
+    ["write_lore", lore("Market")],
+    ["write_sounds", { sounds: [{ key: "jump", prompt: "a hop" }] }],
+    ["write_sounds", { sounds: [{ key: "jump", name: "Hop" }] }],
+  ];
+  const outputs = await Promise.all(wanted.map(([tool, input]) => studio.call(tool, input)));
+  expect(outputs.filter(({ ok }) => !ok)).toEqual([]);
+  const { board, characters, lore: entries, sounds } = game.design;
+  expect(board[1]?.rig?.parts.map(({ name }) => name)).toEqual(["arm", "leg"]);
+  expect(board[0]?.rig?.anims[0]).toMatchObject({ name: "hop", length: 2, loop: false });
+  expect(characters[0]?.panels.slice(-2)).toMatchObject([{ title: "Fears" }, { title: "Quirks" }]);
+  expect(entries.find(({ key }) => key === "town")?.panels.slice(-2)).toMatchObject([
+    { title: "Harbour" },
+    { title: "Market" },
+  ]);
+  expect(sounds.find(({ key }) => key === "jump")).toMatchObject({ name: "Hop", prompt: "a hop" });
+});
+
 test("the design is read in parts, and searched by what things are called and what is said of them", async () => {
   const { said, outputs } = await calls(
     smallGame,

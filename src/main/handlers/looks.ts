@@ -72,7 +72,7 @@ export const LOOKS_HANDLERS: Pick<
       ...(own.length > 0 ? [await pinImages(host, own, { notes: notes.slice(pictures.length) })] : []),
     ];
     const ids = results.flatMap((result) => result.ids);
-    const errors = results.flatMap((result) => (result.ok ? [] : [result.error]));
+    const errors = results.flatMap((result) => (result.ok ? [] : [result.error.replace(/\.$/, "")]));
     if (ids.length === 0) {
       const why = errors.join("; ") || "Nothing was pinned";
       return toolError(`${why}. search_library finds library pictures; images must be in this game.`);

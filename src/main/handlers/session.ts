@@ -74,12 +74,13 @@ export const SESSION_HANDLERS: Pick<
     );
   },
 
-  async wait_for_art({ seconds = WAIT_SECONDS }, { deps, game, signal }) {
+  async wait_for_art({ seconds = WAIT_SECONDS }, { deps, game, caller: { run }, signal }) {
     for (const since = Date.now(); game.generating.size > 0 && Date.now() - since < seconds * 1000; ) {
       await wait(LOOK_MS, undefined, { signal });
     }
     await wait(REPORT_MS, undefined, { signal });
-    const pending = deps.approvals.list().filter(({ projectId }) => projectId === game.id);
+    const askedIn = run?.projectId ?? game.id; // a chat asks where it began, also for a game that it has gone on to
+    const pending = deps.approvals.list().filter(({ projectId }) => projectId === askedIn);
     const making = [...new Set([...game.generating].map((key) => generatingName(game.design, key)))];
     const lines = [
       ...reportsOf(game).splice(0),

@@ -66,6 +66,22 @@ test("apps reach the studio through a program too, also after a new token, a new
   await vi.waitFor(() => expect(mcp.status().clients).toEqual([]), { timeout: 5000 }); // it has said goodbye
 });
 
+test("an app that has opened a game doesn't change another one once the studio was started anew", async () => {
+  await using studio = await smallStudio({ shown: smallGame, light: smallGame });
+  const { settings, sessions } = studio.deps;
+  await startMcp(studio.deps);
+  const client = await connect(studio);
+  await ask(client, "open_game", { game: "light" });
+  await settings.newMcpToken();
+  await startMcp(studio.deps);
+  expect(await ask(client, "rename_game", { title: "Dusk" })).toMatch(/call open_game again/);
+  await ask(client, "open_game", { game: "light" });
+  await ask(client, "rename_game", { title: "Dusk" });
+  const titles = ["shown", "light"].map(async (id) => (await sessions.session(id)).design.title);
+  expect(await Promise.all(titles)).toEqual([smallGame.title, "Dusk"]);
+  await client.close();
+});
+
 test("a studio whose port was taken meanwhile listens on the next one, with a new token", async () => {
   await using studio = await smallStudio({ light: smallGame });
   const { settings, mcp, paths } = studio.deps;

@@ -1,5 +1,6 @@
 import { once } from "node:events";
 import { createServer, request } from "node:http";
+import { connect as connectTo } from "node:net";
 import { text } from "node:stream/consumers";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
@@ -100,7 +101,18 @@ test.each([
   const answer = await send(headers, options);
   expect(answer.status).toBe(status);
   expect(answer.text).toContain(words);
-  expect((await send({})).status).toBe(400); // on the same connection
+});
+
+test("what is too large doesn't hold up the connection's next message", async () => {
+  const message = (length: number) =>
+    `POST /mcp HTTP/1.1\r\nHost: localhost:1\r\nAuthorization: Bearer ${TOKEN}\r\nContent-Length: ${length}\r\n\r\n${" ".repeat(length)}`;
+  const socket = connectTo(port, "127.0.0.1");
+  socket.write(message(30_000_000) + message(0));
+  let answers = "";
+  for await (const part of socket) {
+    answers += part;
+    if (/ 500 .* 400 /s.test(answers)) break;
+  }
 });
 
 describe("an agent that goes by the book", () => {

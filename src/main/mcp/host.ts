@@ -9,6 +9,8 @@ import { type Refusal, readBody, refusalOf } from "./entrance.ts";
 import { LongReplies } from "./long-replies.ts";
 import { McpSession, type Offer } from "./session.ts";
 
+/** Set by the bridge (resources/mcp) when it greets again for an app that has opened a game. */
+const HAD_GAME_HEADER = "x-plumora-had-game";
 const PORTS = 20;
 const CLIENT_SEEN_MS = 30 * 60_000;
 /** A call that is sent on a connection just as we close it would be lost: most programs close theirs much earlier. */
@@ -153,6 +155,7 @@ export class McpHost {
       },
       onReady: () => this.#tell(),
     });
+    if (request.headers[HAD_GAME_HEADER] !== undefined) session.caller.opened = null;
     return session;
   }
 

@@ -86,6 +86,20 @@ test("nobody is asked for what nobody could pay, or for what is free", async () 
   expect(await draw(await callOf(studio, CHAT), server, 0)).toMatchObject({ ok: true });
 });
 
+test("a chat that has gone on to another game still hears what waits for the user", async () => {
+  await using studio = await signedIn();
+  const { approvals, goals } = studio.deps;
+  const run = { projectId: "light", threadId: "main" };
+  goals.begin(run, { agent: "partner" });
+  await studio.call("new_game", {}, CHAT);
+  const asked = approvals.ask(run, { title: "Draw Keeper", lines: [], cents: 7 });
+  expect(await studio.call("wait_for_art", {}, CHAT)).toMatchObject({
+    text: expect.stringMatching(/^Waiting.*Keeper/),
+  });
+  approvals.answerAll(false);
+  await asked;
+});
+
 test("work that outlives its calls is told later, each with its own charge and under its own author", async () => {
   await using studio = await signedIn();
   const game = await studio.deps.sessions.session("light");

@@ -4,6 +4,9 @@ import type { ProjectSession } from "../../session/project-session.ts";
 import type { McpCaller } from "../handler.ts";
 
 export const NO_GAME = "No game is open. Call list_games, then open_game (or new_game).";
+/** Another game may be in the window by now, and would be changed in its place. */
+const OPEN_AGAIN =
+  "Plumora Engine was started anew, or its games were moved: call open_game again with the game that you work on (list_games shows them).";
 
 /**
  * An agent that the studio started works on the game it was started for, other AI apps on the one in the window; both on
@@ -12,9 +15,9 @@ export const NO_GAME = "No game is open. Call list_games, then open_game (or new
 export async function gameOf(deps: Deps, { run, opened }: McpCaller): Promise<ProjectSession | null> {
   const { sessions, store, games, goals } = deps;
   if (run) return sessions.session(goals.get(run)?.game ?? run.projectId);
-  const isThere = opened && store.dir(opened.id) === opened.dir;
-  const id = isThere ? opened.id : games.window;
-  return id === null ? null : sessions.session(id);
+  if (opened === undefined) return games.window === null ? null : sessions.session(games.window);
+  if (opened === null || store.dir(opened.id) !== opened.dir) throw new Error(OPEN_AGAIN);
+  return sessions.session(opened.id);
 }
 
 /** Has the caller's next calls work on a game that it has opened. */
