@@ -1,8 +1,9 @@
-import { writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
+import { dataPath } from "../src/main/games/game-folder.ts";
 import type { ProjectState } from "../src/shared/games.ts";
 import { startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
@@ -33,7 +34,7 @@ async function openGame(
   return () => page.evaluate(`plumora.projects.open("${id}")`) as Promise<ProjectState>;
 }
 
-test("a hero is made by keyboard alone: named, described, drawn, given a move and tuned", async () => {
+test("a hero is made by keyboard alone: named, described, drawn, animated, tuned and sized", async () => {
   await using server = await startAccountServer();
   await using user = await newUser();
   await signIn(user, server);
@@ -76,6 +77,10 @@ test("a hero is made by keyboard alone: named, described, drawn, given a move an
 
   await tabTo(page, "idle · needed");
   await press(page, "Enter");
+  await waitFor(page, "Animate 1");
+  await tabTo(page, "Animate 1· ~15 credits");
+  await press(page, "Enter");
+  await vi.waitFor(async () => expect((await hero())?.animations[0]?.sheet).toBeDefined(), { timeout: 60_000 });
   await tabTo(page, "Add numbers· free");
   await press(page, "Enter");
   await page.waitForSelector("[aria-label=Value]");
@@ -93,6 +98,10 @@ test("a hero is made by keyboard alone: named, described, drawn, given a move an
     expect(design.mechanics[0]?.numbers[0]).toMatchObject({ key: "max_hp", value: 12 });
     expect(design.board[0]?.animations.map(({ name }) => name)).toEqual(["idle"]);
   });
+  await tabTo(page, "Body height");
+  await page.keyboard.type("3");
+  await press(page, "Enter");
+  await vi.waitFor(async () => expect((await state()).design.style.scale.player.h).toBe(3));
   expect(await studio.quit()).toBe(0);
 });
 
@@ -114,7 +123,7 @@ test("cards stay where they are when they are selected, and only Escape on the p
   await waitFor(page, "3 selected");
   expect([await place("Wolf"), await place("Owl")]).toEqual(before);
 
-  await page.focus("[aria-label^='Search objects']");
+  await page.click('[aria-label="The game\'s title"]');
   await press(page, "Escape");
   await tabTo(page, "New");
   await press(page, "Enter");
@@ -125,7 +134,7 @@ test("cards stay where they are when they are selected, and only Escape on the p
   await studio.quit();
 });
 
-test("the user's own picture takes the place of the former one, and a file that is none is named", async () => {
+test("the user's own picture takes the place of the former one, a file that is none is named, and so is a lost one", async () => {
   await using user = await newUser();
   const studio = await startStudio(user);
   const { page } = studio;
@@ -147,6 +156,25 @@ test("the user's own picture takes the place of the former one, and a file that 
   await upload("lamp.png", await picture.png().toBuffer());
   await vi.waitFor(async () => expect((await state()).design.board[0]?.image?.source).toBe("uploaded"));
   await page.waitForSelector("[data-section=concept] [title='Look at it closely']");
+
+  // Where a held thing is gripped: ten steps are ten, however fast the keys come.
+  const lamp = async () => (await state()).design.board[0];
+  const held = { type: "node.update", id: (await lamp())?.id, patch: { held: "hold" } };
+  await page.evaluate(`plumora.project.edit("${(await state()).id}", ${JSON.stringify(held)})`);
+  await page.$$eval("[data-section=details] [aria-expanded]", (folds) => (folds[2] as HTMLElement).click());
+  await page.waitForSelector("[data-handle=grip]");
+  await page.focus("[data-handle=grip]");
+  await press(page, "ArrowUp");
+  await vi.waitFor(async () => expect((await lamp())?.grip).toBeDefined());
+  const from = (await lamp())?.grip?.y ?? 0;
+  for (let n = 0; n < 10; n++) await press(page, "ArrowUp");
+  await vi.waitFor(async () => expect((await lamp())?.grip?.y).toBeCloseTo(from - 10));
+
+  const { id } = await state();
+  await rm(join(dataPath(join(user.projects, id)), "images"), { recursive: true });
+  await page.reload();
+  await (await page.waitForSelector(`[data-game="${id}"]`))?.click({ count: 2 });
+  await waitFor(page, "This picture's file is gone. Re-cut its art from the menu above, or redraw it below.");
   await studio.quit();
 });
 
@@ -164,9 +192,12 @@ test("a light that is still being set when the window closes is kept", async () 
     labels.find(({ textContent }) => textContent === "Gives off light")?.click();
   });
   await vi.waitFor(async () => expect(await light()).toMatchObject({ radius: 4, energy: 1 }));
-  const { history } = await state();
   const radius = await page.$("[data-section=details] input[max='40']");
   await radius?.evaluate((slider) => slider.scrollIntoView({ block: "center" }));
+  await radius?.focus();
+  for (let n = 0; n < 10; n++) await press(page, "ArrowRight"); // faster than each is saved
+  await vi.waitFor(async () => expect((await light())?.radius).toBe(9));
+  const { history } = await state();
   // At once, since a moment later it would be saved anyway.
   await radius?.evaluate((slider) =>
     slider.addEventListener("input", () => {

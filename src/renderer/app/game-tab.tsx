@@ -1,10 +1,10 @@
-import { AppWindow, Ellipsis, FileDown, FolderOpen, Gamepad2, Play, Square } from "lucide-react";
+import { AppWindow, Ellipsis, FileDown, FolderOpen, Gamepad2, Play, Square, TriangleAlert } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ENGINES } from "../../shared/engines.ts";
 import { gameFile, type ProjectState } from "../../shared/games.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
-import { Empty, Spinner } from "../kit/labels.tsx";
+import { Empty, Spinner, Strip } from "../kit/labels.tsx";
 import { MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
@@ -46,6 +46,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
     if (!answer.ok) setNotice(`Update failed: ${answer.error || "unknown error"}`);
   }
 
+  const failure = build.state === "failed" && build.log.findLast(({ kind }) => kind === "error")?.text;
   const noExport = !build.hasWebBuild ? "Build the game first" : exporting && "Exporting…";
   return (
     <section aria-label="Play" className={styles.tab} hidden={hidden}>
@@ -96,6 +97,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
           }}
         </Popover>
       </div>
+      {failure && <Strip tone="bad" icon={TriangleAlert} text={`The last build failed: ${failure}`} />}
       {notice && (
         <p role="status" className={styles.notice}>
           {notice}
@@ -122,7 +124,11 @@ function failed(error: unknown): { ok: false; error: string } {
 function ToolbarText({ project, onUpdate }: { project: ProjectState; onUpdate(): void }) {
   const { build, contentChanged, contentUpdate } = project;
   if (build.state === "building") {
-    return <span className={styles.text}>Changes in progress in the chat: this is the last finished version.</span>;
+    return (
+      <span className={styles.text}>
+        {build.hasWebBuild && "Changes in progress in the chat: this is the last finished version."}
+      </span>
+    );
   }
   if (contentUpdate.state === "updating") {
     return (

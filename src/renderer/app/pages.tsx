@@ -1,9 +1,9 @@
 import { BookOpen, FileText, Music, Palette, Shapes, SlidersHorizontal, UserRound } from "lucide-react";
-import { type ComponentType, memo, Suspense } from "react";
+import { type ComponentType, memo, type Ref, Suspense, useState } from "react";
 import { type GamePage, gameStrip } from "../../shared/planning/pages.ts";
 import { DesignPage } from "../design/design-page.tsx";
 import type { Icon } from "../kit/labels.tsx";
-import { Segments } from "../kit/page.tsx";
+import { HeadingEnd, Segments } from "../kit/page.tsx";
 import { LibraryPage } from "../library/library-page.tsx";
 import { ObjectPage } from "../object/object-page.tsx";
 import { SoundsPage } from "../sounds/sounds-page.tsx";
@@ -78,19 +78,22 @@ function pageAt({ tab, segments, route }: Place): { name: Segment | "object"; id
 export function OpenPage() {
   const place = useBlueprintState((state) => state.place);
   const { name, id } = pageAt(place);
+  const [headingEnd, setHeadingEnd] = useState<HTMLElement | null>(null);
   const Page = PAGES[name] ?? PAGES.concept;
   if (!Page) return null;
   return (
-    <>
-      {name !== "object" && <PageTitle tab={place.tab} segment={name} />}
+    <HeadingEnd value={headingEnd}>
+      {name !== "object" && <PageTitle tab={place.tab} segment={name} endRef={setHeadingEnd} />}
       <Suspense fallback={<main />}>
         <Page key={name === "object" ? id : name} id={id} />
       </Suspense>
-    </>
+    </HeadingEnd>
   );
 }
 
-const PageTitle = memo(function PageTitle({ tab, segment }: { tab: RailTab; segment: Segment }) {
+type PageTitleProps = { tab: RailTab; segment: Segment; endRef: Ref<HTMLElement> };
+
+const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitleProps) {
   const { pickTab } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const segments = segmentsOf(tab);
@@ -120,11 +123,14 @@ const PageTitle = memo(function PageTitle({ tab, segment }: { tab: RailTab; segm
         };
       })}
       right={
-        status && (
-          <span className={styles.status} data-unset={status.unset || undefined}>
-            {status.unset ? "Not set yet" : status.status}
-          </span>
-        )
+        <>
+          {status && (
+            <span className={styles.status} data-unset={status.unset || undefined}>
+              {status.unset ? "Not set yet" : status.status}
+            </span>
+          )}
+          <span ref={endRef} className={styles.end} />
+        </>
       }
     />
   );

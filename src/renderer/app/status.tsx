@@ -42,7 +42,7 @@ export function StatusBar() {
         className={styles.cost}
         title={`Used on this game so far: ${cost} (pictures and animations; your AI runs on your own plan)`}
       >
-        {cost}
+        Used so far: {cost}
       </span>
     </footer>
   );

@@ -80,8 +80,8 @@ function StudioBody({ onHome }: { onHome(): void }) {
           <div className={styles.end}>
             {accountSync && <AccountSyncBadge sync={accountSync} />}
             <HistoryPopover
-              onToDo={() => {
-                showToDo(id);
+              onToDo={(group) => {
+                showToDo(id, group);
                 go({ view: "library" });
               }}
             />

@@ -81,7 +81,10 @@ export function FilterBar({ prefs, counts, kinds, onChange, hint }: FilterBarPro
       ))}
       <span className={styles.divider} />
       <KindMenu kind={prefs.kind} kinds={kinds} total={counts.all} onPick={(kind) => onChange({ kind })} />
-      {hint && <span className={styles.hint}>{hint}</span>}
+      <span className={styles.end}>
+        {hint && <span className={styles.hint}>{hint}</span>}
+        <SearchBox value={prefs.search} onChange={(search) => onChange({ search })} />
+      </span>
     </div>
   );
 }
@@ -135,7 +138,7 @@ function KindMenu({ kind, kinds, total, onPick }: KindMenuProps) {
 }
 
 /** Shows each key at once. Whoever listens hears of the text when the keys rest for a moment: a thousand cards follow it. */
-export function SearchBox({ value, onChange }: { value: string; onChange(search: string): void }) {
+function SearchBox({ value, onChange }: { value: string; onChange(search: string): void }) {
   const { showGoTo } = useBlueprint();
   const [text, setText] = useState(value);
   const told = useRef(value);

@@ -9,19 +9,20 @@ import { searchFor } from "../../shared/search.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Empty, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
-import { Page } from "../kit/page.tsx";
+import { Page, PageActions } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { MOST_REFS } from "../state/selection.tsx";
 import { PLATFORM } from "../window/platform.ts";
 import { say } from "../window/telling.ts";
 import { CardGrid } from "./card-grid.tsx";
-import { emptyText, FilterBar, SearchBox } from "./filter-bar.tsx";
+import { emptyText, FilterBar } from "./filter-bar.tsx";
 import styles from "./library-page.module.css";
 import { NewMenu, useCreateObject } from "./new-menu.tsx";
 import { GhostCard, GROUP_ICON, ObjectCard } from "./object-card.tsx";
 import { type ObjectsInput, useObjectsInput } from "./objects.ts";
 import { useRunJobs } from "./paid-jobs.ts";
-import { openedLast, type Prefs, scrolledTo, usePrefs } from "./prefs.ts";
+import { askedNeed, openedLast, type Prefs, scrolledTo, usePrefs } from "./prefs.ts";
 import { RecutButton } from "./recut.tsx";
 import {
   clickSelect,
@@ -42,6 +43,7 @@ const NO_CARDS: readonly string[] = [];
 export function LibraryPage() {
   const { id: gameId, go, select, list } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
+  const visit = useBlueprintState(({ place }) => place.visit);
   const input = useObjectsInput();
   const [prefs, setPrefs] = usePrefs(gameId);
   const [selection, setSelection] = useState<Selection>(NO_SELECTION);
@@ -70,9 +72,13 @@ export function LibraryPage() {
     event.preventDefault();
     setSelection(NO_SELECTION);
   });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew, also from the Library itself
   useLayoutEffect(() => {
     content.current?.scrollTo({ top: scrolledTo.get(gameId) ?? 0 });
-  }, [gameId]);
+    const need = askedNeed.get(gameId);
+    askedNeed.delete(gameId);
+    if (need) content.current?.querySelector(`[data-need="${need}"]`)?.scrollIntoView();
+  }, [gameId, visit]);
 
   // The same ones for as long as the page is there: a card is drawn again only when something of its own has changed.
   const [handlers] = useState(() => ({
@@ -98,10 +104,11 @@ export function LibraryPage() {
   }
 
   const clear = prefs.search.trim() ? () => setPrefs({ search: "" }) : undefined;
+  const isDrawing = query.filter === "notDrawn" && !clear && design.board.some(({ image }) => !image);
   const nothing = (filter: LibraryFilter, isGood: boolean) => (
     <div className={styles.nothing}>
-      {isGood && !clear && <Check className={styles.good} />}
-      <p>{emptyText(filter, query.search, query.kind)}</p>
+      {isGood && !clear && !isDrawing && <Check className={styles.good} />}
+      <p>{isDrawing ? "What has no concept yet is being drawn." : emptyText(filter, query.search, query.kind)}</p>
       {clear && (
         <Button size="sm" onClick={clear}>
           Clear the search
@@ -113,11 +120,10 @@ export function LibraryPage() {
 
   return (
     <Page className={styles.page}>
-      <div className={styles.top}>
-        <SearchBox value={prefs.search} onChange={(search) => setPrefs({ search })} />
+      <PageActions>
         <RecutButton />
         <NewMenu />
-      </div>
+      </PageActions>
       {picked.length > 0 ? (
         <BulkBar ids={picked} input={input} onClear={() => setSelection(NO_SELECTION)} />
       ) : (
@@ -268,7 +274,9 @@ function BulkBar({ ids, input, onClear }: BulkBarProps) {
       <Button size="sm" variant="ghost" icon={X} onClick={onClear}>
         Clear
       </Button>
-      <span className={styles.hint}>The chat sees what's selected · Esc clears</span>
+      <span className={styles.hint}>
+        The chat sees {ids.length > MOST_REFS ? `the first ${MOST_REFS}` : "what's selected"} · Esc clears
+      </span>
     </div>
   );
 }

@@ -1,4 +1,17 @@
-import { AppWindow, Box, Car, ChevronDown, Flame, Gem, Grid3x3, Mountain, Plus, Shapes, UserRound } from "lucide-react";
+import {
+  AppWindow,
+  Box,
+  Car,
+  ChevronDown,
+  Flame,
+  Gem,
+  Grid3x3,
+  Mountain,
+  PawPrint,
+  Plus,
+  Shapes,
+  UserRound,
+} from "lucide-react";
 import { Fragment } from "react";
 import { playerNode } from "../../shared/design/cast.ts";
 import type { Design } from "../../shared/design/design.ts";
@@ -20,6 +33,8 @@ const NEW_SECTIONS = [
 
 const NEW_ICON: Readonly<Record<string, Icon>> = {
   player: UserRound,
+  character: UserRound,
+  creature: PawPrint,
   item: Gem,
   prop: Box,
   tile: Grid3x3,

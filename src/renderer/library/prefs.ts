@@ -1,5 +1,6 @@
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import type { AttentionGroup } from "../../shared/planning/attention.ts";
 import { LIBRARY_GROUPS, type LibraryFilter, type LibraryGroupId } from "../../shared/planning/library.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 
@@ -50,8 +51,12 @@ export const scrolledTo = new Map<string, number>();
 /** The object of each game that was open last: whoever comes back to the Library goes on from its card. */
 export const openedLast = new Map<string, string>();
 
-/** Has the Library show everything that needs something. Whoever calls it goes there. */
-export function showToDo(gameId: string): void {
+/** The kind of need that was asked for, until the Library has brought it into view. */
+export const askedNeed = new Map<string, AttentionGroup>();
+
+/** Has the Library show everything that needs something, from one kind of need on. Whoever calls it goes there. */
+export function showToDo(gameId: string, group: AttentionGroup): void {
   scrolledTo.delete(gameId);
+  askedNeed.set(gameId, group);
   change(gameId, { ...DEFAULT_PREFS, filter: "attention" });
 }

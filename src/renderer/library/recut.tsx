@@ -1,4 +1,5 @@
 import { Scissors } from "lucide-react";
+import { useState } from "react";
 import type { RecutAnswer } from "../../shared/art.ts";
 import { PaidButton } from "../kit/buttons.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -25,16 +26,21 @@ export async function recut(gameId: string, ids?: string[]): Promise<void> {
 
 export function RecutButton() {
   const { id } = useBlueprint();
+  const [isCutting, setCutting] = useState(false);
   const hasArt = useBlueprintState(({ project }) => project.design.board.some(({ image }) => image));
   if (!hasArt) return null;
   return (
     <PaidButton
       variant="ghost"
       icon={Scissors}
-      label="Re-cut all art"
+      label={isCutting ? "Re-cutting…" : "Re-cut all art"}
       price="free"
       title="Cuts every object's art again from the pictures it has, with the latest clean-up: free, nothing is redrawn"
-      onPay={() => recut(id)}
+      onPay={async () => {
+        setCutting(true);
+        await recut(id);
+        setCutting(false);
+      }}
     />
   );
 }

@@ -26,9 +26,11 @@ export function ToDoList({ rows }: { rows: AttentionRows }) {
   return (
     <div className={styles.groups}>
       {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => (
-        <Section key={id} title={`${label} · ${rows[id].length}`} right={<GroupButtons group={id} rows={rows[id]} />}>
-          <GroupRows rows={rows[id]} />
-        </Section>
+        <div key={id} data-need={id}>
+          <Section title={`${label} · ${rows[id].length}`} right={<GroupButtons group={id} rows={rows[id]} />}>
+            <GroupRows rows={rows[id]} />
+          </Section>
+        </div>
       ))}
     </div>
   );

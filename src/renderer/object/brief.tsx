@@ -47,8 +47,10 @@ function playsPlaceholder(role: RoleId, kind: NodeKind): string {
   return PLAYS_HINT[kind] ?? "What it does in the game";
 }
 
+type BriefProps = { object: BoardNode; isFresh: boolean; hasSheet: boolean };
+
 /** What the object is, in the user's own words: its pictures and its numbers follow from them. */
-export function BriefSection({ object, isFresh }: { object: BoardNode; isFresh: boolean }) {
+export function BriefSection({ object, isFresh, hasSheet }: BriefProps) {
   const design = useBlueprintState(({ project }) => project.design);
   const { id, name, kind, imagePrompt, description } = object;
   const { update, save } = useUpdate(id);
@@ -98,7 +100,7 @@ export function BriefSection({ object, isFresh }: { object: BoardNode; isFresh: 
       <div className={styles.texts}>
         <Field
           label="What it looks like"
-          hint="Its concept sheet and sprite are drawn from these words and the game's look."
+          hint={`Its ${hasSheet ? "concept sheet and sprite are" : "picture is"} drawn from these words and the game's look.`}
         >
           <TextBox
             value={imagePrompt}

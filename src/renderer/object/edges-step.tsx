@@ -8,6 +8,7 @@ import { PaidButton } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./edges-step.module.css";
 import { Runs, StepFrame } from "./frames.tsx";
@@ -54,7 +55,10 @@ export function EdgesStep({ n, step, object, view }: StepProps) {
   );
 }
 
-const LAYOUTS = [{ value: "blob47", label: "47 tiles (blob)" }];
+const LAYOUTS = [
+  { value: "blob47", label: "47 tiles (blob)" },
+  { value: "corners16", label: "16 corners (later)", disabled: true },
+];
 const CAP_MAX = 200;
 
 function Terrain({ object, terrain, isBusy }: { object: BoardNode; terrain: TerrainSpec; isBusy: boolean }) {
@@ -143,7 +147,7 @@ function TerrainPreview({ src, sheet, pixel }: { src: string; sheet: TerrainShee
     <figure className={styles.preview} data-pixel={pixel || undefined}>
       <canvas ref={island} width={12 * CELL} height={7 * CELL} />
       <span className={styles.atlas}>
-        <img src={src} alt="All its tiles" draggable={false} />
+        <Picture src={src} alt="All its tiles" way="Remake the edges below." />
       </span>
       <figcaption>
         47 tiles at {sheet.tile} px{sheet.source === "synth" && ", made from one image"}; the last slot is a plain

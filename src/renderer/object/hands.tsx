@@ -13,6 +13,7 @@ import { heldThing } from "../../shared/scale/report.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./hands.module.css";
@@ -132,7 +133,7 @@ export function HeldGrip({ object }: { object: BoardNode }) {
           height={image.sprite.height}
           grip={grip}
           pixel={isPixelObject(design, object)}
-          onChange={(moved) => !readOnly && void update({ grip: moved })}
+          onChange={(change) => !readOnly && void update((live) => ({ grip: change(live.grip ?? grip) }))}
         />
       )}
       <p className={styles.hint}>
@@ -157,10 +158,11 @@ type GripEditorProps = {
   height: number;
   grip: Grip;
   pixel: boolean;
-  onChange(grip: Grip): void;
+  onChange(change: (grip: Grip) => Grip): void;
 };
 
 type Handle = "grip" | "tip";
+type Point = { x: number; y: number };
 const HANDLES = [
   { id: "grip", label: "Grip: where the hand holds it" },
   { id: "tip", label: "Tip: the blade's point, the muzzle" },
@@ -174,7 +176,7 @@ const ARROWS: Readonly<Record<string, [number, number]>> = {
 
 function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorProps) {
   const area = useRef<HTMLDivElement>(null);
-  const [dragged, setDragged] = useState<{ handle: Handle; x: number; y: number }>();
+  const [dragged, setDragged] = useState<Point & { handle: Handle }>();
   const scale = Math.min(160 / width, 120 / height, pixel ? 8 : 2);
   const points = { grip: { x: grip.x, y: grip.y }, tip: { x: grip.tipX, y: grip.tipY } };
   if (dragged) points[dragged.handle] = dragged;
@@ -187,15 +189,17 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
     const { left = 0, top = 0 } = area.current?.getBoundingClientRect() ?? {};
     return within((clientX - left) / scale, (clientY - top) / scale);
   }
-  function place(handle: Handle, point: { x: number; y: number }): void {
-    const hand = handle === "grip" ? point : points.grip;
-    const tip = handle === "tip" ? point : points.tip;
-    onChange({ x: hand.x, y: hand.y, tipX: tip.x, tipY: tip.y, source: "user" });
+  function move(handle: Handle, to: (from: Point) => Point): void {
+    onChange((from) => {
+      if (handle === "grip") return { ...from, ...to({ x: from.x, y: from.y }), source: "user" };
+      const tip = to({ x: from.tipX, y: from.tipY });
+      return { ...from, tipX: tip.x, tipY: tip.y, source: "user" };
+    });
   }
 
   return (
     <div ref={area} className={styles.editor} style={{ width: width * scale, height: height * scale }}>
-      <img src={src} alt="" draggable={false} data-pixel={pixel || undefined} />
+      <Picture src={src} alt="" data-pixel={pixel || undefined} />
       <svg viewBox={`0 0 ${width} ${height}`} aria-hidden="true">
         <line x1={points.grip.x} y1={points.grip.y} x2={points.tip.x} y2={points.tip.y} />
       </svg>
@@ -213,7 +217,7 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
           }}
           onPointerMove={(event) => dragged && setDragged({ handle: id, ...pointAt(event) })}
           onPointerUp={() => {
-            if (dragged) place(id, { x: dragged.x, y: dragged.y });
+            if (dragged) move(id, () => ({ x: dragged.x, y: dragged.y }));
             setDragged(undefined);
           }}
           onPointerCancel={() => setDragged(undefined)}
@@ -221,7 +225,7 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
             const [x, y] = ARROWS[event.key] ?? [];
             if (x === undefined || y === undefined) return;
             event.preventDefault();
-            place(id, within(points[id].x + x, points[id].y + y));
+            move(id, (from) => within(from.x + x, from.y + y));
           }}
         >
           {id === "grip" && <Hand />}

@@ -5,6 +5,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { LightSpec } from "../../shared/design/records/traits.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { keepUnsaved } from "../window/saving.ts";
@@ -43,9 +44,9 @@ const SETTLE_MS = 400;
 
 type Shown = {
   light: LightSpec | null;
-  /** What was stored when it was sent: once something else is, that holds. */
-  over: LightSpec | undefined;
-  waits: boolean;
+  /** What was stored when it was saved: once something else is, that holds. Until then the user's own does. */
+  over?: LightSpec | undefined;
+  isSaved?: true;
 };
 
 /**
@@ -55,20 +56,21 @@ type Shown = {
 function useLight({ id, light: stored }: BoardNode) {
   const { save } = useUpdate(id);
   const [shown, setShown] = useState<Shown>();
-  const waiting = useRef<{ light: LightSpec | null; timer: ReturnType<typeof setTimeout>; safe(): void }>(undefined);
+  const waiting = useRef<{ mine: Shown; timer: ReturnType<typeof setTimeout>; safe(): void }>(undefined);
+  const newestStored = useRef(stored);
+  newestStored.current = stored;
 
   async function send(): Promise<string | undefined> {
     const next = waiting.current;
     if (!next) return undefined;
     clearTimeout(next.timer);
     waiting.current = undefined;
-    setShown({ light: next.light, over: stored, waits: false });
-    const refusal = await save({ light: next.light });
+    const { light } = next.mine;
+    const refusal = await save({ light });
     next.safe();
-    if (refusal) {
-      say(refusal, "warn");
-      setShown(undefined);
-    }
+    if (refusal) say(refusal, "warn");
+    const saved: Shown | undefined = refusal ? undefined : { light, over: newestStored.current, isSaved: true };
+    setShown((now) => (now === next.mine ? saved : now)); // the user may have gone on meanwhile
     return refusal;
   }
   const newest = useRef(send);
@@ -78,16 +80,17 @@ function useLight({ id, light: stored }: BoardNode) {
   function set(light: LightSpec | null, isOver = false): void {
     const before = waiting.current;
     clearTimeout(before?.timer);
+    const mine = { light };
     waiting.current = {
-      light,
+      mine,
       timer: setTimeout(() => newest.current(), SETTLE_MS),
       safe: before?.safe ?? keepUnsaved(() => newest.current()),
     };
-    setShown({ light, over: stored, waits: true });
+    setShown(mine);
     if (isOver) void send();
   }
 
-  const isShown = shown && (shown.waits || shown.over === stored);
+  const isShown = shown && (!shown.isSaved || shown.over === stored);
   return { light: isShown ? shown.light : stored ? cleanLight(stored) : null, set, send: () => void newest.current() };
 }
 
@@ -186,7 +189,7 @@ function Glow({ light, object }: { light: LightSpec; object: BoardNode }) {
   const src = cutSrc(gameId, object);
   return (
     <div className={styles.glow} title={`Radius ${radius} ${radius === 1 ? "cell" : "cells"}; the grid is one cell`}>
-      {src && <img src={src} alt="" data-pixel={isPixelObject(design, object) || undefined} />}
+      {src && <Picture src={src} alt="" data-pixel={isPixelObject(design, object) || undefined} />}
       <span
         style={{
           background: `radial-gradient(circle ${reach}px at 50% 55%, ${shine(1)}, ${shine(0.45)} 45%, ${shine(0)})`,

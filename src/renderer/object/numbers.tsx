@@ -51,7 +51,7 @@ export function cellValue(typed: string): MechanicNumber["value"] {
 /** Why a cell can't be taken where a number stood: the game's code calculates with it. */
 export function wrongNumber(before: MechanicNumber["value"], typed: string): string | undefined {
   const text = plainDigits(typed);
-  const isMeant = text === "" || /^[-+]?\d[\d.,\s]*$/.test(text);
+  const isMeant = /^[-+]?[\d.,\s]*$/.test(text);
   return typeof before === "number" && typeof cellValue(text) === "string" && isMeant
     ? "write it like 1.5 or 1000"
     : undefined;
@@ -158,10 +158,10 @@ export function NumbersCard({ object }: { object: BoardNode }) {
           <Button
             size="sm"
             variant="ghost"
-            title="The mechanic that holds them"
-            onClick={() => go({ view: "page", page: "mechanics", id: own.id })}
+            title="Where the game's rules are told"
+            onClick={() => go({ view: "page", page: "concept" })}
           >
-            Mechanics page
+            Game document
             <ChevronRight className={styles.chevron} />
           </Button>
         )}

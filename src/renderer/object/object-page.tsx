@@ -96,7 +96,7 @@ function OneObject({ object }: { object: BoardNode }) {
       <div ref={column} tabIndex={-1} className={styles.scroll}>
         <div className={styles.column}>
           <SectionContext value={{ active, onEnter: setActive }}>
-            <BriefSection object={object} isFresh={isFresh} />
+            <BriefSection object={object} isFresh={isFresh} hasSheet={view.stages.includes("sheet")} />
             {steps.map((step, at) => {
               const Step = STEPS[step.section];
               return <Step key={step.section} n={at + 1} step={step} object={object} view={view} />;

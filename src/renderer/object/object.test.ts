@@ -63,8 +63,9 @@ test.each([
 });
 
 test("where the game calculates, no emptied cell and no comma takes a number's place", () => {
-  const refused = ["", "1,5", "1.000,5", "7 apples", "fast"].map((typed) => wrongNumber(5, typed) !== undefined);
-  expect(refused).toEqual([true, true, true, false, false]);
+  const typed = ["", "1,5", ",5", "1.000,5", "-", "7 apples", "fast", "2-4"];
+  const refused = typed.filter((text) => wrongNumber(5, text) !== undefined);
+  expect(refused).toEqual(["", "1,5", ",5", "1.000,5", "-"]);
   expect(wrongNumber("slow", "")).toBeUndefined();
 });
 

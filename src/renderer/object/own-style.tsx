@@ -9,6 +9,7 @@ import { Button, oncePressed, PaidButton, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Section } from "../kit/page.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -124,7 +125,7 @@ function GameStyle() {
         {references.length > 0 && (
           <div className={styles.references}>
             {references.slice(-3).map((image) => (
-              <img key={image.id} src={pictureSrc(gameId, image, "thumb")} alt="" draggable={false} />
+              <Picture key={image.id} src={pictureSrc(gameId, image, "thumb")} alt="" />
             ))}
             {counted(references.length, "reference")}
           </div>
@@ -276,7 +277,7 @@ function OwnStyle({ object, own }: { object: BoardNode; own: LocalStyle }) {
         <div className={styles.own}>
           {references.map((image) => (
             <span key={image.id} data-item>
-              <img src={pictureSrc(gameId, image, "thumb")} alt="" draggable={false} />
+              <Picture src={pictureSrc(gameId, image, "thumb")} alt="" />
               {!readOnly && (
                 <button
                   type="button"

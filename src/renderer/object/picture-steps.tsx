@@ -9,6 +9,7 @@ import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ModelPicker } from "../kit/fields/model-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
@@ -22,6 +23,9 @@ import { conceptSrc, pictureSrc, restoreConcept, uploadEach, usePreview, Version
 import type { Step } from "./steps.ts";
 
 export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", side: "Side", up: "Back" };
+
+/** Cutting is free, and enough when the whole picture is still there. */
+const LOST_WAY = "Re-cut its art from the menu above, or redraw it below.";
 
 export type StepProps = { n: number; step: Step; object: BoardNode; view: ObjectView };
 
@@ -58,7 +62,7 @@ export function SheetStep({ n, step, object, view }: StepProps) {
         className={styles.look}
         onClick={() => viewImages([{ src, title }])}
       >
-        <img src={src} alt={`${name}: concept sheet`} draggable={false} />
+        <Picture src={src} alt={`${name}: concept sheet`} way={shown ? undefined : "Redraw it below."} />
         <Maximize2 className={styles.enlarge} />
       </button>
     );
@@ -228,9 +232,9 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
             ) : shown || image ? (
               <button type="button" title="Look at it closely" className={styles.look} onClick={lookClosely}>
                 {shown ? (
-                  <img src={conceptSrc(gameId, shown)} alt={`${name}, as it was earlier`} draggable={false} />
+                  <Picture src={conceptSrc(gameId, shown)} alt={`${name}, as it was earlier`} />
                 ) : (
-                  <ObjectArt project={{ id: gameId, design }} node={object} facing={facing} still />
+                  <ObjectArt project={{ id: gameId, design }} node={object} facing={facing} way={LOST_WAY} still />
                 )}
                 <Maximize2 className={styles.enlarge} />
               </button>

@@ -4,6 +4,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import { type ImageRef, spriteVersion } from "../../shared/design/records/image.ts";
 import { gameFile } from "../../shared/games.ts";
 import { restoreConceptEdit } from "../../shared/planning/concepts.ts";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import type { LateEdits } from "../library/actions.tsx";
 import { say } from "../window/telling.ts";
@@ -55,11 +56,11 @@ export function VersionStrip({ current, earlier, preview, onPreview, src, wide }
       className={styles.version}
       onClick={onClick}
     >
-      <img src={src(image)} alt="" draggable={false} />
+      <Picture src={src(image)} alt="" />
     </button>
   );
   return (
-    <div className={styles.versions} data-wide={wide || undefined}>
+    <div data-versions className={styles.versions} data-wide={wide || undefined}>
       Versions
       {current && box(current, "The current one", preview === undefined, () => onPreview(undefined))}
       {earlier.map((image) => {

@@ -142,8 +142,7 @@ function Height({ object }: { object: BoardNode }) {
       <p className={styles.hint}>
         {inPx ? `${height} px = ${text}` : `${text} = ${height} px`} · {share}
         <br />
-        {isPlayer &&
-          "The player's height is the scale's body height (the Movement and Style nodes), so this changes it. "}
+        {isPlayer && "It is also the player's body height, from which levels, jumps and the camera are sized. "}
         {note}
       </p>
       {scaleWarnings(design)
@@ -152,7 +151,14 @@ function Height({ object }: { object: BoardNode }) {
           <p key={warning.code} className={styles.warning}>
             <TriangleAlert />
             <span>
-              {warning.text} {warning.code === "hands" && <HandsFixes object={object} />}
+              {warning.code === "hands" ? (
+                <>
+                  {object.name} is drawn empty-handed, but its description says it holds something.{" "}
+                  <HandsFixes object={object} />
+                </>
+              ) : (
+                warning.text
+              )}
             </span>
           </p>
         ))}

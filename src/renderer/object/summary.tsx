@@ -9,6 +9,7 @@ import { STAGE_LABEL, type Stage } from "../../shared/planning/stages.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Badge } from "../kit/labels.tsx";
 import { Section } from "../kit/page.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { needEdits, RunButton } from "../library/actions.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
@@ -126,7 +127,7 @@ export function Versions({ object }: { object: BoardNode }) {
               className={styles.picture}
               onClick={() => look(at)}
             >
-              <img src={conceptSrc(gameId, one)} alt="" draggable={false} loading="lazy" />
+              <Picture src={conceptSrc(gameId, one)} alt="" loading="lazy" />
             </button>
             <div className={styles.about}>
               {versionLine(one)}

@@ -4,7 +4,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import { authorName, type PendingReview } from "../../shared/history.ts";
 import type { PendingChange } from "../../shared/planning/library.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
-import type { Stage } from "../../shared/planning/stages.ts";
+import { STAGE_LABEL, type Stage } from "../../shared/planning/stages.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Spinner, Words } from "../kit/labels.tsx";
 import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
@@ -61,7 +61,7 @@ function NextStepDot({ next, onSelect }: Pick<ObjectView, "next"> & Pick<TopBarP
     tone === "ready"
       ? "Ready: nothing needs doing"
       : item
-        ? `Next: ${text}. ${item.message} (shows the ${item.stage} node)`
+        ? `Next: ${text}. ${item.message} (shows its ${STAGE_LABEL[item.stage].toLowerCase()})`
         : `Next: ${text}`;
   return (
     <button

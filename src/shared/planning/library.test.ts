@@ -80,6 +80,7 @@ test("going somewhere by name finds beginnings first", () => {
     thing("Sword", "item"),
   );
   expect(names(goTo(swords, "SW"))).toEqual(["Sword", "Broadsword", "Lamp"]);
+  expect(names(goTo(board(thing("Café")), "cafe"))).toContain("Café");
   expect(names(goTo(swords, "none yet"))).toEqual(["Mechanics", "Story", "Sounds"]);
 });
 

@@ -105,7 +105,10 @@ function factsOf({ style }: Design, object: BoardNode, role: string): string[] {
   if (format === "tile") facts.push(`${w}×${h} cell${w * h === 1 ? "" : "s"}`);
   else if (object.kind === "ui" && object.cells === undefined)
     facts.push(sizeText(style, object).replace(/ \(.*$/, ""));
-  else if (format === "sprite") facts.push(`${formatCells(cellsOf(style, object))} cells tall`);
+  else if (format === "sprite") {
+    const cells = formatCells(cellsOf(style, object));
+    facts.push(`${cells} ${cells === "1" ? "cell" : "cells"} tall`);
+  }
   if (object.solid) facts.push("solid");
   return facts;
 }

@@ -6,6 +6,7 @@ import { newId } from "../design/keys.ts";
 import type { NodeKind } from "../design/records/primitives.ts";
 import type { Edit } from "../edits/edit.ts";
 import { CAMERAS, SPRITE_STYLES } from "../look/styles.ts";
+import { searchable } from "../search.ts";
 import { counted } from "./estimate.ts";
 import type { LibraryGroupId } from "./library.ts";
 import { objectRole, type RoleId, roleInfo } from "./roles.ts";
@@ -56,14 +57,14 @@ export function goTo(design: Design, query: string, limit = 12): GoToResult[] {
     const result: GoToResult = { kind: "page", page, name: label, detail: status };
     return { result, words: () => "" };
   });
-  const typed = query.trim().toLowerCase();
+  const typed = searchable(query).trim();
   if (!typed) {
     const first = [...objects.slice(0, Math.max(0, limit - PAGES_FIRST)), ...pages.slice(0, PAGES_FIRST)];
     return first.slice(0, limit).map(({ result }) => result);
   }
   const found = [...objects, ...pages].flatMap(({ result, words }) => {
-    const name = result.name.toLowerCase();
-    const has = (text: string) => text.toLowerCase().includes(typed);
+    const name = searchable(result.name);
+    const has = (text: string) => searchable(text).includes(typed);
     const score = name.startsWith(typed) ? 0 : has(name) ? 1 : has(result.detail) ? 2 : has(words()) ? 3 : 4;
     return score < 4 ? [{ result, score }] : [];
   });
