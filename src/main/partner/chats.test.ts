@@ -172,9 +172,9 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
 });
 
 test.each([
-  ["claude", "ask_user"],
-  ["gemini", "ask_user_card"],
-] as const)("an answer to %s's question counts at once, whatever becomes of the agent", async (engine, call) => {
+  ["claude", "ask_user", (text: string) => answerCard(studio.deps, CHAT, text)],
+  ["gemini", "ask_user_card", steer],
+] as const)("an answer to %s's question counts at once, whatever becomes of the agent", async (engine, call, reply) => {
   await studio.deps.settings.setEngine(engine);
   const ask = { question: "Which colour?", options: [{ label: "Blue" }, { label: "Red" }] };
   await agents.plan({ call, input: { questions: [ask] } }, { say: "Blue it is." });
@@ -182,7 +182,7 @@ test.each([
   const taken: Promise<boolean>[] = [];
   const first = say("Colour it", {
     at: "input-available", // the card is there before the agent has asked
-    do: () => taken.push(answerCard(studio.deps, CHAT, "Blue")),
+    do: () => taken.push(reply("Blue")),
   });
   await first.over;
   expect(await Promise.all(taken)).toEqual([true]);

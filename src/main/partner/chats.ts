@@ -50,7 +50,9 @@ export async function steerAiChat(
   threadId: string,
   text: string,
 ): Promise<boolean> {
-  const reply = deps.replies.of({ projectId: project.id, threadId });
+  const chat = { projectId: project.id, threadId };
+  if (await answerCard(deps, chat, text)) return true;
+  const reply = deps.replies.of(chat);
   const isTaken = steer(deps, project, threadId, text);
   if (isTaken) await reply?.saved;
   return isTaken;
@@ -58,9 +60,7 @@ export async function steerAiChat(
 
 function steer(deps: Deps, project: ProjectSession, threadId: string, text: string): boolean {
   const { replies, chatRuns } = deps;
-  const chat = { projectId: project.id, threadId };
-  if (answerQuestion(deps, chat, text)) return true;
-  const reply = replies.of(chat);
+  const reply = replies.of({ projectId: project.id, threadId });
   if (!reply || reply.signal.aborted || text.length > MOST_CHARS) return false;
   if (chatRuns.steer(runKey(project, threadId), { text })) return true; // which shows it, too
   if (!reply.inbox) return false;
@@ -70,8 +70,8 @@ function steer(deps: Deps, project: ProjectSession, threadId: string, text: stri
 }
 
 /**
- * The answer from a question's card. An agent tells of its question before it asks it here, and a quick answer waits for
- * that. False when nobody waits for it any more: it is a message like any other.
+ * The answer to a question, from its card or the composer. An agent tells of its question before it asks it here, and a
+ * quick answer waits for that. False when nobody waits for it any more: it is a message like any other.
  */
 export async function answerCard(deps: Deps, chat: RunRef, text: string): Promise<boolean> {
   const reply = deps.replies.of(chat);

@@ -43,18 +43,22 @@ export function lostMove(design: Design, { object, animation }: AnimationProps):
     : "Its move is being looked for in your own motion library";
 }
 
-/** Changes one animation, built from what it is when its turn comes. */
+/** What changes of an animation. As a function it is given the animation as it is when the change has its turn. */
+type AnimationPatch = Partial<Animation> | ((live: Animation) => Partial<Animation> | undefined);
+
+/** Changes one animation. */
 export function useAnimation({ object, animation }: AnimationProps) {
   const { apply, save } = useBlueprint();
-  const edit = (patch: Partial<Animation>) => (design: Design) => {
+  const edit = (patch: AnimationPatch) => (design: Design) => {
     const live = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
-    return live ? { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...patch } : null;
+    const changed = live && (typeof patch === "function" ? patch(live) : patch);
+    return changed && { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...changed };
   };
   return {
     /** For what no field can show the answer of. */
-    change: (patch: Partial<Animation>) => void apply(edit(patch)),
+    change: (patch: AnimationPatch) => void apply(edit(patch)),
     /** For a field's `onSave`. */
-    save: (patch: Partial<Animation>) => save(edit(patch)),
+    save: (patch: AnimationPatch) => save(edit(patch)),
   };
 }
 

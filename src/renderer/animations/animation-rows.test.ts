@@ -44,6 +44,7 @@ test("a move is found and added by keyboard, and a held key adds it once", async
   await page.focus(ADD);
   await press("Enter");
   await page.waitForSelector("[role=listbox]");
+  await page.click("[role=dialog] canvas"); // a look at the figure leaves the focus where one types
   await page.keyboard.type("etirement 12");
   expect(await selected()).toContain("Étirement 12\n");
   await press("ArrowDown", "ArrowUp");
@@ -70,7 +71,12 @@ test("the list goes after the keys, not after a pointer that rests on it", async
   for (let n = 0; n < 10; n++) await press("ArrowDown");
   await new Promise((rest) => setTimeout(rest, 200)); // longer than a pointer has to rest
   expect(await selected()).toContain("Waltz 611");
-  expect(await page.$eval("strong", (watched) => watched.textContent)).toBe("Waltz 611");
+  const watched = () => page.$eval("strong", (move) => move.textContent);
+  expect(await watched()).toBe("Waltz 611");
+  await page.mouse.move(500, 330);
+  await page.waitForFunction(`document.querySelector("strong").innerText !== "Waltz 611"`);
+  await page.keyboard.type("waltz 611");
+  expect(await watched()).toBe("Waltz 611");
   await press("Enter");
   await page.waitForFunction(`stage.animations()[0].move !== "mine:1802"`);
   expect(await animations()).toMatchObject([{ name: "dance", move: "mine:1832" }]);
@@ -192,6 +198,18 @@ test("the first change to a strip makes what its animation has by default the us
     "3 sound",
     "3 hit_end",
   ]);
+});
+
+test("changes to a strip that come faster than they are saved all count", async () => {
+  await page.evaluate(`stage.show([{ name: "attack", frames: 4 }], true)`);
+  await page.waitForSelector("li [aria-label='Remove event']");
+  await page.evaluate(() => {
+    const holds = [...document.querySelectorAll("button")].filter((button) => button.textContent?.startsWith("×"));
+    for (const frame of [0, 0, 1]) holds[frame]?.click();
+    document.querySelector<HTMLElement>("li:nth-child(2) [aria-label='Remove event']")?.click();
+  });
+  await page.waitForFunction("stage.animations()[0].events.length === 1");
+  expect(await animations()).toMatchObject([{ holds: [4, 2, 2, 1], events: [{ frame: 3, type: "hit_end" }] }]);
 });
 
 const made = (base: string) => ({ ...sheet, base });

@@ -181,10 +181,12 @@ function HitStep({ object, animation }: AnimationProps) {
           min={0}
           max={steps - 1}
           placeholder={played === undefined || own !== undefined ? "none" : `default: ${played}`}
-          onSave={(step) => {
-            const others = animation.events.filter((event) => !isHit(event));
-            return save({ events: step === undefined ? others : [...others, { frame: step, type: "hit" }] });
-          }}
+          onSave={(step) =>
+            save(({ events }) => {
+              const others = events.filter((event) => !isHit(event));
+              return { events: step === undefined ? others : [...others, { frame: step, type: "hit" }] };
+            })
+          }
         />
       </Field>
       {sheet && frame !== undefined && (

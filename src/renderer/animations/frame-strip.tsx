@@ -1,7 +1,13 @@
 import { Plus, X } from "lucide-react";
 import { type DragEvent, type MouseEvent, useState } from "react";
+import { byId } from "../../shared/design/lookup.ts";
 import { isEmptyHanded, sheetFor } from "../../shared/design/node-facts.ts";
-import { type AnimEvent, AnimEventType, type SpriteSheetRef } from "../../shared/design/records/animation.ts";
+import {
+  type Animation,
+  type AnimEvent,
+  AnimEventType,
+  type SpriteSheetRef,
+} from "../../shared/design/records/animation.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../shared/design/records/traits.ts";
 import { animationEvents, animationHolds, isUseAnimation, STRIP_FRAMES } from "../../shared/moves/presets.ts";
@@ -27,6 +33,8 @@ const HOLD_STEPS = [1, 2, 3, 4, 0.5];
 const EVENT_DRAG = "application/x-plumora-frame-event";
 const CELL_PX = 76;
 
+const byFrame = (events: readonly AnimEvent[]) => events.toSorted((a, b) => a.frame - b.frame);
+
 type FrameStripProps = AnimationProps & { facing?: Facing };
 
 /** An animation's drawn frames side by side: how long each is held, what happens on it, and where the hand is. */
@@ -40,17 +48,31 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
   const count = sheet?.frames ?? animation.frames;
   const events = animationEvents(animation);
   const ownEvents = animation.events.length > 0;
-  const held = animationHolds({ ...animation, frames: count });
-  const holds = Array.from({ length: count }, (_, frame) => held?.[frame] ?? 1);
+  const holdsOf = (live: Animation) => {
+    const held = animationHolds({ ...live, frames: count });
+    return Array.from({ length: count }, (_, frame) => held?.[frame] ?? 1);
+  };
+  const holds = holdsOf(animation);
   const pixel = isPixelObject(design, object);
 
-  const setEvents = (next: readonly AnimEvent[]) => change({ events: next.toSorted((a, b) => a.frame - b.frame) });
-  const moveEvent = (index: number, frame: number) =>
-    setEvents(events.map((event, i) => (i === index ? { ...event, frame } : event)));
+  const addEvent = (event: AnimEvent) => change((live) => ({ events: byFrame([...animationEvents(live), event]) }));
+  /** Moves an event to another frame, or away; one that is gone by then stays so. */
+  const putEvent = (event: AnimEvent, frame?: number) =>
+    change((live) => {
+      const now = animationEvents(live);
+      const at = now.findIndex(
+        (one) => one.frame === event.frame && one.type === event.type && one.name === event.name,
+      );
+      const moved = frame === undefined ? [] : [{ ...event, frame }];
+      return at < 0 ? undefined : { events: byFrame(now.toSpliced(at, 1, ...moved)) };
+    });
 
   function nextHold(frame: number): void {
-    const next = HOLD_STEPS[(HOLD_STEPS.indexOf(holds[frame] ?? 1) + 1) % HOLD_STEPS.length] ?? 1;
-    change({ holds: holds.map((hold, i) => (i === frame ? next : hold)) });
+    change((live) => {
+      const now = holdsOf(live);
+      const next = HOLD_STEPS[(HOLD_STEPS.indexOf(now[frame] ?? 1) + 1) % HOLD_STEPS.length] ?? 1;
+      return { holds: now.with(frame, next) };
+    });
   }
 
   function placeHand(frame: number, x: number, y: number): void {
@@ -58,15 +80,21 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
       setPicked(frame);
       return;
     }
-    const hands = placedHands(sheet, frame, { x, y });
-    void apply({ type: "animation.sheet", nodeId: object.id, id: animation.id, facing, sheet: { ...sheet, hands } });
+    void apply((design) => {
+      const own = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
+      const live = own && sheetFor(own, facing);
+      if (live?.id !== sheet.id) return null; // it was drawn anew: the hand is elsewhere there
+      const hands = placedHands(live, frame, { x, y });
+      return { type: "animation.sheet", nodeId: object.id, id: own?.id, facing, sheet: { ...live, hands } };
+    });
   }
 
   function onDrop(event: DragEvent, frame: number): void {
     const index = event.dataTransfer.getData(EVENT_DRAG);
-    if (!/^\d+$/.test(index) || !events[Number(index)]) return;
+    const dragged = /^\d+$/.test(index) && events[Number(index)];
+    if (!dragged) return;
     event.preventDefault();
-    moveEvent(Number(index), frame);
+    putEvent(dragged, frame);
   }
 
   return (
@@ -122,12 +150,12 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
                     event={event}
                     index={index}
                     isOwn={ownEvents}
-                    onMove={(way) => moveEvent(index, Math.min(Math.max(frame + way, 0), count - 1))}
-                    onRemove={() => setEvents(events.filter((_, i) => i !== index))}
+                    onMove={(way) => putEvent(event, Math.min(Math.max(frame + way, 0), count - 1))}
+                    onRemove={() => putEvent(event)}
                   />
                 ),
             )}
-            {!readOnly && <AddEvent frame={frame} onAdd={(event) => setEvents([...events, event])} />}
+            {!readOnly && <AddEvent frame={frame} onAdd={addEvent} />}
           </li>
         ))}
       </ol>

@@ -35,8 +35,8 @@ export function toDoOf(design: Design, generating: readonly string[]): ToDoGroup
 const sum = (numbers: readonly number[]) => numbers.reduce((all, each) => all + each, 0);
 
 type HistoryPopoverProps = {
-  /** Shows the objects that need something. Without it there is nothing to do. */
-  onToDo?(): void;
+  /** Shows the objects that need something of this kind. Without it there is nothing to do. */
+  onToDo?(group: AttentionGroup): void;
 };
 
 /** At the end of the title bar: what waits for the user, and everything that was changed. */
@@ -80,7 +80,7 @@ export function HistoryPopover({ onToDo }: HistoryPopoverProps) {
                   className={styles.toDo}
                   onClick={() => {
                     close();
-                    onToDo?.();
+                    onToDo?.(group);
                   }}
                 >
                   <span className={styles.dot} />

@@ -165,7 +165,11 @@ const Clipboard = Extension.create({
             const blocks = plain ? [] : readDocument(text, state.schema);
             return blocks.length > 0 ? new Slice(Fragment.from(blocks), 0, 0) : (null as unknown as Slice);
           },
-          transformPasted: (slice, { state }) => (state.selection.$from.depth === 2 ? onOwnLines(slice) : slice),
+          transformPasted(slice, { state }) {
+            const { $from } = state.selection;
+            if ($from.depth === 2) return onOwnLines(slice);
+            return $from.node(-1).type.spec.tableRole ? inOneLine(slice) : slice;
+          },
         },
       }),
     ];
@@ -184,6 +188,20 @@ function onOwnLines(slice: Slice): Slice {
   if (!first?.isBlock || (first === last && first.isTextblock)) return slice;
   const joins = (block: Block | null) => block?.type.name === "paragraph";
   return new Slice(content, joins(first) ? openStart : 0, joins(last) ? openEnd : 0);
+}
+
+/** A cell holds one paragraph. The lines after the first would go into the cells behind it, or be lost. */
+function inOneLine(slice: Slice): Slice {
+  const first = slice.content.firstChild;
+  if (!first || ["table", "row"].includes(first.type.spec.tableRole)) return slice; // cells go over cells
+  const lines: Block[][] = [];
+  slice.content.descendants((block) => {
+    if (block.isTextblock) lines.push([...block.children]);
+    return !block.isTextblock;
+  });
+  if (lines.length < 2) return slice;
+  const lineBreak = first.type.schema.node("hardBreak");
+  return new Slice(Fragment.from(lines.flatMap((line, at) => (at > 0 ? [lineBreak, ...line] : line))), 0, 0);
 }
 
 const EMPTY_DOCUMENT =

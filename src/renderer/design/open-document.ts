@@ -23,7 +23,7 @@ export type DocumentState = {
 
 const SAVE_MS = 700;
 /** Whoever writes without a pause would lose it all in a crash. */
-const LONGEST_UNSAVED_MS = 5000;
+const LONGEST_UNSAVED_MS = 1000;
 
 export type OpenDocument = ReturnType<typeof openDocument>;
 

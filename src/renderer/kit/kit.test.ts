@@ -81,11 +81,11 @@ describe("text fields", () => {
     });
 
     test("a refused text stays with the reason, until it is saved or given up", async () => {
-      await stage('problem = "the name is taken"');
+      await stage('problem = "entry.looks: Too big: expected string to have <=500 characters"');
       await page.keyboard.type("er");
       await leave();
       const alert = await page.waitForSelector("[role=alert]");
-      expect(await alert?.evaluate((element) => element.textContent)).toBe("Not saved: the name is taken");
+      expect(await alert?.evaluate((element) => element.textContent)).toBe("Not saved: at most 500 characters fit");
       await stage('setValue("theirs")');
       expect(await text()).toContain("older");
       await stage("problem = undefined");
@@ -462,6 +462,29 @@ describe("overlays", () => {
     await expect.poll(state).toEqual([["First"], "More"]);
     await page.keyboard.press("Escape");
     await expect.poll(state).toEqual([[], "First"]);
+  });
+
+  test("a button that is double-clicked opens its dialog, and doesn't close it again", async () => {
+    await show("Stacked");
+    await page.locator("::-p-aria(First)").wait();
+    await page.click("button", { count: 2 });
+    await expect.poll(open).toEqual(["First"]);
+    await page.mouse.click(5, 600);
+    await expect.poll(open).toEqual([]);
+  });
+
+  test("the second click of a double-clicked answer doesn't reach what lies beneath", async () => {
+    await show("Questions");
+    await page.evaluate(`document.body.addEventListener("click", ({ target }) => {
+      if (!target.closest("[role=dialog], [role=alertdialog]")) stage.heard.push("beneath");
+    })`);
+    await stage(`ask({ title: "one", confirm: "Yes" })`);
+    const yes = await page.waitForSelector("::-p-aria(Yes)");
+    await yes?.click({ count: 2, delay: 30 });
+    await expect.poll(open).toEqual([]);
+    expect(await stage("heard")).toEqual(["one true"]);
+    await page.mouse.click(5, 600);
+    expect(await stage("heard")).toEqual(["one true", "beneath"]);
   });
 
   test("a yes never reaches a question that took the place of another", async () => {

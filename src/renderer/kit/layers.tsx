@@ -23,6 +23,7 @@ export function Layer({ onClose, children }: { onClose(): void; children: ReactN
     stack.push(layer);
     return () => {
       stack.splice(stack.indexOf(layer), 1);
+      endPress();
       queueMicrotask(() => giveBackFocus(layer)); // by then what opens in its place is there
     };
   }, [layer]);
@@ -43,6 +44,22 @@ function LayerKeys({ onClose }: { onClose(): void }) {
     if (!goesRound) onClose();
   });
   return null;
+}
+
+/** Who closes a dialog with a double click doesn't mean what lies beneath, which can cost money. */
+function endPress(): void {
+  const swallow = (event: MouseEvent) => {
+    if (event.detail < 2) return;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  const isNext = ({ detail }: MouseEvent) => {
+    if (detail > 1) return;
+    document.removeEventListener("click", swallow, true);
+    document.removeEventListener("mousedown", isNext, true);
+  };
+  document.addEventListener("click", swallow, true);
+  document.addEventListener("mousedown", isNext, true);
 }
 
 function giveBackFocus(closed: OpenLayer): void {

@@ -7,7 +7,7 @@ const html = (text: string) => renderToStaticMarkup(<Markdown text={text} />).re
 test.each([
   {
     text: "# One\n\n- **a**\n- [x] b",
-    html: /^<h1>One<\/h1><ul><li><strong>a<\/strong><\/li><li data-task="true"><input .*?b<\/li><\/ul>$/,
+    html: /^<h1>One<\/h1><ul dir="auto"><li><strong>a<\/strong><\/li><li data-task="true"><input .*?b<\/li><\/ul>$/,
   },
   { text: "one\ntwo `three`", html: /^<p>one<br\/>two <code>three<\/code><\/p>$/ },
   { text: "|a|\n|-|\n|b|", html: /<th>a<\/th>.*<td>b<\/td>/ },

@@ -53,9 +53,15 @@ function one(token: MarkedToken): ReactNode {
     case "paragraph":
       return <p>{all(token.tokens)}</p>;
     case "blockquote":
-      return <blockquote>{all(token.tokens)}</blockquote>;
+      return <blockquote dir="auto">{all(token.tokens)}</blockquote>;
     case "list":
-      return token.ordered ? <ol start={Number(token.start)}>{all(token.items)}</ol> : <ul>{all(token.items)}</ul>;
+      return token.ordered ? (
+        <ol dir="auto" start={Number(token.start)}>
+          {all(token.items)}
+        </ol>
+      ) : (
+        <ul dir="auto">{all(token.items)}</ul>
+      );
     case "list_item":
       return <li data-task={token.task || undefined}>{all(token.tokens)}</li>;
     case "checkbox":
@@ -68,7 +74,7 @@ function one(token: MarkedToken): ReactNode {
       );
     case "table":
       return (
-        <div className={styles.table}>
+        <div dir="auto" className={styles.table}>
           <table>
             <thead>{row(token.header)}</thead>
             {createElement("tbody", null, ...token.rows.map(row))}

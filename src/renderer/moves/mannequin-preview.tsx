@@ -126,6 +126,7 @@ export function MannequinPreview({
       aria-valuemax={360}
       title={title ?? "Drag to turn it round"}
       className={classes(styles.turnable, className)}
+      onMouseDown={(event) => event.preventDefault()} // whoever searches moves goes on typing after a look from behind
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}
       onPointerUp={onPointerEnd}

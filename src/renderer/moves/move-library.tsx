@@ -64,6 +64,7 @@ export function MoveLibrary({ title, taken, current, actionLabel, onPick, onClos
   function narrow(next: MoveFilter): void {
     const left = filterMoves(moves, next);
     setFilter(next);
+    point(undefined); // another move lies under a resting pointer now
     if (left.some((move) => move.id === selected)) return;
     setSelected((left.find((move) => !blockedOf(move)) ?? left[0])?.id);
   }

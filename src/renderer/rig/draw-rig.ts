@@ -80,6 +80,17 @@ export function drawPart(
     const mesh = bendMesh(rig, part, limb, 2, 16);
     const points = bentPoints(mesh, limb, bend, foot).map(([x, y]) => apply(toCanvas, x, y));
     const { naturalWidth: width, naturalHeight: height } = picture;
+    const paint = (placed: Affine) => {
+      pen.save();
+      pen.clip();
+      pen.setTransform(...(placed as [number, number, number, number, number, number]));
+      pen.drawImage(picture, 0, 0);
+      pen.restore();
+    };
+    pen.save();
+    pen.resetTransform();
+    // Most of a limb is stiff. What moves alike is painted at once: a canvas takes as long for a triangle as for a limb.
+    let open: Affine | undefined;
     for (const triangle of mesh.triangles) {
       const to = triangle.map((corner) => points[corner] as Pair);
       const from = triangle.map((corner): Pair => {
@@ -88,15 +99,17 @@ export function drawPart(
       });
       const placed = triangleAffine(from, to);
       if (!placed) continue;
-      pen.save();
-      pen.resetTransform();
-      pen.beginPath();
-      for (const [x, y] of grown(to, 0.6)) pen.lineTo(x, y);
-      pen.clip();
-      pen.setTransform(...(placed as [number, number, number, number, number, number]));
-      pen.drawImage(picture, 0, 0);
-      pen.restore();
+      if (!open?.every((value, i) => Math.abs(value - (placed[i] ?? 0)) < 1e-6)) {
+        if (open) paint(open);
+        open = placed;
+        pen.beginPath();
+      }
+      const [first, ...others] = grown(to, 0.6) as [Pair, Pair, Pair];
+      pen.moveTo(...first);
+      for (const corner of others) pen.lineTo(...corner);
     }
+    if (open) paint(open);
+    pen.restore();
     return;
   }
   const [width, height] = [partWidth(rig, part), part.height];

@@ -13,7 +13,7 @@ export type SelectionStore = ReturnType<typeof createSelectionStore>;
 
 const NOTHING: TabSelection = { refs: [] };
 // The main process refuses a context with more references, or with a longer label.
-const MOST_REFS = 24;
+export const MOST_REFS = 24;
 const LONGEST_LABEL = 80;
 
 /** What the user is looking at in the open game: the AI partner's "this" and "here". */

@@ -60,8 +60,11 @@ function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> &
     const left = new Set(exclude.map(refKey));
     return elementsOf(design).filter((el) => !left.has(refKey(refOf(el))));
   }, [design, exclude]);
-  const hits = findByName(choices, query);
-  const groups = grouped(hits.slice(0, MOST_CHOICES).map((el) => [kindOf(el), el] as const));
+  const search = (text: string) => {
+    const hits = findByName(choices, text);
+    return { hits, groups: grouped(hits.slice(0, MOST_CHOICES).map((el) => [kindOf(el), el] as const)) };
+  };
+  const { hits, groups } = search(query);
 
   const pick = (el: StoryElement) => {
     close();
@@ -69,10 +72,13 @@ function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> &
   };
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     if (event.nativeEvent.isComposing) return;
-    const rows = event.currentTarget.parentElement?.querySelectorAll<HTMLElement>("[data-menu-item]");
-    if (event.key === "ArrowDown") rows?.[0]?.focus();
-    else if (event.key === "Enter" && typed.trim()) rows?.[0]?.click();
-    else return;
+    if (event.key === "ArrowDown") {
+      event.currentTarget.parentElement?.querySelector<HTMLElement>("[data-menu-item]")?.focus();
+    } else if (event.key === "Enter" && typed.trim()) {
+      const found = search(typed).groups; // the rows on screen may still be those of an earlier key
+      const [first] = STORY_MODULES.flatMap(({ kind }) => found.get(kind) ?? []);
+      if (first) pick(first);
+    } else return;
     event.preventDefault();
   }
 

@@ -5,7 +5,7 @@ import type { MoodPin, Snapshot } from "../../shared/design/records/style.ts";
 import { gameFile } from "../../shared/games.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
-import { useKeys } from "../kit/layers.tsx";
+import { keyName, useKeys } from "../kit/layers.tsx";
 import { Page } from "../kit/page.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { viewImages } from "../kit/pictures/viewer.tsx";
@@ -161,7 +161,7 @@ function Moodboard() {
     if (!isHere) return;
     const arrow = ARROWS[key];
     const ids = selected.map(({ id }) => id);
-    if (key === "a" && (event.ctrlKey || event.metaKey)) setChosen(new Set(moodboard.map(({ id }) => id)));
+    if (keyName(event) === "a" && (event.ctrlKey || event.metaKey)) setChosen(new Set(moodboard.map(({ id }) => id)));
     else if (event.ctrlKey || event.metaKey || event.altKey) return;
     else if (key === "Escape") {
       if (ids.length === 0 && noting === undefined) return;
@@ -303,7 +303,7 @@ function Moodboard() {
           </span>
         )}
         {isOver && <span className={styles.drop}>Drop to pin them here</span>}
-        {moodboard.length > 0 && (
+        {moodboard.length > 0 && !readOnly && (
           <p className={styles.hint}>
             Drag to move · corner to resize · double-click to note · drag empty space to pan · {mod("scroll")} to zoom ·
             Shift+drag to select · {mod("V")} to paste

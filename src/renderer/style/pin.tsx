@@ -88,7 +88,11 @@ export const Pin = memo(function Pin(props: PinProps) {
           </span>
         </>
       )}
-      {note && !noting && <p className={styles.note}>{note}</p>}
+      {note && !noting && (
+        <p dir="auto" className={styles.note}>
+          {note}
+        </p>
+      )}
     </div>
   );
 });

@@ -289,9 +289,13 @@ export async function answerOf(what: string, save: () => SaveAnswer): Promise<st
   return answer;
 }
 
+/** What validation says of too long a text is worded for programs. */
+const TOO_LONG = /^[\w.]+: Too big: expected string to have <=(\d+) characters$/;
+
 async function problemOf(save: () => SaveAnswer): Promise<string | undefined> {
   try {
-    return (await save()) || undefined;
+    const problem = (await save()) || undefined;
+    return problem?.replace(TOO_LONG, (_, most) => `at most ${Number(most).toLocaleString()} characters fit`);
   } catch (error) {
     return plainError(error) || "something went wrong";
   }

@@ -17,7 +17,7 @@ import { InMenu, moveInMenu } from "./menu.tsx";
 import styles from "./panels.module.css";
 
 /** What the component library tells of a change that it is about to make. */
-type Change = { reason: string; cancel(): void; allowPropagation(): void };
+type Change = { reason: string; event: Event; cancel(): void; allowPropagation(): void };
 
 /** Escape is the layers' business: the library would close what isn't on top, and use the key up for the others. */
 export function isOurs(change: Change): boolean {
@@ -25,6 +25,11 @@ export function isOurs(change: Change): boolean {
   change.cancel();
   change.allowPropagation();
   return true;
+}
+
+/** Some press every button twice: the second press falls beside the dialog that the first one has opened. */
+function isPressedTwice({ reason, event }: Change): boolean {
+  return reason === "outside-press" && event instanceof MouseEvent && event.detail > 1;
 }
 
 type ModalProps = {
@@ -56,7 +61,7 @@ export function Modal({
       <Dialog.Root
         open
         onOpenChange={(_open, change) => {
-          if (!isOurs(change)) onClose();
+          if (!isOurs(change) && !isPressedTwice(change)) onClose();
         }}
       >
         <Dialog.Portal className={styles.dialogLayer}>
