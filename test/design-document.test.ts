@@ -105,5 +105,12 @@ test("parts are cut and joined under the writer's hands as if there were only li
     for (const _ of keys) await press(page, "Control+z");
     expect(await parts()).toEqual(start);
   }
+
+  // All lines of a text from elsewhere stay in the cell where they come.
+  await lineAt("c");
+  await paste(page, "|Key|Does|\n|-|-|\n|E|?|");
+  await page.locator("::-p-xpath(//td[.='E'])").click();
+  await paste(page, "run\n\njump\n\n- high");
+  expect(await page.$$eval("td", (cells) => cells.map((cell) => cell.textContent))).toEqual(["Erunjumphigh", "?"]);
   await quit();
 });

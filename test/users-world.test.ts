@@ -1,10 +1,14 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import { afterEach, expect, test, vi } from "vitest";
+import { sound } from "../src/main/sound/testing/sounds.ts";
+import { encodePcmWav } from "../src/main/sound/wav.ts";
 import type { ProjectState } from "../src/shared/games.ts";
 import { type AccountServer, startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
-import { problem } from "./generation-server.ts";
-import { press, settled, waitFor } from "./hands.ts";
+import { figureOnKey, problem } from "./generation-server.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { type Folders, newUser, startStudio } from "./studio.ts";
 
 afterEach(() => {
@@ -12,9 +16,9 @@ afterEach(() => {
 });
 
 /** A new game on screen at one of its pages, for a user with credits. */
-async function openGame(user: Folders, server: AccountServer, tab: string, page: string) {
+async function openGame(user: Folders, server: AccountServer, tab: string, page: string, env = {}) {
   await signIn(user, server);
-  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url, ...env });
   await waitFor(studio.page, "Make your first game");
   await settled(studio.page);
   await press(studio.page, "Control+n");
@@ -110,6 +114,18 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   await page.mouse.move(x + 61, y + 2);
   await page.mouse.up();
   await waitFor(page, "Pinned on this map");
+
+  for (const key of ["harbour", "lighthouse"]) {
+    await partner({ type: "lore.upsert", entry: { key, name: key, kind: "location" } });
+  }
+  await page.focus("[placeholder='Find in your world']");
+  await page.keyboard.type("Néw m");
+  await press(page, "Enter");
+  await page.waitForSelector("section[aria-label=Map]");
+  await click(page, "Pin an element");
+  await page.keyboard.sendCharacter("lighthouse"); // Enter comes before the list has followed
+  await press(page, "Enter");
+  await waitFor(page, "Click where lighthouse is");
   await quit();
 });
 
@@ -160,6 +176,37 @@ test("pictures are pasted on the moodboard, moved, noted and taken off; what lie
   await quit();
 });
 
+test("pictures of the user's library come onto the moodboard without a mouse, and one that is taken off comes back", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const library = join(user.userData, "library");
+  await mkdir(join(library, "harbor"), { recursive: true });
+  await writeFile(join(library, "index.json"), '{ "games": [{ "id": "harbor", "title": "Harbor" }] }');
+  await writeFile(join(library, "harbor", "labels.json"), '{ "categories": { "ui": ["menu.png", "map.png"] } }');
+  for (const name of ["menu.png", "map.png"]) await writeFile(join(library, "harbor", name), await figureOnKey(40, 90));
+  const { page, design, quit } = await openGame(user, server, "Design", "Style", { PLUMORA_LIBRARY_DIR: library });
+  const pins = async () => (await design()).style.moodboard;
+  await click(page, "From library");
+  await waitFor(page, "menu");
+  for (const name of ["map", "menu"]) {
+    await tabTo(page, `Harbor${name}`);
+    await press(page, "Enter");
+  }
+  await tabTo(page, "Use 2");
+  await press(page, "Enter");
+  await waitFor(page, "2 pictures selected");
+
+  const [first, second] = await pins();
+  await press(page, "PageDown");
+  await press(page, "Shift+ArrowRight");
+  await press(page, "Delete");
+  await waitFor(page, "Took a picture off the board");
+  await press(page, "Control+z");
+  await vi.waitFor(async () => expect(await pins()).toHaveLength(2));
+  expect(await pins()).toEqual([first, { ...second, x: (second?.x ?? 0) + 20 }]);
+  await quit();
+});
+
 test("sounds are described, made, heard and tuned; a failure says why, and costs no recording", async () => {
   await using server = await startAccountServer();
   await using user = await newUser();
@@ -175,11 +222,18 @@ test("sounds are described, made, heard and tuned; a failure says why, and costs
   await click(page, "Play Effect");
 
   await click(page, "Add all 12");
+  await click(page, "Jump");
+  const recording = join(user.userData, "jump.wav");
+  await writeFile(recording, encodePcmWav(sound(0.2, (t) => Math.sin(3000 * t))));
+  const [chooser] = await Promise.all([page.waitForFileChooser(), click(page, "Upload a file")]);
+  await chooser.accept([recording]);
+  await waitFor(page, "using the wav file");
   const asked = server.count("POST /sounds");
-  await click(page, "Make 12");
+  await click(page, "Make 11");
   const silent = async () => (await design()).sounds.filter(({ source }) => source === "none");
   await vi.waitFor(async () => expect([(await design()).sounds.length, await silent()]).toEqual([13, []]), 15_000);
-  expect(server.count("POST /sounds")).toBe(asked + 12);
+  expect(server.count("POST /sounds")).toBe(asked + 11);
+  await click(page, "Effect");
   await click(page, "Remove sound");
   await waitFor(page, "Remove the sound");
   await press(page, "Control+z");

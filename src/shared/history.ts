@@ -42,7 +42,7 @@ export type EditOrigin = {
   author: Author;
   /** The number of the chat turn, for an agent's edits. */
   turn?: number;
-  /** One id for each step that the studio makes by itself. */
+  /** One id for each step that the studio makes by itself, or with what the user had it make. */
   batch?: string;
   /** What a changeset opened for this edit is called at first. */
   title?: string;

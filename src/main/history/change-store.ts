@@ -48,7 +48,7 @@ export class ChangeStore {
   readonly #index: HistoryIndex;
   readonly #deps: ChangeStoreDeps;
   /** The one changeset that each author collects edits in. */
-  readonly #open = new Map<string, { id: string; late: boolean }>();
+  readonly #open = new Map<string, { id: string; late: boolean; batch: string | undefined }>();
   /** Turns and steps that are over, the latest last. What they set off may still make edits. */
   readonly #finished = new Set<string>();
   /** The changesets of an agent's turn. */
@@ -79,7 +79,8 @@ export class ChangeStore {
       return undefined;
     }
     const slot = slotOf(origin);
-    if (this.#mustEndBefore(slot, diffs)) this.#close(slot);
+    const isOther = this.#open.get(slot)?.batch !== origin.batch; // art that comes while the user types is no typing
+    if (isOther || this.#mustEndBefore(slot, diffs)) this.#close(slot);
     const id = this.#open.get(slot)?.id ?? this.#openChangeset(slot, origin);
     this.#fold(id, before, after, diffs);
     for (const { ref } of diffs) this.#index.lastAuthor.set(targetKey(ref), origin.author.kind);
@@ -120,7 +121,7 @@ export class ChangeStore {
     const { id } = draft.meta;
     this.#index.changesets.set(id, draft.meta);
     this.#files.hold(id, draft.snaps);
-    this.#open.set(slot, { id, late });
+    this.#open.set(slot, { id, late, batch: origin.batch });
     if (author.kind === "agent" && !late) this.#turns.set(slot, [...(this.#turns.get(slot) ?? []), id]);
     return id;
   }
