@@ -48,6 +48,8 @@ export type EditOrigin = {
   title?: string;
   undoOf?: string;
   redoOf?: string;
+  /** The studio cuts art anew because of another edit. That is no step, unless it has a title. */
+  isRecut?: true;
 };
 
 /** The origin of every edit that names no other. */

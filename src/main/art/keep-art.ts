@@ -1,4 +1,5 @@
 import { setTimeout as wait } from "node:timers/promises";
+import type { EditOrigin } from "../../shared/history.ts";
 import { clipsIn } from "../desktop/video.ts";
 import { jobModel } from "../engines/jobs.ts";
 import type { PicturePool } from "../imaging/pool.ts";
@@ -50,7 +51,8 @@ export function keepArt(session: ProjectSession): Companion {
   return {
     changed(origin, change) {
       const stale = staleArt(change);
-      if (stale.length > 0) void session.runAs(origin, () => queueReprocess(host, stale));
+      const recut: EditOrigin = { author: origin.author, isRecut: true };
+      if (stale.length > 0) void session.runAs(recut, () => queueReprocess(host, stale));
       void queueTerrainLooks(host);
     },
     async leave() {

@@ -38,6 +38,15 @@ test("the user's edits of one thing are one step, an AI's edits are one while it
   expect(newest(1)).toEqual(["Claude: changed b"]);
 });
 
+test("who works on one thing without a pause takes it back bit by bit", async () => {
+  for (let second = 0; second < 25; second += 2) {
+    game.edit(USER, changed("a", `${second}`));
+    vi.advanceTimersByTime(2000);
+  }
+  await game.changes.undo(game.changes.list(1)[0]?.id ?? "");
+  expect(game.design.board[0]?.description).toBe("18");
+});
+
 test("an agent's turn ends when it says so, and what it set off is a step of its own", () => {
   const turn: EditOrigin = { author: { kind: "agent", agent: "partner", threadId: "main" }, turn: 3, title: "Doors" };
   const named = game.edit(turn, changed("a", "1"));
@@ -83,6 +92,34 @@ test("edits that cancel out leave no step, an edit that changes nothing opens no
   expect(game.edit(USER, changed("a", ""))).toBe("");
   game.changes.closeAll();
   expect(newest(9)).toEqual(["start"]);
+});
+
+test("art that the studio cuts anew is no step and in the way of none, also after a crash", async () => {
+  const cut: EditOrigin = { ...USER, isRecut: true };
+  const [small, large] = [{ cells: 1 }, { cells: 2 }]; // stand for what the cutting sets
+  game.edit(AI, put("a", small));
+  const first = game.edit(USER, put("a", { ...small, description: "1" }));
+  game.changes.closeAll();
+  const known = newest(9);
+  game.edit(cut, put("a", { ...large, description: "1" }));
+  game.edit(USER, put("a", { ...large, description: "2" }));
+  game.edit(cut, put("a", { ...small, description: "2" }));
+  game.edit(USER, put("a", { ...small, description: "1" }));
+  game.edit(cut, put("a", { ...large, description: "1" }));
+  game.changes.closeAll();
+  expect(newest(9)).toEqual(known);
+
+  await game.changes.settled();
+  await game.reopen();
+  expect(await game.changes.undo(first)).toMatchObject({ ok: true, conflicts: [] });
+  game.edit(cut, put("a", large));
+  expect(await game.changes.redo(first)).toMatchObject({ ok: true, conflicts: [] });
+  expect(game.design.board[0]?.description).toBe("1");
+
+  const kept = game.edit(AI, put("b", small));
+  game.changes.keep(kept);
+  game.edit({ ...AI, isRecut: true }, put("b", large));
+  expect(game.changes.get(kept)?.items).toMatchObject([{ review: "kept" }]);
 });
 
 test("undo of an author's step never takes back what another did in between", async () => {

@@ -14,6 +14,7 @@ import {
 import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
 import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
 import { HistoryFiles, type HistoryIndex, type HistoryOptions } from "./history-files.ts";
+import { noteRecut } from "./recuts.ts";
 import { defaultTitle, HISTORY_IN_STATE, hasPending, historySlice, mcpTitle, userTitle } from "./slice.ts";
 import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts";
 
@@ -21,6 +22,8 @@ import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts
 const MCP_WINDOW_MS = 120_000;
 /** So does the user's, and one made of what an edit set off after its step was over. */
 const USER_COALESCE_MS = 3000;
+/** Who works without a pause still takes back no more than this long at once. */
+const USER_STEP_MS = 10_000;
 /** The values of an open changeset are written after this long without an edit. */
 const SNAPSHOT_IDLE_MS = 3000;
 const MAX_CHANGESETS = 400;
@@ -74,7 +77,10 @@ export class ChangeStore {
     this.#index.rev++;
     this.#closeExpired();
     const diffs = diffEntities(before, after);
-    if (diffs.length === 0) {
+    if (origin.isRecut) this.#noteRecuts(diffs);
+    const isStep = !origin.isRecut || origin.title !== undefined;
+    if (!isStep) this.#moveAlong(before, after, diffs);
+    if (!isStep || diffs.length === 0) {
       this.#files.save();
       return undefined;
     }
@@ -87,6 +93,27 @@ export class ChangeStore {
     this.#schedule();
     this.#deps.onChange();
     return id;
+  }
+
+  #noteRecuts(diffs: readonly EntityDiff[]): void {
+    for (const { ref, before, after } of diffs) {
+      const collection = collectionOf(ref.kind) as Collection;
+      noteRecut(this.#index.recuts, entityHash(collection, before), entityHash(collection, after));
+    }
+  }
+
+  /** Art that is cut anew belongs to the open changeset that it follows: that still goes on, and may yet cancel out. */
+  #moveAlong(before: Design, after: Design, diffs: readonly EntityDiff[]): void {
+    for (const { id } of this.#open.values()) {
+      const items = new Map(this.get(id)?.items.map((item) => [item.key, item]));
+      const own = diffs.filter((diff) => {
+        const item = items.get(targetKey(diff.ref));
+        const collection = collectionOf(diff.ref.kind) as Collection;
+        return item && item.review !== "kept" && item.afterHash === entityHash(collection, diff.before);
+      });
+      if (own.length > 0) this.#fold(id, before, after, own);
+    }
+    this.#schedule();
   }
 
   /**
@@ -213,12 +240,13 @@ export class ChangeStore {
   /** The open changesets, with the times at which they close and their values are due on the disk. */
   #openNow() {
     return [...this.#open].map(([slot, { id, late }]) => {
-      const { author, updatedAt } = this.get(id) as Changeset;
-      const lastEdit = Date.parse(updatedAt);
+      const { author, createdAt, updatedAt } = this.get(id) as Changeset;
+      const [since, lastEdit] = [Date.parse(createdAt), Date.parse(updatedAt)];
       const window =
         late || author.kind === "user" ? USER_COALESCE_MS : author.kind === "mcp" ? MCP_WINDOW_MS : Infinity;
       const saveAt = this.#files.isSaved(id) ? Infinity : lastEdit + SNAPSHOT_IDLE_MS;
-      return [slot, { id, closesAt: lastEdit + window, saveAt }] as const;
+      const longest = author.kind === "user" ? USER_STEP_MS : Infinity;
+      return [slot, { id, closesAt: Math.min(lastEdit + window, since + longest), saveAt }] as const;
     });
   }
 
@@ -320,7 +348,8 @@ export class ChangeStore {
     let plan: UndoPlan = { edits: [], restored: [], changed: [], missing: [] };
     let dangling: string[] = [];
     const planEdits = (live: Design) => {
-      plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force });
+      const { recuts } = this.#index;
+      plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force, recuts });
       return plan.edits;
     };
     const committed = (before: Design, after: Design) => {

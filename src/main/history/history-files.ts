@@ -4,6 +4,7 @@ import { type Author, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
+import { noteRecut, type Recuts } from "./recuts.ts";
 
 /** What a game's history consists of, but for the values that undo and redo put back. */
 export type HistoryIndex = {
@@ -13,6 +14,7 @@ export type HistoryIndex = {
   changesets: Map<string, Changeset>;
   /** Who changed an entity last, by target key. */
   lastAuthor: Map<string, Author["kind"]>;
+  recuts: Recuts;
 };
 
 /** Stored ids become file names. */
@@ -58,13 +60,14 @@ export class HistoryFiles {
   static async load(folder: string, options: HistoryOptions): Promise<{ files: HistoryFiles; index: HistoryIndex }> {
     const path = join(folder, "index.json");
     const stored = await readJson(path);
-    const { version, rev, changesets, lastAuthor, sizes } = recordOf(stored);
+    const { version, rev, changesets, lastAuthor, recuts, sizes } = recordOf(stored);
     const usable = version === 1 && Array.isArray(changesets);
     const saved = new Set(await namesIn(join(folder, "snap")));
     const index: HistoryIndex = {
       rev: typeof rev === "number" ? rev : 0,
       changesets: new Map(),
       lastAuthor: new Map(),
+      recuts: new Map(),
     };
     const entries = usable ? changesets.map((entry) => Changeset.safeParse(entry).data) : [];
     for (const changeset of entries) {
@@ -74,6 +77,8 @@ export class HistoryFiles {
     }
     if (stored !== null && (!usable || entries.includes(undefined))) markDamaged(path);
     if (usable) index.lastAuthor = new Map(Object.entries(recordOf(lastAuthor))) as HistoryIndex["lastAuthor"];
+    for (const [after, before] of Object.entries(recordOf(recuts)))
+      if (typeof before === "string") noteRecut(index.recuts, before, after);
     const known = new Map(Object.entries(recordOf(sizes)).filter(isSize));
     const files = new HistoryFiles(folder, index, known, options);
     if (usable) {
@@ -210,12 +215,12 @@ async function namesIn(folder: string): Promise<string[]> {
 const texts = new WeakMap<Changeset, string>();
 
 /** The index is written after every edit, so only the changesets that changed are put in words again. */
-function indexText({ rev, changesets, lastAuthor }: HistoryIndex, sizes: ReadonlyMap<string, number>): string {
+function indexText({ rev, changesets, lastAuthor, recuts }: HistoryIndex, sizes: ReadonlyMap<string, number>): string {
   const list = [...changesets.values()].map((changeset) => {
     const text = texts.get(changeset) ?? JSON.stringify(changeset);
     texts.set(changeset, text);
     return text;
   });
-  const authors = JSON.stringify(Object.fromEntries(lastAuthor));
-  return `{"version":1,"rev":${rev},"changesets":[${list}],"lastAuthor":${authors},"sizes":${JSON.stringify(Object.fromEntries(sizes))}}`;
+  const [authors, cuts, lengths] = [lastAuthor, recuts, sizes].map((map) => JSON.stringify(Object.fromEntries(map)));
+  return `{"version":1,"rev":${rev},"changesets":[${list}],"lastAuthor":${authors},"recuts":${cuts},"sizes":${lengths}}`;
 }

@@ -8,6 +8,7 @@ import { keepSize } from "../../shared/edits/scale.ts";
 import { type Collection, collectionOf } from "../../shared/entities/collections.ts";
 import { type Fields, isRecord, recordOf } from "../../shared/record.ts";
 import { entityHash } from "./diff.ts";
+import { type Recuts, uncut } from "./recuts.ts";
 
 /*
  * Some changes have two sides: a new style carries the objects' sizes along, and one picture is both an object's concept
@@ -51,19 +52,20 @@ type Side = {
   found: unknown;
   /** The style that `left` stood in, when the step changed it. */
   style: unknown;
+  recuts: Recuts;
 };
 
-/** Whether an entity is what a step left, but for what the undo of one side has made of it since. */
-export function isLeftOneSided(collection: Collection, now: unknown, { live, left, found, style }: Side): boolean {
+/** Whether an entity is what a step left, but for its cut art and what the undo of one side has made of it since. */
+export function isLeftOneSided(collection: Collection, now: unknown, side: Side): boolean {
+  const { live, left, found, style, recuts } = side;
   if (!isRecord(now) || !isRecord(left)) return false;
   const { kind } = collection;
   const { cells = null, size = null } = recordOf(found);
   const sizes = kind === "node" && style ? [patched(left, { cells, size }), sized(kind, left, style, live.style)] : [];
-  const hash = entityHash(collection, now);
+  const hashOf = (value: unknown) => uncut(recuts, entityHash(collection, value));
+  const hash = hashOf(now);
   return [left, ...sizes].some(
-    (value) =>
-      entityHash(collection, value) === hash ||
-      entityHash(collection, setApart(kind, value, picturesOf(kind, now).earlier[0])) === hash,
+    (value) => hashOf(value) === hash || hashOf(setApart(kind, value, picturesOf(kind, now).earlier[0])) === hash,
   );
 }
 

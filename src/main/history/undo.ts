@@ -7,6 +7,7 @@ import { recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { certainlyInOrder, entityHash } from "./diff.ts";
 import { besideStaying, isLeftOneSided } from "./one-sided.ts";
+import { type Recuts, uncut } from "./recuts.ts";
 
 export type UndoPlan = {
   /** In the order in which they must be applied. */
@@ -27,7 +28,7 @@ export function undoEdits(
   changeset: Changeset,
   snaps: ChangesetSnapshots,
   keys: readonly string[] | "all",
-  { redo = false, force = false }: { redo?: boolean; force?: boolean } = {},
+  { redo = false, force = false, recuts = new Map() }: { redo?: boolean; force?: boolean; recuts?: Recuts } = {},
 ): UndoPlan {
   const [values, left] = redo ? [snaps.after, snaps.before] : [snaps.before, snaps.after];
   const withSizes = keys.includes(STYLE);
@@ -48,8 +49,9 @@ export function undoEdits(
       continue;
     }
     const now = collection.get(live, item.id);
-    const side = { live, left: left[item.key], found: value, style: left[STYLE] };
-    const isAsLeft = () => entityHash(collection, now) === from || isLeftOneSided(collection, now, side);
+    const side = { live, left: left[item.key], found: value, style: left[STYLE], recuts };
+    const isAsLeft = () =>
+      uncut(recuts, entityHash(collection, now)) === uncut(recuts, from) || isLeftOneSided(collection, now, side);
     if (force || (!elsewhere.has(item.key) && isAsLeft())) restores.push({ item, collection, live: now, value });
     else changed.push(item.key);
   }

@@ -3,6 +3,7 @@ import { afterEach, expect, test, vi } from "vitest";
 import { madePicture, problem, type Reply, silent } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { NOT_ON_A_CARD, ONE_FIGURE } from "../../prompts/words.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
@@ -138,4 +139,21 @@ test("a sheet that can't be told apart is kept, and one piece that fails takes n
       error: expect.stringMatching(/^its piece on the sheet came back \d+x\d+ px, not 3:1: the sheet missed it/),
     },
   ]);
+});
+
+test("an earlier picture that the user has gone back to stays, while another piece of the last sheet can't be used", async () => {
+  await using game = await gameOf(...PROPS(2));
+  await generateObjectImages(game.host, ids(game));
+  const first = image(game, "n_0")?.id ?? "";
+  game.beforePictures = async (job) => {
+    if (job === "preparePieces") await game.session.edit({ type: "node.remove", id: "n_1" });
+  };
+  expect(await generateObjectImages(game.host, ids(game))).toMatchObject([{ ok: true }, { ok: false }]);
+  const [object] = game.design.board;
+  await game.session.edit({ type: "batch", edits: [object && restoreConceptEdit(object, first)] });
+  await game.close();
+  await game.open();
+  await game.host.takenOver;
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  expect(image(game, "n_0")?.id).toBe(first);
 });

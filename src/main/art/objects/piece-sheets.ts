@@ -135,6 +135,9 @@ async function attachPiece(
   png: Uint8Array,
   isLate: boolean,
 ): Promise<Done> {
+  const object = byId(host.design.board).get(id);
+  const isThere = object && [object.image, ...object.versions].some((picture) => picture?.id === image.id);
+  if (isLate && isThere) return { ok: true }; // the user may have gone back to an earlier picture since
   try {
     await host.storeImage(png, image.id);
     return await setObjectImage(host, id, image, isLate);

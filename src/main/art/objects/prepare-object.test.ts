@@ -1,3 +1,4 @@
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
@@ -5,7 +6,7 @@ import { disk } from "../../games/testing/failing-disk.ts";
 import { decodePng, encodePng } from "../../imaging/files.ts";
 import { drawn, FIGURES, MARKER, strip, walker } from "../../imaging/testing/drawn-pictures.ts";
 import { recut, recutsOver } from "../road/recuts.ts";
-import { ArtGame, soon } from "../testing/art-game.ts";
+import { ArtGame } from "../testing/art-game.ts";
 import { setObjectImage } from "./prepare-object.ts";
 import { attachImage, upload } from "./uploads.ts";
 
@@ -118,20 +119,29 @@ test("a re-cut that can't be written leaves the art as it was, and says so", asy
   expect(await game.host.readImage(id, "cut")).not.toEqual(before);
 });
 
-test("what a change sets off is its author's own, though all is cut one after the other", async () => {
+test("art that somebody has cut anew is their step, though all is cut one after the other", async () => {
   await using game = await ArtGame.with(smallGame);
   await attach(game, HERO);
   await attach(game, HERO, "", "n_button");
+  const image = object(game, "n_button")?.image;
+  await change(game, { image: { ...image, sprite: { ...image?.sprite, width: 1 } } }, "n_button"); // by an older studio
   game.session.changes.closeAll();
   const before = game.session.changes.list().map(({ id }) => id);
   const app = { author: { kind: "mcp", client: "Codex" } } as const;
-  void change(game, { cells: 3 });
-  void game.session.runAs(app, () => setTimeout(() => change(game, { size: 160 }, "n_button"), 1));
-  await soon(() => expect(object(game, "n_button")?.image?.sprite?.height).toBeGreaterThan(300));
-  await recutsOver(game.host);
+  let go = () => {};
+  const held = new Promise<void>((done) => (go = done));
+  game.beforePictures = () => held;
+  const asked = [recut(game.host, ["n_button"])];
+  await game.session.runAs(app, async () => {
+    await wait(1);
+    asked.push(recut(game.host, ["n_keeper"]));
+  });
+  await change(game, { cells: 3 }); // wants the same, for which there is no step
+  go();
+  expect(await Promise.all(asked)).toEqual(Array(2).fill({ cut: 1, failed: [] }));
   const steps = game.session.changes.list().filter(({ id }) => !before.includes(id));
   const told = steps.flatMap(({ author, items }) => items.map(({ id }) => `${author.kind} ${id}`));
-  expect([...new Set(told)].sort()).toEqual(["mcp n_button", "user n_keeper"]);
+  expect(told.sort()).toEqual(["mcp n_keeper", "user n_button", "user n_keeper"]);
 });
 
 test("a picture file becomes what it is brought for", async () => {
@@ -166,8 +176,10 @@ test("two objects can swap their pictures, and the drawn hand marker is still kn
   await using game = await ArtGame.with(smallGame);
   const prompt = `Hand marker: one small square of solid pure green ${MARKER}`;
   const id = await attach(game, HERO, prompt);
+  const cut = await game.host.readImage(id, "cut");
   expect(await attachImage(game.host, { objectId: "n_vial" }, id)).toEqual({ ok: true });
-  expect(object(game, "n_vial")?.image).toMatchObject({ id, prompt, source: "generated" });
+  expect(object(game, "n_vial")?.image).toMatchObject({ prompt, source: "generated", sprite: { height: 86 } });
+  expect(await game.host.readImage(id, "cut")).toEqual(cut); // the keeper is as tall as before
   for (const none of ["img_NONE", "img_none", "../../design"]) {
     expect(await attachImage(game.host, { style: true }, none)).toMatchObject({
       error: `no image ${none} in this game`,

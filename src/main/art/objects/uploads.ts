@@ -55,10 +55,18 @@ export async function attachImage(
   // Of a drawing, the prompt tells the colour of its hand marker.
   const image: ImageRef = { ...uploaded(imageId, prompt), source, ...(model !== undefined && { model }) };
   try {
-    return await place(host, target, image);
+    // A picture's files are cut to one object's size: the other one would show them, too.
+    const isAnothers = "objectId" in target && isPictureOfOthers(host.design, imageId, target.objectId);
+    const id = isAnothers ? await host.storeImage(await host.readOrThrow(imageId)) : imageId;
+    return await place(host, target, { ...image, id });
   } catch (error) {
     return fail(inPlainWords(error));
   }
+}
+
+function isPictureOfOthers({ board }: Design, imageId: string, objectId: string): boolean {
+  const others = board.filter(({ id }) => id !== objectId);
+  return others.some(({ image, versions }) => [image, ...versions].some((picture) => picture?.id === imageId));
 }
 
 /** What the design knows of a picture that some object has, or had. */

@@ -4,7 +4,7 @@ import { newId } from "../../../shared/design/keys.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { MAX_REFERENCES } from "../../../shared/paid-models.ts";
 import { artCall, artQuality } from "../../../shared/planning/prices.ts";
-import { generateImage, type ImageRequest } from "../../models/pictures.ts";
+import { generateImage, type ImageRequest, NO_PICTURE } from "../../models/pictures.ts";
 import { NO_ART } from "../../models/sending.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type PaidJob, type Pipeline, payFor, Unfinished } from "./paid-jobs.ts";
@@ -41,11 +41,15 @@ export async function generate(
     quality: options.quality ?? artQuality(host.design.style, use, chosen, painting),
     references: references.slice(0, MAX_REFERENCES),
   };
-  const { at } = await job.pay(
+  const { at, data } = await job.pay(
     request,
     () => generateImage({ ...account, ...request }),
     (place) => dataOf?.({ at: place, model: chosen }),
   );
+  if (!(await host.pictures.run("isPicture", data))) {
+    job.giveUp(at);
+    throw new Error(NO_PICTURE);
+  }
   return { at, model: chosen };
 }
 

@@ -82,6 +82,18 @@ const CASES: Record<string, Case> = {
     told: REFUSED,
     drawn: false,
   },
+  "the answer is no picture, and the next one is": {
+    async act(game) {
+      game.server.next("POST /images", madePicture(Buffer.from("no picture"), 0.5));
+      const first = await draw(game);
+      expect(game.session.file.costUsd).toBe(0.5);
+      expect(await draw(game)).toEqual([{ id: VIAL, ok: true }]);
+      return first;
+    },
+    paid: 2,
+    told: "The image model sent back no picture. Try again, or pick another model for the Artist in Settings.",
+    drawn: true,
+  },
   "the answer is lost": {
     act(game) {
       game.server.next("POST /images", breaksOff);

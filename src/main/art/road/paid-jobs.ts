@@ -200,6 +200,11 @@ export class PaidJob {
     await writeJson(`${this.file}.json`, this.receipt).catch(() => {}); // it is in memory, and finishing tells of a full disk
   }
 
+  /** For an answer that is of no use to anyone: the next job with its request asks anew. */
+  giveUp(at: number): void {
+    this.receipt.made[at] = null;
+  }
+
   /** What would be finished if the studio ended now. */
   keep(data: unknown): Promise<void> {
     this.receipt.data = data;

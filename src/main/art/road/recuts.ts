@@ -54,14 +54,17 @@ type Waiting = { origin: EditOrigin; done: Promise<Outcome>; tell(outcome: Outco
 /** By game, the objects that wait for their turn; there is none while nothing is cut. */
 const queues = new WeakMap<ArtHost, { waiting: Map<string, Waiting>; over: Promise<void> }>();
 
-/** Has objects cut anew, one at a time, by whoever asks now. One that waits already is cut once, by the last who asked. */
+/**
+ * Has objects cut anew, one at a time, by whoever asks now. One that waits already is cut once, by the last who asked; what
+ * somebody has asked for stays their step, though an edit wants the same.
+ */
 export function queueReprocess(host: ArtHost, ids: readonly string[]): Promise<Outcome[]> {
   const origin = host.session.currentOrigin();
   const waiting = queues.get(host)?.waiting ?? new Map<string, Waiting>();
   const outcomes = ids.map((id) => {
     const known = waiting.get(id);
-    if (known) known.origin = origin;
-    else waiting.set(id, newWaiting(origin));
+    if (known && (known.origin.isRecut || !origin.isRecut)) known.origin = origin;
+    if (!known) waiting.set(id, newWaiting(origin));
     return (waiting.get(id) as Waiting).done;
   });
   if (!queues.has(host) && waiting.size > 0) queues.set(host, { waiting, over: drain(host, waiting) });

@@ -95,6 +95,7 @@ export function queueTerrainLooks(host: ArtHost): Promise<void> {
     author: { kind: "system", reason: "Plumora" },
     title: "Ground edges cut to match the game",
     batch: `terrain-looks-${Date.now()}`,
+    isRecut: true,
   };
   const run = async () => {
     try {
