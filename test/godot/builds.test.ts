@@ -166,6 +166,20 @@ test("what a build wrote is still to be exported after it has stopped", async ()
   await game.session.close();
 });
 
+test("a request that ends before its build does leaves nothing building, and the next one finishes it", async () => {
+  const game = await opened();
+  await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": MAIN });
+  await game.build.runExternal({ seconds: 1 });
+  game.build.rest();
+  expect(game.session.build.state).toBe("stopped");
+  await game.build.ensureExternalWorkspace();
+  expect(game.session.build.state).toBe("building");
+  game.build.rest();
+  expect(await game.build.finishExternalBuild({ summary: "A fox" })).toEqual({ ok: true });
+  expect(game.session.build).toMatchObject({ state: "ok", hasWebBuild: true });
+  await game.session.close();
+});
+
 test("a game is played move by move, and a later play comes back to where it got to", async () => {
   await using fox = await toolsOfFox();
   const { studio, session, ask } = fox;

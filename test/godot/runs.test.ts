@@ -1,4 +1,4 @@
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -147,7 +147,8 @@ test("the engine imports when there is something new, and then no more", async (
     ["a new project", async () => {}],
     ["a class", () => game.writeFile("game/boss.gd", "class_name Boss extends Enemy\n")],
     ["a font that lost its settings", () => rm(join(game.dir, "assets/fonts/tiny5/tiny5-400.woff2.import"))],
-    ["a picture", async () => writeFile(join(game.dir, "assets/a.png"), await readFile(join(game.dir, "icon.png")))],
+    ["a picture", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "assets/a.png"))],
+    ["a picture of the user's own", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "game/b.png"))],
   ];
   for (const [what, change] of changes) {
     await change();
@@ -155,6 +156,9 @@ test("the engine imports when there is something new, and then no more", async (
     await Promise.all([game.importIfStale(), game.importIfStale()]);
     expect(await importStale(game.dir), what).toBe(false);
   }
+  await mkdir(join(game.dir, "drafts"));
+  for (const file of [".gdignore", "a.png"]) await writeFile(join(game.dir, "drafts", file), "");
+  expect(await importStale(game.dir), "what the engine doesn't look at").toBe(false);
 });
 
 test("an export holds the game's texts, and one that fails leaves the earlier one", async () => {

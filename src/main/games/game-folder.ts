@@ -41,7 +41,7 @@ export type Cover = {
   previous?: Cover;
 };
 
-export type LastBuild = { summary?: string; controls?: string; finishedAt?: string };
+type LastBuild = { summary?: string; controls?: string; finishedAt?: string };
 
 /** What is known of a game beside its design. */
 export type ProjectFile = {

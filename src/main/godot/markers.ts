@@ -11,7 +11,7 @@ const BANNER = /^(Godot Engine v|OpenGL API)/;
 
 export type MarkedShot = { name: string; t: number; path: string };
 
-export type CrashFrame = { fn: string; file: string; line: number };
+type CrashFrame = { fn: string; file: string; line: number };
 
 export type Crash = { signal?: number; backtrace: CrashFrame[] };
 

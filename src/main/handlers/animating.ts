@@ -1,12 +1,14 @@
 /** What makes an object move: its animations, and the parts of a cut-out rig, which nothing animates by for now. */
+
 import { isRigged } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import { counted, missingFacings } from "../../shared/planning/estimate.ts";
+import { missingFacings } from "../../shared/planning/estimate.ts";
 import { cuttable } from "../../shared/planning/stages.ts";
 import { type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { generateAnimations } from "../art/animations/animate.ts";
 import { refitRig } from "../art/rigs/fit-rig.ts";
 import { generateRig } from "../art/rigs/rig-parts.ts";

@@ -1,12 +1,13 @@
 /** An object's art: its concept sheet, its picture, and all of it cut anew. */
+
 import type { Outcome } from "../../shared/art.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import { counted } from "../../shared/planning/estimate.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { drawConceptSheet } from "../art/objects/concept-sheets.ts";
 import { generateObjectImages } from "../art/objects/object-pictures.ts";
 import { drawnFromNothing } from "../art/objects/references.ts";

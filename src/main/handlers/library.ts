@@ -1,6 +1,5 @@
-/** The user's own library of game art: what an AI looks at in it, and what the game's art is drawn after. */
-import { counted } from "../../shared/planning/estimate.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { type Library, library, libraryDir, libraryOverview } from "../art/library/library.ts";
 import { librarySheet, referencePicture } from "../art/library/library-pictures.ts";
 import { describeHit, searchLibrary } from "../art/library/search.ts";
@@ -61,7 +60,7 @@ export const LIBRARY_HANDLERS: Pick<ToolHandlers, "search_library" | "use_librar
     if (names.length === 0) {
       return toolError(`None of those are in the library: ${missing.join(", ")}. search_library gives ids.`);
     }
-    const references = `${names.length} style reference${names.length === 1 ? "" : "s"}`;
+    const references = counted(names.length, "style reference");
     const whose = object ? `${object.name}'s own style` : "the game's style";
     const gone = missing.length > 0 ? ` Not found: ${missing.join(", ")}.` : "";
     return toolOk(

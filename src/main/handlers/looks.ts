@@ -1,11 +1,12 @@
 /** The game's look before its art is drawn: the moodboard, its screenshot, and the snapshots of older games. */
+
 import type { SnapshotAnswer } from "../../shared/art.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { Snapshot } from "../../shared/design/records/style.ts";
-import { counted } from "../../shared/planning/estimate.ts";
 import { formatCents, imageCents } from "../../shared/planning/prices.ts";
 import { byName, type ToolImage, type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { pinImages, pinLibrary } from "../art/look/moodboard.ts";
 import { newSnapshot, redrawShot } from "../art/look/snapshots.ts";
 import { generateStyleFrame } from "../art/look/style-frame.ts";

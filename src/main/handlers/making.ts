@@ -1,4 +1,5 @@
 /** What is made besides objects' pictures, and paid for: the audio of sounds, and the ground of the game. */
+
 import type { SoundOutcome, TerrainOutcome } from "../../shared/art.ts";
 import { soundAudio, toMake } from "../../shared/brief/sounds.ts";
 import type { Design } from "../../shared/design/design.ts";
@@ -6,9 +7,9 @@ import { byId, byKey } from "../../shared/design/lookup.ts";
 import { isTile } from "../../shared/design/node-facts.ts";
 import type { Sound } from "../../shared/design/records/sound.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
-import { counted } from "../../shared/planning/estimate.ts";
 import { formatUsed, soundCents } from "../../shared/planning/prices.ts";
 import { type ToolImage, type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { makeSounds, NO_SOUND } from "../art/sounds/sounds.ts";
 import { generateTerrainArt, terrainTargets } from "../art/terrain/terrain-art.ts";

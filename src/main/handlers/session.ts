@@ -106,7 +106,7 @@ export const SESSION_HANDLERS: Pick<
     }
     const { build, content } = deps.builds.of(game);
     // Code that another request left unfinished isn't this one's to play and mend.
-    const mayHaveBuilt = !goal || goal.codeAt !== undefined || game.build.state === "building";
+    const mayHaveBuilt = !goal || goal.codeAt !== undefined || build.buildOpen || game.build.state === "building";
     if (mayHaveBuilt && !isBackground(caller)) {
       const done = await build.finishExternalBuild({ summary, controls, checked });
       if (!done.ok) {

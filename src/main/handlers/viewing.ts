@@ -1,4 +1,5 @@
 /** Looking at an object, at what the user has selected, and at the pictures that steer the game's look. */
+
 import { animatesBy, isRigged } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { sheetFor } from "../../shared/design/node-facts.ts";
@@ -9,6 +10,7 @@ import type { Rig } from "../../shared/design/records/rig.ts";
 import type { MoodPin, Snapshot } from "../../shared/design/records/style.ts";
 import { directionOf } from "../../shared/references/references.ts";
 import { type ToolImage, toolOk } from "../../shared/tools/tool.ts";
+import { counted } from "../../shared/words.ts";
 import { hasImage, imagePath } from "../games/game-folder.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { objectOf } from "./call/find-object.ts";
@@ -139,7 +141,7 @@ function moodboardLines(pins: readonly MoodPin[]): string[] {
     return `- ${id}: ${note || source || "(no note)"}${note && source ? ` (${source})` : ""}`;
   });
   if (pins.length > PINS_LISTED) lines.push(`…and ${pins.length - PINS_LISTED} more`);
-  return [`Moodboard (${pins.length} picture${pins.length === 1 ? "" : "s"}, top to bottom):`, ...lines];
+  return [`Moodboard (${counted(pins.length, "picture")}, top to bottom):`, ...lines];
 }
 
 function animationsLine(design: Design, object: BoardNode): string {

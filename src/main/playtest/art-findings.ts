@@ -1,4 +1,5 @@
-import { type Finding, listOf, nameOf, percent, plural } from "./finding.ts";
+import { listed } from "../../shared/words.ts";
+import { type Finding, nameOf, percent, plural } from "./finding.ts";
 import { MAIN_LIGHT_LAYER } from "./light-findings.ts";
 import { isPicture, type PieceFacts, type PieceMeasure, type Playtest, type PlaytestDesign } from "./record.ts";
 import { seamFindings } from "./seam-findings.ts";
@@ -120,7 +121,7 @@ function unlitFindings(playtest: Playtest, reported: ReadonlySet<string>): Findi
   const count = textures.size;
   const litPath = others.length === 0 ? design?.assets.get(tex)?.litPath : undefined;
   const text =
-    `${listOf([...textures.keys()])} ${plural(count, "are", "is")} drawn without ${plural(count, "their", "its")} light map ` +
+    `${listed([...textures.keys()], 4)} ${plural(count, "are", "is")} drawn without ${plural(count, "their", "its")} light map ` +
     `or off the main light's layer, so the scene's light never shapes ${plural(count, "them", "it")}` +
     `${litPath ? ` (draw ${litPath}, not ${tex})` : ""}.`;
   return [problem(text, count === 1 ? name : "the game code that draws them", 1)];
@@ -138,7 +139,7 @@ function textureFindings(playtest: Playtest): Finding[] {
   return textures.flatMap(({ tex, fringe, clear }) => {
     const user = users.get(tex);
     if (!user) return [];
-    const name = listOf([...user.names], 2);
+    const name = listed([...user.names], 2);
     const findings: Finding[] = [];
     const share = fringe.count / Math.max(1, fringe.edge);
     if (fringe.count >= FRINGE_PX && share >= FRINGE_SHARE) {

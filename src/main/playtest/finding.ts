@@ -11,16 +11,6 @@ export type Finding = {
   text: string;
 };
 
-/** The words that all findings share. */
-
-export function round1(value: number): number {
-  return Math.round(value * 10) / 10;
-}
-
-export function round2(value: number): number {
-  return Math.round(value * 100) / 100;
-}
-
 export function percent(share: number): number {
   return Math.round(share * 100);
 }
@@ -28,12 +18,6 @@ export function percent(share: number): number {
 /** The ending of a noun, or another word, by its count. */
 export function plural(count: number, many = "s", one = ""): string {
   return count === 1 ? one : many;
-}
-
-/** "a, b and c", or "a, b, c, d and 3 more". */
-export function listOf(names: readonly string[], max = 4): string {
-  if (names.length > max) return `${names.slice(0, max).join(", ")} and ${names.length - max} more`;
-  return names.length < 2 ? (names[0] ?? "") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
 }
 
 /** What the user calls an object, or else the name of its node or placement in words. */

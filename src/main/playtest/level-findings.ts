@@ -1,4 +1,5 @@
-import { type Finding, listOf, plural } from "./finding.ts";
+import { listed } from "../../shared/words.ts";
+import { type Finding, plural } from "./finding.ts";
 import type { LevelFacts, Playtest, PlaytestDesign } from "./record.ts";
 
 /** How far, in cells, a standing thing may be drawn over its ground and into it. */
@@ -36,7 +37,10 @@ function findingsOf(level: LevelFacts, design: PlaytestDesign | undefined): Find
 
   const { asked = 0, missing = 0, missing_list = [], outside = 0, outside_list = [] } = level.placements ?? {};
   if (missing > 0) {
-    const names = listOf(missing_list.map(({ object, id }) => `${object} (${id})`));
+    const names = listed(
+      missing_list.map(({ object, id }) => `${object} (${id})`),
+      4,
+    );
     add(
       `${missing} of the level's ${asked} placements never appeared in the game: ${names}. Their object scene failed to load, ` +
         "or the level's scene lost them.",
@@ -50,11 +54,11 @@ function findingsOf(level: LevelFacts, design: PlaytestDesign | undefined): Find
   }
   if (outside > 0) {
     const names = outside_list.map(({ object, id, at: [x, y] }) => `${object} (${id}) at (${x}, ${y})`);
-    add(`${outside} thing${plural(outside, "s stand", " stands")} outside the level: ${listOf(names, 3)}.`);
+    add(`${outside} thing${plural(outside, "s stand", " stands")} outside the level: ${listed(names, 3)}.`);
   }
   const { count: holes = 0, materials = {}, at: cells = [] } = level.holes ?? {};
   if (holes > 0) {
-    const names = listOf(Object.keys(materials));
+    const names = listed(Object.keys(materials), 4);
     const places = cells
       .slice(0, 3)
       .map(([x, y]) => `(${x}, ${y})`)
@@ -69,7 +73,7 @@ function findingsOf(level: LevelFacts, design: PlaytestDesign | undefined): Find
 }
 
 /** Whether the camera can show what lies outside the level. */
-export function cameraFindings({ bounds, camera }: LevelFacts, where: string): Finding[] {
+function cameraFindings({ bounds, camera }: LevelFacts, where: string): Finding[] {
   if (!bounds || !camera) return [];
   const [x, y, width, height] = bounds;
   const [left, top, right, bottom] = camera.limits;
@@ -92,7 +96,7 @@ export function cameraFindings({ bounds, camera }: LevelFacts, where: string): F
       kind: "problem",
       severity: 2,
       where: `${where} (the camera's limits)`,
-      text: `The camera can show empty space ${listOf(sides)} of the level: its limits are wider than the level.`,
+      text: `The camera can show empty space ${listed(sides, 4)} of the level: its limits are wider than the level.`,
     });
   }
   const isNarrower = width < viewWidth - TOLERANCE_PX;
@@ -134,7 +138,7 @@ function groundingFindings({ grounding = [], tile }: LevelFacts, design: Playtes
         area: "level",
         kind,
         ...(kind === "problem" && { severity: 2 as const }),
-        where: `${name} (${listOf(ids, 3)})`,
+        where: `${name} (${listed(ids, 3)})`,
         text: `${who} ${text(span)}`,
       };
     });

@@ -1,7 +1,9 @@
 import { type AreaProps, areaLight, hazeOf } from "../../shared/design/records/area.ts";
+import { round2 } from "../../shared/numbers.ts";
 import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
+import { listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
-import { type Finding, listOf, nameOf, percent, plural, round2 } from "./finding.ts";
+import { type Finding, nameOf, percent, plural } from "./finding.ts";
 import type { AreaFacts, LevelFacts, LightFacts, Playtest, PlaytestDesign } from "./record.ts";
 
 /** The Lab distance above which two colours differ. */
@@ -14,7 +16,7 @@ function rgbOf(colour: string | undefined): Rgb | null {
 }
 
 /** How far apart two colours look. One that can't be read differs from every other. */
-export function colourGap(a: string | undefined, b: string | undefined): number {
+function colourGap(a: string | undefined, b: string | undefined): number {
   const [first, second] = [rgbOf(a), rgbOf(b)];
   if (!first || !second) return Number.POSITIVE_INFINITY;
   const [one, other] = [toLab(...first), toLab(...second)];
@@ -22,7 +24,7 @@ export function colourGap(a: string | undefined, b: string | undefined): number 
 }
 
 /** The colour that an area's darkness multiplies its scene by, or null when it is lit. */
-export function darknessOf({ darkness = 0, ambient }: AreaFacts): string | null {
+function darknessOf({ darkness = 0, ambient }: AreaFacts): string | null {
   const share = Math.min(1, Math.max(0, darkness));
   if (share === 0) return null;
   const channels = (rgbOf(ambient) ?? [0, 0, 0]).map((channel) => Math.round(255 + (channel - 255) * share));
@@ -63,11 +65,12 @@ function areaFindings(key: string, light: LightFacts, design: PlaytestDesign | u
   if (main === "missing") {
     const text = "The area's main light is missing, so nothing shapes the objects' light maps: they're lit flat.";
     findings.push(problem(text));
-  } else if (main.length > 0) findings.push(problem(`The area's main light isn't the designed one: ${listOf(main)}.`));
+  } else if (main.length > 0)
+    findings.push(problem(`The area's main light isn't the designed one: ${listed(main, 4)}.`));
 
   const look = lookDifferences(area, light);
   if (look === "missing") findings.push(problem("The area's look pass (its grade, vignette and glow) never runs."));
-  else if (look.length > 0) findings.push(problem(`The area's look pass isn't the designed one: ${listOf(look)}.`));
+  else if (look.length > 0) findings.push(problem(`The area's look pass isn't the designed one: ${listed(look, 4)}.`));
 
   const { backdrop } = hazeOf(area as Partial<AreaProps>);
   const hazes = (light.haze ?? []).flatMap(({ depth, amount }) => {
@@ -76,20 +79,20 @@ function areaFindings(key: string, light: LightFacts, design: PlaytestDesign | u
     if (wanted === undefined || Math.abs(amount - wanted) <= 0.02) return [];
     return [`the ${depth} layer ${round2(amount)} where it should be ${round2(wanted)}`];
   });
-  if (hazes.length > 0) findings.push(problem(`The backdrop isn't hazed as the area asks: ${listOf(hazes)}.`));
+  if (hazes.length > 0) findings.push(problem(`The backdrop isn't hazed as the area asks: ${listed(hazes, 4)}.`));
 
   const standing = light.contact_shadows?.without
     ? (light.contact_shadows.without_list ?? []).filter(({ object }) => design?.objects.get(object)?.stands)
     : [];
   if (standing.length > 0) {
-    const names = listOf([...new Set(standing.map(({ object, id }) => nameOf(design, object, id)))]);
+    const names = listed([...new Set(standing.map(({ object, id }) => nameOf(design, object, id)))], 4);
     const things = `${standing.length} thing${plural(standing.length)} standing on the ground ${plural(standing.length, "have", "has")}`;
     const text = `${things} no contact shadow, so ${plural(standing.length, "they look", "it looks")} pasted on: ${names}.`;
     findings.push(
       problem(
         text,
         1,
-        listOf(
+        listed(
           standing.map(({ id }) => id),
           3,
         ),
@@ -198,24 +201,20 @@ export function pictureFindings({ pictures = [], frame, facts, screens }: Playte
   return findings;
 }
 
-export function median(values: readonly number[]): number {
+function median(values: readonly number[]): number {
   const sorted = [...values].sort((a, b) => a - b);
   const middle = sorted.length / 2;
   return ((sorted[Math.ceil(middle) - 1] ?? 0) + (sorted[Math.floor(middle)] ?? 0)) / 2;
 }
 
 /** The level that was shown at the moment of a screenshot. */
-export function levelAt(
-  levels: readonly LevelFacts[],
-  screens: Playtest["screens"],
-  shot: string,
-): LevelFacts | undefined {
+function levelAt(levels: readonly LevelFacts[], screens: Playtest["screens"], shot: string): LevelFacts | undefined {
   const t = screens.find((screen) => screen.shot === shot)?.t ?? Number.POSITIVE_INFINITY;
   return levels.findLast((level) => level.t <= t + 1) ?? levels[0];
 }
 
 /** What in the area's settings takes the light away, as a sentence without its full stop; empty when nothing does. */
-export function lightCause(area: AreaFacts): string {
+function lightCause(area: AreaFacts): string {
   const darkness = darknessOf(area);
   const [dark, tint] = [rgbOf(darkness ?? undefined) ?? WHITE, rgbOf(area.grade?.tint) ?? WHITE];
   const kept = dark.map((channel, i) => (channel / 255) * ((tint[i] as number) / 255));

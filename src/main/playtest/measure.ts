@@ -94,7 +94,7 @@ const AIRBORNE = new RegExp(
   "i",
 );
 
-export function standsOnGround(node: BoardNode): boolean {
+function standsOnGround(node: BoardNode): boolean {
   if (formatOf(node) !== "sprite" || !STANDING_KINDS.has(node.kind)) return false;
   return !AIRBORNE.test([node.name, node.description, node.imagePrompt].join(" "));
 }

@@ -210,7 +210,6 @@ const Edges = z.object({
     }),
   ),
 });
-export type Edges = z.infer<typeof Edges>;
 
 /** What was on the screen at one moment. */
 export const ScreenFacts = z.object({

@@ -1,5 +1,6 @@
+import { round1 } from "../../shared/numbers.ts";
 import { artFindings } from "./art-findings.ts";
-import { type Finding, plural, round1, shape } from "./finding.ts";
+import { type Finding, plural, shape } from "./finding.ts";
 import { levelFindings, sceneFindings } from "./level-findings.ts";
 import { lightFindings, pictureFindings } from "./light-findings.ts";
 import type { Playtest } from "./record.ts";
@@ -30,7 +31,7 @@ export function playtestFindings(playtest: Playtest): Finding[] {
 }
 
 /** What was looked at and found sound, as phrases. */
-export function playtestChecked(playtest: Playtest, findings = playtestFindings(playtest)): string[] {
+function playtestChecked(playtest: Playtest, findings = playtestFindings(playtest)): string[] {
   const { facts, screens, heard, pictures = [], frame, finished, seconds, replay } = playtest;
   const failed = new Set(findings.filter(({ kind }) => kind === "problem").map(({ area }) => area));
   const passed: string[] = [];

@@ -1,4 +1,5 @@
-import { type Finding, percent, round1, shape } from "./finding.ts";
+import { round1 } from "../../shared/numbers.ts";
+import { type Finding, percent, shape } from "./finding.ts";
 import { isPicture, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
 
 /** How the run went: its end, its errors, whether it stutters. */

@@ -1,12 +1,12 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
+import { round2 } from "../../shared/numbers.ts";
 import { type Raster, SOLID, transparentShare } from "../../shared/pictures/raster.ts";
 import type { MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
 import { type LabStats, lookTarget, toLab } from "../imaging/light/lab.ts";
 import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/screenshot.ts";
 import { findSeams } from "../imaging/measures/seams.ts";
-import { round2 } from "./finding.ts";
 import {
   type Cover,
   isPicture,
@@ -168,12 +168,12 @@ function eachSolid(shot: Raster, mask: Mask | null | undefined, visit: (pixel: n
 }
 
 /** What shows of a piece itself: how many pixels, and how they look. */
-export function ownPixels(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]) {
+function ownPixels(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]) {
   return lookOf(shot, rect, 0, (pixel) => owners[pixel] === index);
 }
 
 /** How it looks round a piece, and through the gaps in it. */
-export function ringStats(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]): Look | null {
+function ringStats(shot: Raster, owners: Owners, index: number, rect: PieceFacts["rect"]): Look | null {
   const margin = Math.max(8, Math.round(Math.min(rect[2], rect[3]) / 4));
   return lookOf(shot, rect, margin, (pixel) => owners[pixel] !== index).stats;
 }

@@ -11,7 +11,7 @@ const LEAST_SIDE = 24;
 type Rect = PieceFacts["rect"];
 
 /** What a seam is the edge of. Seams with one key are one fault, however often it shows. */
-export type SeamPlace = {
+type SeamPlace = {
   key: string;
   text: string;
   where: string;
@@ -50,7 +50,7 @@ export function seamFindings({ pictures = [], screens, design }: Playtest): Find
 }
 
 /** The share of a span that a seam runs along. */
-export function cover([first, last]: Seam["along"], start: number, end: number): number {
+function cover([first, last]: Seam["along"], start: number, end: number): number {
   return Math.max(0, Math.min(last, end) - Math.max(first, start)) / Math.max(1, end - start);
 }
 
@@ -63,7 +63,7 @@ function extents([x, y, width, height]: Rect, axis: Seam["axis"]) {
   return axis === "row" ? { along: columns, across: rows } : { along: rows, across: columns };
 }
 
-export function inUi({ axis, from, to, along: run }: Seam, ui: readonly Rect[]): boolean {
+function inUi({ axis, from, to, along: run }: Seam, ui: readonly Rect[]): boolean {
   return ui.some((rect) => {
     const { along, across } = extents(rect, axis);
     const inside = Math.max(0, Math.min(run[1], along[1]) - Math.max(run[0], along[0]));
@@ -72,7 +72,7 @@ export function inUi({ axis, from, to, along: run }: Seam, ui: readonly Rect[]):
 }
 
 /** Where a seam runs, or null when it is no edge of anything that the game draws. */
-export function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height: number): SeamPlace | null {
+function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height: number): SeamPlace | null {
   const { edges } = screen;
   if (!edges) return null;
   const { axis, from, to, along } = seam;

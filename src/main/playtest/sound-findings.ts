@@ -1,5 +1,6 @@
+import { round1 } from "../../shared/numbers.ts";
 import { MIX_LOUD } from "../sound/listen.ts";
-import { type Finding, percent, plural, round1 } from "./finding.ts";
+import { type Finding, percent, plural } from "./finding.ts";
 import type { Playtest, SoundFacts } from "./record.ts";
 
 const SHORT_LOOP_S = 20;

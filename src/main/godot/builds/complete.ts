@@ -1,5 +1,6 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
 import type { BuildLogEntry } from "../../../shared/games.ts";
+import { counted } from "../../../shared/words.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { commitAll } from "../project/commits.ts";
 import type { Shot } from "../runs/play.ts";
@@ -21,7 +22,7 @@ export async function completeBuild(
   log({ kind: "info", text: "Final check" });
   const { ok, errors } = await workspace.check();
   if (!ok) {
-    const count = `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+    const count = counted(errors.length, "error");
     log({ kind: "error", text: `The game doesn't compile yet (${count}).`, detail: errors.slice(0, 8) });
     return { ok: false, errors };
   }

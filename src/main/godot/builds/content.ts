@@ -2,6 +2,7 @@ import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
 import type { ContentSlice } from "../../../shared/games.ts";
 import { recordOf } from "../../../shared/record.ts";
+import { counted } from "../../../shared/words.ts";
 import { inPlainWords, readJson } from "../../games/files.ts";
 import { contentHash } from "../project/content-hash.ts";
 import { writeIfChanged } from "../project/files.ts";
@@ -87,7 +88,7 @@ export class GameContent {
     const { workspace, design } = await this.#project.prepare();
     const { ok, errors } = await workspace.check();
     if (!ok) {
-      const count = `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+      const count = counted(errors.length, "error");
       throw new Error(`The game doesn't compile with this content (${count}): ${errors.slice(0, 3).join("; ")}`);
     }
     const made = await this.#project.exclusive(() => workspace.exportWeb());

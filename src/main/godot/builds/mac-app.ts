@@ -28,13 +28,13 @@ export function gameAppHome(playFolder: string, id: string): string {
   return join(playFolder, id.replace(/[^A-Za-z0-9_-]/g, "_"));
 }
 
-export function appFileName(title: string): string {
+function appFileName(title: string): string {
   const name = title.replace(/[/:\\\0]/g, "-").replace(/^[.\s]+/, "");
   return name.slice(0, 60).trim() || "Game";
 }
 
 /** What is changed in the settings of the engine's application; null removes a key. */
-export function plistChanges(name: string, identifier: string): [key: string, value: string | null][] {
+function plistChanges(name: string, identifier: string): [key: string, value: string | null][] {
   return [
     ["CFBundleName", name],
     ["CFBundleDisplayName", name],
@@ -104,7 +104,7 @@ export async function gameApp(
 const ICON_SIZES = { ic11: 32, ic12: 64, ic07: 128, ic13: 256, ic08: 256, ic14: 512, ic09: 512, ic10: 1024 };
 
 /** A picture as an icon for a Mac: a list of PNGs, each behind its name and length. */
-export async function icnsFrom(png: Uint8Array): Promise<Buffer> {
+async function icnsFrom(png: Uint8Array): Promise<Buffer> {
   const { default: sharp } = await import("sharp");
   const clear = { r: 0, g: 0, b: 0, alpha: 0 };
   const entries = await Promise.all(

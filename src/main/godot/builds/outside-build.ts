@@ -1,5 +1,6 @@
 import { basename } from "node:path";
 import { type BuildLogEntry, gameFile } from "../../../shared/games.ts";
+import { counted } from "../../../shared/words.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { hasGameCode } from "../project/files.ts";
 import type { Shot } from "../runs/play.ts";
@@ -49,7 +50,11 @@ export class OutsideBuild {
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
   ensureExternalWorkspace(who = "An AI app", request?: string): Promise<GameWorkspace> {
     const ready = this.#build?.workspace;
-    if (ready) return Promise.resolve(ready);
+    if (ready && !this.#content.updating) {
+      const isResting = this.#project.session.build.state !== "building";
+      if (isResting) this.#project.tell({ state: "building", summary: undefined, controls: undefined });
+      return Promise.resolve(ready);
+    }
     this.#starting ??= this.#start(who, request).finally(() => {
       this.#starting = null;
     });
@@ -136,7 +141,7 @@ export class OutsideBuild {
     const failed = expects.filter(({ ok }) => ok !== true);
     const checks = scenario ? `, ${expects.length - failed.length}/${expects.length} checks passed` : "";
     const late = timeouts.length > 0 ? `, ${timeouts.length} timed out` : "";
-    const wrong = errors.length === 0 ? "no errors" : `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+    const wrong = errors.length === 0 ? "no errors" : counted(errors.length, "error");
     this.logExternal({
       kind: "action",
       text: `Played ${seconds}s (seed ${seed}): ${wrong}${checks}${late}`,
@@ -174,9 +179,13 @@ export class OutsideBuild {
     return done;
   }
 
-  /** The work is over for now. A build that only looked at the game doesn't go on. */
-  dropUntouched(): void {
-    if (!this.buildOpen) this.#end("idle");
+  /**
+   * Nobody works on it for now, and the user isn't told that somebody does. A build that only looked at the game is over;
+   * what was written is the next request's to finish, and needn't be played again for that.
+   */
+  rest(): void {
+    if (this.buildOpen) this.#tellOver("stopped");
+    else this.#end("idle");
   }
 
   stopBuild(): void {
@@ -191,7 +200,11 @@ export class OutsideBuild {
   #end(state: "idle" | "ok" | "failed" | "stopped"): void {
     if (!this.#build) return;
     this.#drop();
-    // What is played is the last build that was finished.
+    this.#tellOver(state);
+  }
+
+  /** What is played is the last build that was finished. */
+  #tellOver(state: "idle" | "ok" | "failed" | "stopped"): void {
     const { summary, controls } = this.#project.session.file.build ?? {};
     this.#project.tell({ state, summary: summary || undefined, controls: controls || undefined });
   }

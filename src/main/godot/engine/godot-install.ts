@@ -109,6 +109,6 @@ export function renderingRun(
   return { args: ["--windowed", "--position", "-4000,-4000"], env: backgroundEnv(install) };
 }
 
-export function backgroundEnv({ background }: Partial<GodotInstall>): Record<string, string> {
+function backgroundEnv({ background }: Partial<GodotInstall>): Record<string, string> {
   return background === undefined ? {} : { DYLD_INSERT_LIBRARIES: background };
 }

@@ -28,7 +28,7 @@ const RELEASES = "https://github.com/godotengine/godot/releases/download";
  * The engine as the studio builds it for itself, from the page where its archives lie. On systems that aren't listed the
  * official release is used.
  */
-export const ENGINE_BUILD = {
+const ENGINE_BUILD = {
   id: `${GODOT_VERSION}-plumora.6`,
   releases: "https://plumora.com/engine",
   platforms: [] as string[],

@@ -4,7 +4,7 @@ import type { Animation, AnimEvent, SheetCut } from "../../../shared/design/reco
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Rig } from "../../../shared/design/records/rig.ts";
 import { animationEvents, isUseAnimation, jumpPartOf, sheetHolds } from "../../../shared/moves/presets.ts";
-import { round2 } from "../../../shared/pictures/grip.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { bounds, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { rigFacings, rigFor, scaleRig } from "../../../shared/rig/views.ts";
 import { sheetFrame } from "../../imaging/clips/sheet.ts";

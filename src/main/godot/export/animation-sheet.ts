@@ -29,7 +29,7 @@ export type FramesRecord = {
 const MOST_PIXELS = 8192;
 
 /** Equal cells in which all frames of an object have their feet on one line, or their middles on one point. */
-export type Layout = {
+type Layout = {
   w: number;
   h: number;
   /** The row of a cell that stands on the ground. */
@@ -38,7 +38,7 @@ export type Layout = {
   offsets: Point[];
 };
 
-export function layoutOf(runs: readonly Run[], anchor: "bottom" | "center"): Layout {
+function layoutOf(runs: readonly Run[], anchor: "bottom" | "center"): Layout {
   const sizes = runs.map(({ frames }) => ({ w: frames[0]?.width ?? 1, h: frames[0]?.height ?? 1 }));
   const widest = Math.max(...sizes.map(({ w }) => w));
   const cellWidth = widest + (widest % 2);

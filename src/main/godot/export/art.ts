@@ -100,7 +100,7 @@ async function lookStamp(game: string, { style }: Design): Promise<string> {
 }
 
 /** What a game's pictures are fitted to. Without a look, or when its picture can't be read, they stay as they are. */
-export async function gameLook(game: string, { style }: Design, threads: Threads): Promise<Look> {
+async function gameLook(game: string, { style }: Design, threads: Threads): Promise<Look> {
   const fit = fitOf(style);
   const frame = fit > 0 ? lookFrame(style) : null;
   if (!frame) return { target: null, fit: 0 };

@@ -67,7 +67,7 @@ export async function syncData(
 }
 
 /** By object key, what it is and where its art lies. What isn't made yet is null. */
-export function objectsData(design: Design, assets: readonly AssetRecord[]) {
+function objectsData(design: Design, assets: readonly AssetRecord[]) {
   const assetOf = new Map(assets.map((asset) => [asset.nodeId, asset]));
   const playedBy = new Map(design.characters.toReversed().map(({ object, key }) => [object, key])); // the first one counts
   return Object.fromEntries(
@@ -103,14 +103,14 @@ export function objectsData(design: Design, assets: readonly AssetRecord[]) {
 }
 
 /** Where an item is held, and the direction to its far end, in pixels of its picture. */
-export function gripData({ grip, held }: Pick<BoardNode, "grip" | "held">, asset?: Pick<AssetRecord, "grip">) {
+function gripData({ grip, held }: Pick<BoardNode, "grip" | "held">, asset?: Pick<AssetRecord, "grip">) {
   const known = asset?.grip ?? (grip && { ...grip, angle: gripAngle(grip), use: held ?? null });
   if (!known) return null;
   const { x, y, tipX, tipY, angle, use } = known;
   return { x, y, tip_x: tipX, tip_y: tipY, angle, use };
 }
 
-export function charactersData({ characters, board }: Design) {
+function charactersData({ characters, board }: Design) {
   return Object.fromEntries(
     characters.map(({ id, key, name, object, role, color }) => {
       const player = object ? (byId(board).get(object)?.key ?? object) : null;
@@ -120,7 +120,7 @@ export function charactersData({ characters, board }: Design) {
 }
 
 /** By mechanic, its numbers. */
-export function tuningData({ mechanics }: Design) {
+function tuningData({ mechanics }: Design) {
   const keys = tuningKeys(mechanics);
   return Object.fromEntries(
     mechanics
@@ -129,13 +129,13 @@ export function tuningData({ mechanics }: Design) {
   );
 }
 
-export function themeData({ style }: Design) {
+function themeData({ style }: Design) {
   const palette = style.palette.filter((colour) => /^#[0-9a-f]{6}$/i.test(colour));
   const theme = uiThemeOf(style);
   return { palette, ...uiColors(palette), ...(theme && { ui: uiThemeData(theme) }) };
 }
 
-export function soundsData({ sounds }: Design, records: readonly SoundRecord[]) {
+function soundsData({ sounds }: Design, records: readonly SoundRecord[]) {
   const recordFor = new Map(records.map((record) => [record.soundId, record]));
   return Object.fromEntries(
     sounds.map((sound) => {

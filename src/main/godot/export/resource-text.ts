@@ -1,7 +1,7 @@
 /** The engine's resources that the studio writes itself, as text. */
 import { configFile, type GodotValue, gd, number, serialize } from "../project/values.ts";
 
-export type Region = { x: number; y: number; w: number; h: number };
+type Region = { x: number; y: number; w: number; h: number };
 
 /** A frame sheet's picture, and its normal map when the game lights it. */
 export type SheetPicture = { path: string; normal?: string };

@@ -16,7 +16,7 @@ const SETTINGS = [
   `core.hooksPath=${devNull}`,
 ].flatMap((setting) => ["-c", setting]);
 
-export async function git(folder: string, ...args: string[]): Promise<string> {
+async function git(folder: string, ...args: string[]): Promise<string> {
   // A Mac without developer tools has a `git` that does nothing but ask the user to install them.
   if (process.platform === "darwin") await run("xcode-select", ["-p"]);
   const { stdout } = await run("git", [...SETTINGS, ...args], {

@@ -63,6 +63,7 @@ test("what a game becomes is named after it, as far as a system allows", () => {
     "game.exe",
     "AB C?.app",
   ]);
+  expect(macAppName("龍".repeat(100))).toBe(`${"龍".repeat(66)}.app`); // no disk takes 300 bytes
   expect(exportPresets("3 Little Pigs")).toContain('bundle_identifier="com.plumora.game-3-little-pigs"');
   expect(exportPresets("…")).toContain('bundle_identifier="com.plumora.game"');
 });

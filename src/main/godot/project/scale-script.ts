@@ -5,13 +5,14 @@ import { scaleOf } from "../../../shared/scale/resolve.ts";
 import { formatCells, playerCells } from "../../../shared/scale/sizes.ts";
 import type { GameConfig } from "./config.ts";
 import { writeIfChanged } from "./files.ts";
+import { diskName } from "./values.ts";
 
 /** The settings of a game's project that follow from its design. */
 export function scaleConfig(design: Design): Partial<GameConfig> {
   const { viewport, window } = scaleOf(design);
   const pixelArt = isPixelArt(design.style);
   return {
-    name: design.title,
+    name: diskName(design.title), // the engine keeps what the game saves in a folder of that name
     viewport,
     window: window ?? undefined, // given, so that an earlier one goes
     stretch: pixelArt ? "viewport" : "canvas_items",

@@ -79,5 +79,14 @@ export function macAppName(title: string): string {
 
 function withoutCharacters(title: string, characters: RegExp): string {
   const printable = [...title].filter((letter) => letter >= " ").join("");
-  return printable.replace(characters, "").trim() || "game";
+  return diskName(printable.replace(characters, "")).trim() || "game";
+}
+
+/** Disks take names of 255 bytes, and some of them are for the ending. */
+const LONGEST_NAME = 200;
+
+/** As much of a title as can be the name of a file or a folder. */
+export function diskName(title: string): string {
+  const bytes = Buffer.from(title);
+  return bytes.length > LONGEST_NAME ? `${bytes.subarray(0, LONGEST_NAME)}`.replace(/\uFFFD+$/, "") : title; // half a letter
 }

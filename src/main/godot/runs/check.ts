@@ -14,6 +14,7 @@ export async function checkProject(project: EngineProject): Promise<{ ok: boolea
   const loaded = await runHidden(project, ["--headless", "--path", project.dir, CHECK_SCENE], {
     timeoutMs: CHECK_LIMIT_MS,
   });
+  project.signal?.throwIfAborted(); // what was cut short says nothing of the game's code
   const errors = collapse([...blocking(imported), ...blocking(loaded)].map(formatDiagnostic));
   const { mainScene } = await project.config();
   const scene = await stat(join(project.dir, mainScene.replace("res://", ""))).catch(() => null);

@@ -27,7 +27,7 @@ export async function exportWeb(project: ExportedProject): Promise<{ ok: boolean
   return { ok: issues.length === 0, issues };
 }
 
-export async function exportPreset(project: ExportedProject, preset: string, path: string): Promise<PresetExport> {
+async function exportPreset(project: ExportedProject, preset: string, path: string): Promise<PresetExport> {
   const { diagnostics, issues = [`export produced no ${path}`] } = await makeAndPlace(path, basename(path), (staged) =>
     runExport(project, "--export-release", preset, staged),
   );

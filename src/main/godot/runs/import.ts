@@ -1,11 +1,11 @@
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { declaredClasses, filesUnder } from "../project/files.ts";
+import { declaredClasses, filesUnder, isLeftOut } from "../project/files.ts";
 import type { EngineProject } from "./hidden-run.ts";
 import { type EngineResult, runGodot } from "./process.ts";
 
 const IMPORT_LIMIT_MS = 180_000;
-const IMPORTED = /\.(png|jpe?g|webp|wav|ogg|mp3|woff2?|ttf|otf)$/i;
+const IMPORTED = /\.(png|jpe?g|webp|svg|wav|ogg|mp3|woff2?|ttf|otf)$/i;
 const CLASS_CACHE = ".godot/global_script_class_cache.cfg";
 /** Which classes there were at the last import. Its time says when that was: equal files aren't written again. */
 const LAST_IMPORT = ".godot/imported/plumora.txt";
@@ -51,12 +51,15 @@ async function runImport({ dir, godot, signal }: ImportedProject): Promise<Engin
 }
 
 export async function importStale(dir: string): Promise<boolean> {
-  const assets = (await filesUnder(join(dir, "assets"))).map((file) => join(dir, "assets", file));
-  const there = new Set(assets);
-  const sources = assets.filter((file) => IMPORTED.test(file));
+  const files = await filesUnder(dir, (folder) => isLeftOut(folder) || /(^|\/)\./.test(folder)); // the user may have art, too
+  const there = new Set(files);
+  const unseen = files.filter((file) => /\/(\.gdignore|project\.godot)$/.test(file)).map((file) => dirname(file));
+  const sources = files.filter(
+    (file) => IMPORTED.test(file) && !unseen.some((folder) => file.startsWith(`${folder}/`)),
+  );
   if (sources.some((file) => !there.has(`${file}.import`))) return true;
-  const imported = (await filesUnder(join(dir, ".godot/imported"))).map((file) => join(dir, ".godot/imported", file));
-  if ((await newest(sources)) > (await newest(imported))) return true;
+  const imported = (await filesUnder(join(dir, ".godot/imported"))).map((file) => `.godot/imported/${file}`);
+  if ((await newest(dir, sources)) > (await newest(dir, imported))) return true;
 
   const declared = (await declaredClasses(dir)).join("\n");
   const noted = await readFile(join(dir, LAST_IMPORT), "utf8").catch(() => null);
@@ -66,10 +69,10 @@ export async function importStale(dir: string): Promise<boolean> {
   return cache === null || declared !== [...new Set(known)].sort().join("\n");
 }
 
-async function newest(files: readonly string[]): Promise<number> {
+async function newest(dir: string, files: readonly string[]): Promise<number> {
   const times = await Promise.all(
     files.map((file) =>
-      stat(file).then(
+      stat(join(dir, file)).then(
         ({ mtimeMs }) => mtimeMs,
         () => 0,
       ),

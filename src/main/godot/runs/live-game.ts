@@ -160,7 +160,9 @@ export class LiveGame {
       ...(until && { until }),
       look,
     };
-    const step = await this.command(body, ANSWER_MS + FRAME_MS * (frames + settle));
+    const { hold = 0, seconds = 0 } = input ?? {};
+    const most = frames + settle + liveFrames(hold + seconds);
+    const step = await this.command(body, ANSWER_MS + FRAME_MS * most);
     const { problem, input: done, frames: ran = 0, hash = 0, t = 0 } = step.answer;
     if (problem === undefined && ran > 0) this.moves.push({ ...(done && { input: done }), frames: ran, hash, t });
     return step;

@@ -36,7 +36,7 @@ function hasFields(value: unknown): boolean {
 }
 
 /** A move as the game did it. */
-export function describeSent({ click, drag, move, key, action, hold = 0, on }: LiveInput): string {
+function describeSent({ click, drag, move, key, action, hold = 0, on }: LiveInput): string {
   const names = Array.isArray(on) ? on : [on];
   const target = (point: Target, name = names[0]) => {
     const place = typeof point === "string" ? `"${point}"` : `[${point.join(", ")}]`;

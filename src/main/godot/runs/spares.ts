@@ -39,7 +39,7 @@ export function takeSpare(key: string, args: readonly string[], stamp: string): 
   return null;
 }
 
-export function stopSpareAt(key: string): void {
+function stopSpareAt(key: string): void {
   const spare = spares.get(key);
   if (!spare) return;
   clearTimeout(spare.idle);

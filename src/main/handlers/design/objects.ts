@@ -1,4 +1,5 @@
 /** Making, changing and removing objects. The player is as tall as the scale says, so sizing them changes the scale. */
+
 import { animationMethods } from "../../../shared/brief/animation-methods.ts";
 import { playerNode } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
@@ -11,6 +12,7 @@ import { round4, scaleOf } from "../../../shared/scale/resolve.ts";
 import { followsPlayerHeight, formatCells } from "../../../shared/scale/sizes.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { counted } from "../../../shared/words.ts";
 import { objectChecklist } from "../../models/object-plan.ts";
 import { loopsUnasked } from "../../prompts/clips.ts";
 import { applied, oneStep } from "../call/edit-game.ts";
@@ -72,7 +74,7 @@ export const OBJECTS_HANDLERS: Pick<
       const links = linkToStory(game.design, id);
       if (links.length > 0) await game.edit(oneStep(links));
     }
-    return toolOk(`Added ${added.length} object${added.length === 1 ? "" : "s"}.${player}`, { added });
+    return toolOk(`Added ${counted(added.length, "object")}.${player}`, { added });
   },
 
   update_object({ id, clear = [], ...fields }, { game }) {

@@ -1,4 +1,5 @@
 /** Cut-out rigs: the parts that an object is posed by, and its animations as key poses. Nothing is drawn here. */
+
 import { isRigged } from "../../../shared/brief/animation-methods.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
@@ -7,7 +8,6 @@ import { Rig, RigAnim, type RigKey } from "../../../shared/design/records/rig.ts
 import { RigPart, type RigPlan, type RigPose } from "../../../shared/design/records/rig-part.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { applyPatch } from "../../../shared/edits/patches.ts";
-import { counted } from "../../../shared/planning/estimate.ts";
 import { removeStageEdits } from "../../../shared/planning/stages.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { guessPlan } from "../../../shared/rig/bodies/guess-plan.ts";
@@ -16,6 +16,7 @@ import { round4 } from "../../../shared/scale/resolve.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { counted } from "../../../shared/words.ts";
 import { fittedRig, rigEdit, STALE } from "../../art/rigs/fit-rig.ts";
 import { artHost } from "../../art/road/art-host.ts";
 import { inPlainWords } from "../../games/files.ts";

@@ -1,8 +1,9 @@
 /** The list of the game's sounds. Their audio is made by `generate_sounds`, or uploaded by the user. */
+
 import { byKey } from "../../../shared/design/lookup.ts";
 import { nameFromKey, type Sound } from "../../../shared/design/records/sound.ts";
-import { counted } from "../../../shared/planning/estimate.ts";
 import { type ToolProblem, toolError } from "../../../shared/tools/tool.ts";
+import { counted } from "../../../shared/words.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const MAX_SOUND_PROBLEMS = 10;

@@ -1,4 +1,5 @@
 /** The stages in which an object is made: adding and removing them, and settling what is out of date. Nothing is drawn. */
+
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
@@ -10,7 +11,7 @@ import {
   keepConceptEdit,
   restoreConceptEdit,
 } from "../../../shared/planning/concepts.ts";
-import { counted, type EstimateJob } from "../../../shared/planning/estimate.ts";
+import type { EstimateJob } from "../../../shared/planning/estimate.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, rigOutdated } from "../../../shared/planning/outdated.ts";
 import { formatCents } from "../../../shared/planning/prices.ts";
 import {
@@ -22,6 +23,7 @@ import {
 } from "../../../shared/planning/stages.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { counted, listed } from "../../../shared/words.ts";
 import { priceOf } from "../call/art-job.ts";
 import { applied, oneStep } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
@@ -165,9 +167,4 @@ function drawNext(call: ToolContext, design: Design, id: string, stage: Optional
     case "autotile":
       return `generate_terrain_art makes its edges and corners (${price({ kind: "autotile", id })}), when the user asks.`;
   }
-}
-
-function listed(items: readonly string[]): string {
-  const last = items.at(-1) ?? "";
-  return items.length > 1 ? `${items.slice(0, -1).join(", ")} and ${last}` : last;
 }

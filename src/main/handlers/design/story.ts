@@ -1,4 +1,5 @@
 /** The game's world on the Story tab: its characters, and everything else in it. Sounds are read and removed here too. */
+
 import { CONTENT_COLLECTION, type ContentKind, type Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { byKey } from "../../../shared/design/lookup.ts";
@@ -12,9 +13,9 @@ import {
 } from "../../../shared/design/records/story.ts";
 import { templatePanels } from "../../../shared/design/story-modules.ts";
 import { fail, sameName } from "../../../shared/edits/edit.ts";
-import { counted } from "../../../shared/planning/estimate.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { counted } from "../../../shared/words.ts";
 import { applied, oneStep } from "../call/edit-game.ts";
 import { ownerOf } from "../call/find-object.ts";
 import type { ToolHandlers } from "../handler.ts";

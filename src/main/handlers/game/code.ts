@@ -1,5 +1,7 @@
 /** The game's own code: its files and settings, checking it, and playing it by script. */
+
 import { toolOk } from "../../../shared/tools/tool.ts";
+import { counted } from "../../../shared/words.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { OpenProject } from "../../godot/builds/open-project.ts";
 import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
@@ -76,7 +78,7 @@ export const GAME_CODE_HANDLERS: Pick<
   async check_game(_, call) {
     const { build, workspace } = await underWay(call);
     const { errors } = await workspace.check();
-    const found = errors.length === 0 ? "no errors" : `${errors.length} error${errors.length === 1 ? "" : "s"}`;
+    const found = errors.length === 0 ? "no errors" : counted(errors.length, "error");
     const detail = errors.slice(0, LOGGED_ERRORS);
     build.logExternal({ kind: "action", text: `Checked: ${found}`, ok: errors.length === 0, detail });
     return toolOk(errors.length === 0 ? "No errors." : [`${found}:`, ...errors].join("\n"));
