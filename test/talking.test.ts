@@ -140,6 +140,11 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await second.page.click("::-p-text(Send answers)");
     await waitFor(second.page, "From above, then.");
     expect((await heard(agents)).at(-1)).toBe("Camera: From above");
+
+    await agents.plan({ fail: "Please run /login" });
+    await say(second.page, "Go on");
+    await second.page.locator("::-p-text(Open settings)").click();
+    await second.page.waitForSelector("[role=dialog][aria-label=Settings]");
     await second.quit();
   });
 
@@ -166,6 +171,21 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await waitFor(page, "undid 1");
     await wait(500);
     expect(await lines(page)).toEqual(["The game", "One. And mine.", "Levels", "Two."]);
+
+    // The document says itself what the partner has changed, and takes back one part of it, also while the user writes.
+    await agents.plan(section("The game", "Four."), section("Sound", "Five."), ...END);
+    await say(page, "And on");
+    await waitFor(page, "2 changes · 2 pending");
+    const marked = () => page.$$eval("[data-pending] > h1", (titles) => titles.map((title) => title.textContent));
+    await page.click("::-p-xpath(//section/p[.='Five.'])");
+    await press(page, "End");
+    await page.keyboard.type(" And mine.");
+    expect(await marked()).toEqual(["The game", "Levels", "Sound"]);
+    await page.hover("::-p-xpath(//section/h1[.='The game'])");
+    await page.click("::-p-xpath(//div[p[.='Changed by Design partner']]//button[contains(., 'Undo')])");
+    await expect.poll(marked).toEqual(["Levels", "Sound"]);
+    const left = ["The game", "One. And mine.", "Levels", "Two.", "Sound", "Five. And mine."];
+    await expect.poll(() => lines(page)).toEqual(left);
     await quit();
   });
 

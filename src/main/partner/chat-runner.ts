@@ -67,13 +67,13 @@ async function endTurn(deps: Deps, { chat }: Reply, project: ProjectSession): Pr
   const origin = goals.origin(chat);
   const { game } = goals.get(chat) ?? {};
   goals.end(chat);
-  builds.of(project).build.dropUntouched();
+  builds.of(project).build.rest();
   if (!origin) return [];
   project.changes.closeFor(origin);
   if (game !== undefined && game !== project.id) {
     const other = await sessions.find(game);
     other?.changes.closeFor(origin);
-    if (other) builds.of(other).build.dropUntouched();
+    if (other) builds.of(other).build.rest();
     if (games.window === project.id) showGame(deps, game);
   }
   return project.changes.turnChangesets(origin);

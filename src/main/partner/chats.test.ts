@@ -11,6 +11,7 @@ import { grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
+import { ANSWERED_PREFIX } from "./goals.ts";
 
 let folder: string;
 let agents: Agents;
@@ -202,6 +203,17 @@ test.each([
   studio.deps.replies.stop(third.streamId);
   await third.over;
   expect(third.shown.reply.parts[0]).toMatchObject({ errorText: STOPPED }); // so it can still be answered
+
+  // What is too long for an answer reaches the agent all the same.
+  const tale = Array.from({ length: 2500 }, (_, n) => `Night ${n}. `).join("");
+  await agents.plan({ call, input: { questions: [ask] } }, { say: "A tale!" }, { say: "To its end." });
+  const fourth = say("Tell me", { at: "input-available", do: () => reply(tale) });
+  await fourth.over;
+  const [card, rest] = fourth.shown.reply.parts;
+  const answered = String(recordOf(card?.output).text).slice(ANSWERED_PREFIX.length + 1, -"\nCarry on with it.".length);
+  const { text } = recordOf(rest?.data);
+  expect(answered + text === tale).toBe(true);
+  expect((await agents.heard()).filter((heard) => heard.text.includes(String(text)))).toHaveLength(1);
 });
 
 test("what the user said during a reply isn't lost when the next message gets no answer", async () => {

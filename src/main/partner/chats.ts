@@ -1,6 +1,7 @@
 /** The chats as the window uses them: a reply asked for, talked into, stopped. */
 import { setTimeout as wait } from "node:timers/promises";
 import { type ChatEvent, type ChatRequest, isThreadId } from "../../shared/chats.ts";
+import { cutText } from "../../shared/cut-text.ts";
 import type { Deps } from "../app/deps.ts";
 import type { RunRef } from "../chats/agent-runs.ts";
 import type { Companion, ProjectSession } from "../session/project-session.ts";
@@ -9,7 +10,7 @@ import { describeError } from "./keep-going.ts";
 import { Reply } from "./replies.ts";
 import { runKey, warmAiChat } from "./thread-agent.ts";
 
-/** A longer text is a message of its own, which no limit cuts. */
+/** What an agent takes in besides its messages. Whatever is longer comes as one: no limit cuts those. */
 const MOST_CHARS = 20_000;
 
 /** Gives the reply to the request's last message. Never fails: how it ended is the last thing told. */
@@ -53,7 +54,7 @@ export async function steerAiChat(
   const chat = { projectId: project.id, threadId };
   if (await answerCard(deps, chat, text)) return true;
   const reply = deps.replies.of(chat);
-  const isTaken = steer(deps, project, threadId, text);
+  const isTaken = text.length <= MOST_CHARS && steer(deps, project, threadId, text);
   if (isTaken) await reply?.saved;
   return isTaken;
 }
@@ -61,7 +62,7 @@ export async function steerAiChat(
 function steer(deps: Deps, project: ProjectSession, threadId: string, text: string): boolean {
   const { replies, chatRuns } = deps;
   const reply = replies.of({ projectId: project.id, threadId });
-  if (!reply || reply.signal.aborted || text.length > MOST_CHARS) return false;
+  if (!reply || reply.signal.aborted) return false;
   if (chatRuns.steer(runKey(project, threadId), { text })) return true; // which shows it, too
   if (!reply.inbox) return false;
   reply.inbox.push(text);
@@ -71,21 +72,28 @@ function steer(deps: Deps, project: ProjectSession, threadId: string, text: stri
 
 /**
  * The answer to a question, from its card or the composer. An agent tells of its question before it asks it here, and a
- * quick answer waits for that. False when nobody waits for it any more: it is a message like any other.
+ * quick answer waits for that. False when nobody waits for it any more: it is a message like any other. What is too long
+ * for an answer follows it as a message.
  */
 export async function answerCard(deps: Deps, chat: RunRef, text: string): Promise<boolean> {
   const reply = deps.replies.of(chat);
-  while (!answerQuestion(deps, chat, text)) {
+  const answer = cutText(text, MOST_CHARS);
+  while (!answerQuestion(deps, chat, answer)) {
     if (!reply?.asks || deps.questions.isWaiting(chat)) return false;
     await wait(50);
+  }
+  const rest = text.slice(answer.length);
+  if (rest) {
+    const project = await deps.sessions.find(chat.projectId);
+    const isTaken = project !== null && steer(deps, project, chat.threadId, rest);
+    if (!isTaken) reply?.note(rest); // the reply has just ended: its agent is told with the next message
   }
   await reply?.saved;
   return true;
 }
 
 /** False when the thread's agent waits for no answer. */
-export function answerQuestion({ questions, replies }: Deps, chat: RunRef, text: string): boolean {
-  const answer = text.slice(0, MOST_CHARS);
+export function answerQuestion({ questions, replies }: Deps, chat: RunRef, answer: string): boolean {
   if (!questions.answer(chat, answer)) return false;
   replies.of(chat)?.answered(answer);
   return true;

@@ -96,7 +96,7 @@ export class Goals {
   }
 }
 
-export function noteCall(state: GoalState, { name, effect, output }: CallNote, now: number): GoalState {
+function noteCall(state: GoalState, { name, effect, output }: CallNote, now: number): GoalState {
   if (!output.ok) return state;
   const { text = "", images = [] } = output;
   const wroteCode = CODE_TOOLS.has(name);
@@ -117,7 +117,7 @@ export function noteCall(state: GoalState, { name, effect, output }: CallNote, n
 }
 
 /** How bad the worst problem of a playtest's report is; 0 when it found none. */
-export function worstFinding(data: unknown): number {
+function worstFinding(data: unknown): number {
   const { findings } = recordOf(data);
   const problems = (Array.isArray(findings) ? findings : []).filter((one) => isRecord(one) && one.kind === "problem");
   return Math.max(0, ...problems.map(({ severity }) => (typeof severity === "number" ? severity : 2)));

@@ -1,7 +1,7 @@
 import type { RunRef } from "../chats/agent-runs.ts";
 
 /** Shorter than an AI agent waits for a tool call, so that it hears of the time-out. */
-export const QUESTION_WAIT_MS = 14 * 60_000;
+const QUESTION_WAIT_MS = 14 * 60_000;
 
 export type QuestionOutcome = { answered: true; text: string } | { answered: false; why: "timeout" | "stopped" };
 

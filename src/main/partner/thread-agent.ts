@@ -73,7 +73,7 @@ export function sessionFile({ threads }: ProjectSession, threadId: string, engin
   return join(threads.dir, `${threadId}.${engine}.json`);
 }
 
-export async function savedSession(file: string): Promise<SavedSession | undefined> {
+async function savedSession(file: string): Promise<SavedSession | undefined> {
   try {
     const { sessionId, plumoraNames, seen } = recordOf(JSON.parse((await readText(file)) ?? "null"));
     // Conversations of older studios know the tools by other names.
@@ -84,7 +84,7 @@ export async function savedSession(file: string): Promise<SavedSession | undefin
   }
 }
 
-export function sessionRecord({ sessionId, seen }: SavedSession): string {
+function sessionRecord({ sessionId, seen }: SavedSession): string {
   return JSON.stringify({ sessionId, plumoraNames: true, seen });
 }
 

@@ -127,7 +127,7 @@ function few(subjects: string[]): string[] {
 }
 
 /** The genres that a text names: in full, or by their last word. */
-export function genresNamed(text: string, genres: readonly WikiGenre[]): WikiGenre[] {
+function genresNamed(text: string, genres: readonly WikiGenre[]): WikiGenre[] {
   const said = plainWords(text);
   return genres.filter(({ name }) => {
     const words = plainWords(name).trim();
@@ -141,14 +141,14 @@ function plainWords(text: string): string {
 }
 
 /** The wiki's folders of the genres that a text names. */
-export async function genresSaid(wiki: Wiki, text: string): Promise<string[]> {
+async function genresSaid(wiki: Wiki, text: string): Promise<string[]> {
   const genres = (await inTime(wiki, () => wiki.wikiGenres())) ?? [];
   const folders = genresNamed(text, genres).flatMap(({ folders: [first] }) => first?.replace(/\d+$/, "") ?? []);
   return folders.slice(0, MOST_FOLDERS);
 }
 
 /** The folders that tell of games like this one. `follows`: those that the chat follows already. */
-export async function followed(wiki: Wiki, design: Design, follows: readonly string[]): Promise<string[]> {
+async function followed(wiki: Wiki, design: Design, follows: readonly string[]): Promise<string[]> {
   const reference = followedReference(design.style);
   const concept = design.concept.map(({ title, body }) => `${title} ${body}`).join("\n");
   const named = concept.trim() === "" ? [] : await genresSaid(wiki, concept.slice(0, CONCEPT_CHARS));

@@ -2,20 +2,21 @@ import { Check, Minus, Pencil, Plus, Redo2, Sparkles, TriangleAlert, Undo2 } fro
 import { type ReactNode, useState } from "react";
 import { collectionOf, parseTargetKey, type WorkspaceTab } from "../../shared/entities/collections.ts";
 import type { ChangeItem, ChangesetInfo, PendingReview, UndoResult } from "../../shared/history.ts";
+import { counted } from "../../shared/words.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Badge, type Icon, Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { say } from "../window/telling.ts";
-import { because, counted, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import styles from "./change-card.module.css";
+import { changeWords } from "./field-words.ts";
 import { stepActions } from "./undo.ts";
 
-export const OP_ICON: Readonly<Record<ChangeItem["op"], Icon>> = { add: Plus, change: Pencil, remove: Minus };
+const OP_ICON: Readonly<Record<ChangeItem["op"], Icon>> = { add: Plus, change: Pencil, remove: Minus };
 
 const LOST = "The app stopped before this change was saved in full, so it can't be undone. You can keep it.";
 
-export function tabOfKey(key: string): WorkspaceTab | undefined {
+function tabOfKey(key: string): WorkspaceTab | undefined {
   return collectionOf(parseTargetKey(key)?.kind ?? "")?.tab;
 }
 
@@ -50,7 +51,7 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
     try {
       await request();
     } catch (error) {
-      say(because(`Couldn't ${what} that`, plainError(error)), "warn");
+      sayWhy(`Couldn't ${what} that`, error);
     }
     setBusy(false);
   }
@@ -181,7 +182,8 @@ function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewLi
 }
 
 function Changed({ item }: { item: PendingReview["items"][number] }) {
-  const { key, label, op, summary, overwroteUser } = item;
+  const { key, label, op, overwroteUser } = item;
+  const summary = changeWords(item);
   const way = useWayTo(tabOfKey(key));
   const OpIcon = OP_ICON[op];
   const content = (
@@ -213,7 +215,7 @@ function Changed({ item }: { item: PendingReview["items"][number] }) {
 }
 
 /** What an undo left as it is, and what else there is to know of it. */
-export function Warnings({ result: { conflicts, warnings = [] } }: { result: UndoResult }) {
+function Warnings({ result: { conflicts, warnings = [] } }: { result: UndoResult }) {
   const n = conflicts.length;
   const asks =
     n === 1

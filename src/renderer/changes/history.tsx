@@ -4,6 +4,7 @@ import type { Design } from "../../shared/design/design.ts";
 import { authorName, type ChangesetInfo } from "../../shared/history.ts";
 import { ATTENTION_GROUPS, type AttentionGroup } from "../../shared/planning/attention.ts";
 import { attentionRows, libraryView } from "../../shared/planning/library.ts";
+import { counted } from "../../shared/words.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { MenuLabel } from "../kit/overlays/menu.tsx";
@@ -11,7 +12,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod, modShift } from "../window/platform.ts";
-import { ago, counted } from "../window/words.ts";
+import { ago } from "../window/words.ts";
 import styles from "./history.module.css";
 import { stepActions, useUndoKeys } from "./undo.ts";
 
@@ -19,13 +20,13 @@ import { stepActions, useUndoKeys } from "./undo.ts";
 export type ToDoGroup = { group: AttentionGroup; label: string; count: number };
 
 /** Looking through a large game takes a moment, so it waits until the change that asks for it is on screen. */
-export function useToDo(): ToDoGroup[] {
+function useToDo(): ToDoGroup[] {
   const design = useDeferredValue(useBlueprintState(({ project }) => project.design));
   const generating = useDeferredValue(useBlueprintState(({ project }) => project.generating));
   return useMemo(() => toDoOf(design, generating), [design, generating]);
 }
 
-export function toDoOf(design: Design, generating: readonly string[]): ToDoGroup[] {
+function toDoOf(design: Design, generating: readonly string[]): ToDoGroup[] {
   const rows = attentionRows(libraryView(design, { problems: lintOf(design), busy: new Set(generating) }).all);
   return ATTENTION_GROUPS.map(({ id, label }) => ({ group: id, label, count: rows[id].length })).filter(
     ({ count }) => count > 0,

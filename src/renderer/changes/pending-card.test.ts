@@ -20,10 +20,13 @@ test("what an AI has changed shows a card while the pointer is there, which keep
     await page.hover("#m_1");
     expect(await card()).toBe("Added by Codex Step new height It changed what you wrote. Keep Undo");
     // It is in the window, above what it belongs to, and the pointer has time to get there.
-    const { right, bottom } = (await run(
-      'document.querySelector("button").closest("[style]").getBoundingClientRect().toJSON()',
-    )) as DOMRect;
-    expect([right, bottom]).toEqual([1100 - 8, 600 - 6]);
+    const place = async () => {
+      const { right, bottom } = (await run(
+        'document.querySelector("button").closest("[style]").getBoundingClientRect().toJSON()',
+      )) as DOMRect;
+      return [right, bottom];
+    };
+    expect(await place()).toEqual([1100 - 8, 600 - 6]);
     await page.mouse.move(860, 560);
     await wait(300);
     expect(await card()).toContain("Keep");
@@ -37,8 +40,10 @@ test("what an AI has changed shows a card while the pointer is there, which keep
 
     await run('stage.review("old")');
     await page.mouse.move(5, 5);
+    await run('Object.assign(m_1.style, { top: "-50px", height: "900px" })'); // no room above it, nor below
     await page.hover("#m_1");
     expect(await card()).toContain("Added by Design partner");
+    expect(await place()).toEqual([1100 - 8, 680 - 8]);
     await run('stage.review("new", "old")');
     await press("Keep");
     await page.waitForFunction('!document.querySelector("button")');

@@ -4,8 +4,8 @@ import { createPortal } from "react-dom";
 import type { UndoResult } from "../../shared/history.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { useReadOnly } from "../kit/read-only.ts";
+import { sayWhy } from "../window/telling.ts";
 import { type PendingInfo, usePending } from "./pending.ts";
 import styles from "./pending-card.module.css";
 
@@ -14,6 +14,27 @@ export const PENDING_CLASS = styles.pending;
 
 /** The pointer gets from the marked thing to its card in this time. */
 const LEAVE_MS = 200;
+
+/** Where a card is open: from when the pointer comes to what it belongs to until it has left both for a moment. */
+export function useHoverCard<At extends object>() {
+  const [at, setAt] = useState<At>();
+  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
+  useEffect(() => () => clearTimeout(timer.current), []);
+  const stay = () => clearTimeout(timer.current);
+  return {
+    at,
+    stay,
+    open(next: At): void {
+      stay();
+      setAt(next);
+    },
+    leave(): void {
+      stay();
+      timer.current = setTimeout(() => setAt(undefined), LEAVE_MS);
+    },
+    close: () => setAt(undefined),
+  };
+}
 
 /**
  * Marks a thing that an AI has changed: `bind` goes to the element that stands for it, and `card` anywhere into that. Nothing
@@ -25,28 +46,15 @@ export function usePendingHover(key: string): {
   card: ReactNode;
 } {
   const info = usePending(key);
-  const [anchor, setAnchor] = useState<DOMRect>();
-  const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
-  useEffect(() => () => clearTimeout(timer.current), []);
+  const { at, open, stay, leave, close } = useHoverCard<DOMRect>();
   if (!info) return { bind: {}, card: null };
-
-  const stay = () => clearTimeout(timer.current);
-  const leave = () => {
-    stay();
-    timer.current = setTimeout(() => setAnchor(undefined), LEAVE_MS);
-  };
   return {
     info,
     bind: {
-      onPointerEnter({ currentTarget }) {
-        stay();
-        setAnchor(currentTarget.getBoundingClientRect());
-      },
+      onPointerEnter: ({ currentTarget }) => open(currentTarget.getBoundingClientRect()),
       onPointerLeave: leave,
     },
-    card: anchor && (
-      <PendingCard info={info} anchor={anchor} onEnter={stay} onLeave={leave} onDone={() => setAnchor(undefined)} />
-    ),
+    card: at && <PendingCard info={info} anchor={at} onEnter={stay} onLeave={leave} onDone={close} />,
   };
 }
 
@@ -70,6 +78,7 @@ export function PendingCard({ info, anchor, onEnter, onLeave, onDone }: PendingC
   const { op, by, title, summary, overwroteUser, keep, undo } = info;
   const [busy, setBusy] = useState(false);
   const [answer, setAnswer] = useState<UndoResult>();
+  const readOnly = useReadOnly();
   const hasChanged = (answer?.conflicts.length ?? 0) > 0;
 
   async function act(what: string, request: () => Promise<UndoResult | undefined>): Promise<void> {
@@ -79,16 +88,18 @@ export function PendingCard({ info, anchor, onEnter, onLeave, onDone }: PendingC
       setAnswer(result);
       if (!result || (result.ok && result.conflicts.length === 0 && !result.warnings?.length)) onDone();
     } catch (error) {
-      say(because(`Couldn't ${what} it`, plainError(error)), "warn");
+      sayWhy(`Couldn't ${what} it`, error);
     }
     setBusy(false);
   }
 
   const below = anchor.bottom + GAP;
+  const above = innerHeight - anchor.top + GAP;
   const place = {
     width: WIDTH,
     left: Math.max(MARGIN, Math.min(anchor.left, innerWidth - WIDTH - MARGIN)),
-    ...(below + HEIGHT > innerHeight ? { bottom: innerHeight - anchor.top + GAP } : { top: below }),
+    // What is higher than the window has its card in it.
+    ...(below + HEIGHT <= innerHeight ? { top: below } : { bottom: above + HEIGHT <= innerHeight ? above : MARGIN }),
   };
   const own = { onPointerDown: stop, onPointerUp: stop, onMouseDown: stop, onClick: stop, onDoubleClick: stop };
   return createPortal(
@@ -112,25 +123,27 @@ export function PendingCard({ info, anchor, onEnter, onLeave, onDone }: PendingC
           </div>
         </div>
       )}
-      <div className={styles.answers}>
-        <Button
-          size="sm"
-          icon={Check}
-          disabled={busy}
-          {...oncePressed(() => act("keep", async () => void (await keep())))}
-        >
-          Keep
-        </Button>
-        <Button
-          size="sm"
-          variant="ghost"
-          icon={Undo2}
-          disabled={busy}
-          {...oncePressed(() => act("undo", () => undo(hasChanged)))}
-        >
-          {hasChanged ? "Restore anyway" : "Undo"}
-        </Button>
-      </div>
+      {!readOnly && (
+        <div className={styles.answers}>
+          <Button
+            size="sm"
+            icon={Check}
+            disabled={busy}
+            {...oncePressed(() => act("keep", async () => void (await keep())))}
+          >
+            Keep
+          </Button>
+          <Button
+            size="sm"
+            variant="ghost"
+            icon={Undo2}
+            disabled={busy}
+            {...oncePressed(() => act("undo", () => undo(hasChanged)))}
+          >
+            {hasChanged ? "Restore anyway" : "Undo"}
+          </Button>
+        </div>
+      )}
     </div>,
     document.body,
   );

@@ -1,8 +1,8 @@
 import { useMemo } from "react";
 import { authorName, type PendingReview, type UndoResult } from "../../shared/history.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { say, sayWhy } from "../window/telling.ts";
+import { changeWords } from "./field-words.ts";
 
 type Entries = ReadonlyMap<string, PendingReview[]>;
 
@@ -49,7 +49,7 @@ export function usePending(key: string): PendingInfo | undefined {
       title,
       by: authorName(author),
       op: item?.op ?? "change",
-      summary: item?.summary ?? "",
+      summary: item ? changeWords(item) : "",
       overwroteUser: item?.overwroteUser ?? false,
       async keep() {
         for (const entry of entries) await plumora.changes.keep(id, entry.changesetId, [key]);
@@ -104,6 +104,6 @@ async function tell(what: string, act: () => Promise<void>): Promise<void> {
   try {
     await act();
   } catch (error) {
-    say(because(what, plainError(error)), "warn");
+    sayWhy(what, error);
   }
 }

@@ -5,8 +5,7 @@ import { chatNews } from "../chat/chats.ts";
 import { keyName, useKeys } from "../kit/layers.tsx";
 import { type Blueprint, useBlueprint } from "../state/blueprint.ts";
 import { settled } from "../window/saving.ts";
-import { confirm, say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { confirm, say, sayWhy } from "../window/telling.ts";
 
 type Step = Pick<ChangesetInfo, "id" | "title">;
 
@@ -18,7 +17,7 @@ export function stepActions(gameId: string) {
       try {
         await act(step);
       } catch (error) {
-        say(because(`Couldn't ${what} “${step.title}”`, plainError(error)), "warn");
+        sayWhy(`Couldn't ${what} “${step.title}”`, error);
       }
     };
 
@@ -93,7 +92,7 @@ export const underWayIn =
       }));
 
 /** Whether a key belongs to a field that is typed in. A slider or a tick box has no words to take back. */
-export function inTextField(target: EventTarget | null): boolean {
+function inTextField(target: EventTarget | null): boolean {
   if (!(target instanceof HTMLElement)) return false;
   if (target.isContentEditable || target.matches("textarea, select")) return true;
   return target instanceof HTMLInputElement && !NOT_TYPED.has(target.type);

@@ -8,8 +8,7 @@ import { formatCents } from "../../shared/planning/prices.ts";
 import { Button, oncePressed, PaidButton } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import styles from "./approvals.module.css";
 
 /** Of all games, in the order asked. */
@@ -33,7 +32,7 @@ export function useArtApprovals(projectId: string, threadId: string) {
     answer(id: string, approved: boolean): void {
       follow(approvals.getState().filter((request) => request.id !== id));
       plumora.approvals.answer(id, approved).catch((error) => {
-        say(because("Your answer didn't arrive", plainError(error)), "warn");
+        sayWhy("Your answer didn't arrive", error);
         plumora.approvals.list().then(follow, () => {});
       });
     },

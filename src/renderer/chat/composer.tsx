@@ -9,8 +9,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import { type AgentInfo, onDraftAssistant } from "./agents.ts";
 import type { Chat } from "./chat.ts";
 import styles from "./composer.module.css";
@@ -168,7 +167,7 @@ function Choices({ disabled }: { disabled: boolean }) {
   const { name, plan } = ENGINES[ai.engine];
   // What is chosen shows once it is stored, since that is what counts.
   const change = (changed: Partial<ChatChoices>) => {
-    plumora.settings.setChat(changed).catch((error) => say(because("That wasn't changed", plainError(error)), "warn"));
+    plumora.settings.setChat(changed).catch((error) => sayWhy("That wasn't changed", error));
   };
   return (
     <div className={styles.choices}>
@@ -214,7 +213,7 @@ type ChatChoiceProps<Id extends string> = {
 };
 
 /** Only picking a row counts: on the way to it no other choice is made, which could cost money. */
-export function ChatChoice<Id extends string>({ label, value, options, onChange, disabled }: ChatChoiceProps<Id>) {
+function ChatChoice<Id extends string>({ label, value, options, onChange, disabled }: ChatChoiceProps<Id>) {
   const picked = options.find(({ id }) => id === value);
   const note = picked?.note ? `. ${picked.note}` : "";
   return (

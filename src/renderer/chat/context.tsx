@@ -28,7 +28,7 @@ export function chipsOf(context: Pick<ChatContext, "selection"> | undefined): Co
   return shown.map((ref) => ({ key: keyOf(ref), label: ref.label || ref.id, kind: "selection" }));
 }
 
-export function withoutChips(context: ChatContext, removed: ReadonlySet<string>): ChatContext {
+function withoutChips(context: ChatContext, removed: ReadonlySet<string>): ChatContext {
   if (removed.size === 0) return context;
   return { ...context, selection: context.selection.filter((ref) => !removed.has(keyOf(ref))) };
 }

@@ -4,6 +4,7 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import type { ThreadMeta } from "../../shared/chats.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
+import { counted } from "../../shared/words.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Badge, Spinner, Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
@@ -12,8 +13,8 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { Boundary } from "../kit/page.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
-import { say } from "../window/telling.ts";
-import { ago, because, counted, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
+import { ago } from "../window/words.ts";
 import {
   AGENTS,
   type AgentInfo,
@@ -72,7 +73,7 @@ function useThreads(tab: WorkspaceTab) {
       for (const thread of found) openChat(id, thread.id).resume();
       setThreads(found);
     } catch (error) {
-      say(because("The chats can't be read", plainError(error)), "warn");
+      sayWhy("The chats can't be read", error);
     }
   }
 
@@ -98,7 +99,7 @@ function useThreads(tab: WorkspaceTab) {
         setMade(thread.id);
         pick(thread);
       } catch (error) {
-        say(because("The new chat couldn't be made", plainError(error)), "warn");
+        sayWhy("The new chat couldn't be made", error);
       }
     },
   };

@@ -7,7 +7,8 @@ import { ChangeCards } from "../changes/change-card.tsx";
 import { directionOf } from "../kit/labels.tsx";
 import { Markdown } from "../kit/markdown.tsx";
 import { Boundary } from "../kit/page.tsx";
-import { type Picture, viewImages } from "../kit/pictures/viewer.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
+import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { chipsOf } from "./context.tsx";
 import styles from "./message.module.css";
@@ -76,13 +77,13 @@ type PicturesProps = {
 /** Small pictures that open in the viewer. */
 export function Pictures({ game, ids, title, size, corner }: PicturesProps) {
   if (ids.length === 0) return null;
-  const whole: Picture[] = ids.map((id) => ({ src: gameFile(game, `images/${id}.png`), title }));
+  const whole = ids.map((id) => ({ src: gameFile(game, `images/${id}.png`), title }));
   return (
     <div className={styles.pictures} data-size={size}>
       {ids.map((id, index) => (
         <span key={id} data-item className={styles.picture}>
           <button type="button" title="Look at it closely" onClick={() => viewImages(whole, index)}>
-            <img src={gameFile(game, `images/${id}.thumb.png`)} alt={title} draggable={false} />
+            <Picture src={gameFile(game, `images/${id}.thumb.png`)} alt={title} />
           </button>
           {corner?.(id)}
         </span>

@@ -1,9 +1,10 @@
 /** What a reply consists of, in the order and the words in which the chat shows it. */
+
 import type { ChatPart } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { STOPPED } from "../../shared/reply.ts";
 import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
-import { counted } from "../window/words.ts";
+import { counted } from "../../shared/words.ts";
 
 export type MessageBlock =
   | { kind: "text"; part: ChatPart }

@@ -49,7 +49,7 @@ type StepProps = {
   waiting: boolean;
 };
 
-export function ActivityChip({ part, live, waiting }: StepProps & { part: ChatPart }) {
+function ActivityChip({ part, live, waiting }: StepProps & { part: ChatPart }) {
   const activity = specByName(toolOf(part))?.activity;
   const state = stepState(part, live);
   const asking = state === "running" && waiting;

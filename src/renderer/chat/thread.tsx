@@ -4,13 +4,14 @@ import { useStore } from "zustand";
 import type { ChatMessage, ThreadMeta } from "../../shared/chats.ts";
 import { ENGINES } from "../../shared/engines.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
+import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { directionOf } from "../kit/labels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
 import { say } from "../window/telling.ts";
-import { counted, plainError } from "../window/words.ts";
+import { plainError } from "../window/words.ts";
 import { type AgentInfo, agentInfo, onAskAssistant } from "./agents.ts";
 import { ArtApprovals, useArtApprovals } from "./approvals.tsx";
 import type { Chat, ChatState } from "./chat.ts";
@@ -22,6 +23,9 @@ import { Message } from "./message.tsx";
 import { blocksOf } from "./reply-parts.ts";
 import { Thinking } from "./steps.tsx";
 import styles from "./thread.module.css";
+
+/** What a problem says that is mended there. */
+const IN_SETTINGS = /\bin Settings\b/;
 
 type AgentChatProps = {
   chat: Chat;
@@ -186,6 +190,11 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
               {!messages && (
                 <Button size="sm" onClick={() => void chat.load()}>
                   Try again
+                </Button>
+              )}
+              {IN_SETTINGS.test(problem) && (
+                <Button size="sm" onClick={openSettings}>
+                  Open settings
                 </Button>
               )}
             </div>

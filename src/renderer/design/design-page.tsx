@@ -3,6 +3,7 @@ import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "re
 import { useStore } from "zustand";
 import { GDD_PARTS, same } from "../../shared/brief/game-document.ts";
 import { byId } from "../../shared/design/lookup.ts";
+import { counted } from "../../shared/words.ts";
 import { usePendingAll } from "../changes/pending.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { InlineText } from "../kit/fields/text-fields.tsx";
@@ -10,10 +11,11 @@ import { Strip } from "../kit/labels.tsx";
 import { Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { say } from "../window/telling.ts";
-import { because, counted, plainError } from "../window/words.ts";
+import { say, sayWhy } from "../window/telling.ts";
+import { because } from "../window/words.ts";
 import { Contents, scrollPage } from "./contents.tsx";
 import styles from "./design-page.module.css";
+import { DocumentText } from "./document-text.tsx";
 import { loadUiFonts, lookVars, useDocLook } from "./look.ts";
 import { type OpenDocument, openDocument } from "./open-document.ts";
 import { Questions, SyncStatus } from "./sync-status.tsx";
@@ -65,10 +67,6 @@ function Paper({ paper }: { paper: OpenDocument }) {
   const readOnly = useReadOnly();
   const sync = useBlueprintState(({ project }) => project.designSync);
   const { empty, problem } = useStore(paper);
-  const text = useRef<HTMLDivElement>(null);
-  useLayoutEffect(() => {
-    if (text.current) paper.editor.mount(text.current);
-  }, [paper]);
 
   async function updateNow(): Promise<void> {
     try {
@@ -76,7 +74,7 @@ function Paper({ paper }: { paper: OpenDocument }) {
       if (refused === undefined) await plumora.project.syncDesign(id);
       else say(because("Save the document first", refused), "warn"); // the settings would follow the old text
     } catch (error) {
-      say(because("Couldn't update the game's settings", plainError(error)), "warn");
+      sayWhy("Couldn't update the game's settings", error);
     }
   }
 
@@ -90,7 +88,7 @@ function Paper({ paper }: { paper: OpenDocument }) {
           {problem !== undefined && <Strip tone="bad" icon={TriangleAlert} text={`Not saved: ${problem}.`} />}
         </div>
       )}
-      <div ref={text} className={styles.paper} />
+      <DocumentText editor={paper.editor} />
       {empty && !readOnly && (
         <Button
           variant="ghost"

@@ -10,8 +10,8 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { MOD } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { ago, because, plainError } from "../window/words.ts";
+import { say, sayWhy } from "../window/telling.ts";
+import { ago } from "../window/words.ts";
 import styles from "./sync-status.module.css";
 
 const SYNC_MODES = [
@@ -90,9 +90,7 @@ function SyncModes({ mode, onPick }: { mode: DesignSyncMode; onPick(): void }) {
   function pick(id: DesignSyncMode): void {
     onPick();
     if (id === mode) return;
-    plumora.settings
-      .setDesignSync(id)
-      .catch((error) => say(because("Couldn't change when updates run", plainError(error)), "warn"));
+    plumora.settings.setDesignSync(id).catch((error) => sayWhy("Couldn't change when updates run", error));
   }
   return (
     <div className={styles.modes}>
