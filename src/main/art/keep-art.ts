@@ -56,7 +56,7 @@ export function keepArt(session: ProjectSession): Companion {
       void queueTerrainLooks(host);
     },
     async leave() {
-      host.isLeaving = true;
+      session.isLeaving = true;
       await Promise.all([recutsOver(host), terrainLooksOver(host), paidForIsThere(session)]);
     },
   };

@@ -20,12 +20,6 @@ export async function thumbnail(png: Uint8Array, max = 256): Promise<Uint8Array>
   return plainBytes(await within(sharp(png), max).png().toBuffer());
 }
 
-/** The picture with its longer side at most `max`; itself when it fits already. */
-export async function fit(raster: Raster, max: number): Promise<Raster> {
-  if (Math.max(raster.width, raster.height) <= max) return raster;
-  return readRaster(within(fromRaster(raster), max));
-}
-
 function fromRaster({ width, height, data }: Raster): Sharp {
   return sharp(data, { raw: { width, height, channels: 4 } });
 }
@@ -65,6 +59,18 @@ export async function storedPicture(bytes: Uint8Array, thumb = 320): Promise<{ p
   } catch (error) {
     throw new Error("that file isn't an image this app can read", { cause: error });
   }
+}
+
+/** Whether all of a picture can be read, whatever its kind. */
+export async function isPicture(bytes: Uint8Array): Promise<boolean> {
+  const read = async () =>
+    within(await anyPicture(bytes), 16)
+      .raw()
+      .toBuffer();
+  return read().then(
+    () => true,
+    () => false,
+  );
 }
 
 /** A picture as it goes along with a request to an image model: a JPEG whose longer side is at most `max`. */

@@ -3,12 +3,14 @@
  * answers, and the new objects that come of the answer.
  */
 import { z } from "zod";
+import { norm } from "../../shared/brief/story-links.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import { playerNode } from "../../shared/design/cast.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { formatOf, isFloorTile, isMarking, isTile } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { BackdropDepth } from "../../shared/design/records/traits.ts";
+import { clamp, round1 } from "../../shared/numbers.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { formatCells, gameResolution, playerCells, tileSize } from "../../shared/scale/sizes.ts";
 import { loopsUnasked } from "../prompts/clips.ts";
@@ -64,7 +66,7 @@ type Category = {
   entry: z.ZodType;
 };
 
-export const CATEGORIES = {
+const CATEGORIES = {
   floors: {
     label: "Floors",
     as: "tile, tiling floor",
@@ -172,7 +174,7 @@ const OF_KIND: Readonly<Partial<Record<BoardNode["kind"], CategoryKey>>> = {
 };
 
 /** Props that the player uses count as props: nothing on the board tells them apart. */
-export function categoryOf(object: BoardNode): CategoryKey | undefined {
+function categoryOf(object: BoardNode): CategoryKey | undefined {
   if (isMarking(object)) return "props";
   if (isTile(object)) return isFloorTile(object) ? "floors" : object.solid ? "walls" : "exits";
   return formatOf(object) === "background" ? "backdrops" : OF_KIND[object.kind];
@@ -181,7 +183,6 @@ export function categoryOf(object: BoardNode): CategoryKey | undefined {
 /** What an AI goes through to add the objects that a game lacks. */
 export function objectChecklist(design: Design): string {
   const { view } = scaleOf(design);
-  const oneDecimal = (count: number) => String(Math.round(count * 10) / 10);
   const names = (key?: CategoryKey) =>
     design.board
       .filter((object) => categoryOf(object) === key)
@@ -190,7 +191,7 @@ export function objectChecklist(design: Design): string {
   const others = names(undefined);
   return [
     `Break "${design.title}" down into every piece it's built from, like lego: go through the concept and the mechanics category by category and add what's missing with add_objects.`,
-    `Tiles need a footprint in cells and tiling (floor or piece, or marking for paint on the floor: bay lines, arrows, crossings). Everything else gets cells: its on-screen height in grid cells (one grid cell is ${tileSize(design.style)} px and the screen shows ${oneDecimal(view.cols)} × ${oneDecimal(view.rows)} cells; the player is ${formatCells(playerCells(design))} cells tall, which set_scale changes; items 1 or less, enemies relative to the player). UI is sized in screen px (size), not cells. Backgrounds get a backdrop depth. Break things down as far as they can be reused: one wall section, not a wall; a tree, not a forest; a door, not a room. Plain names, no duplicates. Give each its Looks like (imagePrompt) and How it plays (description: what it is and does in the game).`,
+    `Tiles need a footprint in cells and tiling (floor or piece, or marking for paint on the floor: bay lines, arrows, crossings). Everything else gets cells: its on-screen height in grid cells (one grid cell is ${tileSize(design.style)} px and the screen shows ${round1(view.cols)} × ${round1(view.rows)} cells; the player is ${formatCells(playerCells(design))} cells tall, which set_scale changes; items 1 or less, enemies relative to the player). UI is sized in screen px (size), not cells. Backgrounds get a backdrop depth. Break things down as far as they can be reused: one wall section, not a wall; a tree, not a forest; a door, not a room. Plain names, no duplicates. Give each its Looks like (imagePrompt) and How it plays (description: what it is and does in the game).`,
     "",
     ...KEYS.flatMap((key) => {
       const category: Category = CATEGORIES[key];
@@ -213,12 +214,12 @@ export type NewObject = Partial<Omit<BoardNode, "animations">> & {
 /** The planned objects that the game doesn't have yet. */
 export function planToNodes(plan: ObjectPlan, design: Design): NewObject[] {
   const screen = gameResolution(design.style).height;
-  const taken = new Set(design.board.map(({ name }) => plainName(name)));
+  const taken = new Set(design.board.map(({ name }) => norm(name)));
   const added: NewObject[] = [];
   const add = (entry: z.infer<z.ZodObject<typeof PLAN_PIECE>>, fields: Omit<NewObject, "name">): boolean => {
     const name = cutText(entry.name.trim(), 60).trim();
-    if (!name || taken.has(plainName(name))) return false;
-    taken.add(plainName(name));
+    if (!name || taken.has(norm(name))) return false;
+    taken.add(norm(name));
     added.push({ name, description: entry.purpose.trim(), imagePrompt: entry.looks.trim(), ...fields });
     return true;
   };
@@ -252,10 +253,6 @@ export function planToNodes(plan: ObjectPlan, design: Design): NewObject[] {
   return added;
 }
 
-function plainName(name: string): string {
-  return name.trim().toLowerCase();
-}
-
 function pick({ footprint, solid }: z.infer<typeof PLAN_TILE>) {
   return { footprint, solid };
 }
@@ -263,10 +260,6 @@ function pick({ footprint, solid }: z.infer<typeof PLAN_TILE>) {
 /** Heights come in steps of a twentieth of a cell. */
 function sized({ height, solid }: z.infer<typeof PLAN_THING>) {
   return { cells: clamp(Math.round(height * 20) / 20, 0.25, 24), solid };
-}
-
-function clamp(value: number, least: number, most: number): number {
-  return Math.min(most, Math.max(least, value));
 }
 
 function plannedAnimation(name: string) {

@@ -17,6 +17,9 @@ export type ImageRequest = ModelAccount & {
 /** A picture or a clip, and what it cost in US dollars. */
 export type MadeMedia = { data: Buffer; costUsd: number; model: string };
 
+export const NO_PICTURE =
+  "The image model sent back no picture. Try again, or pick another model for the Artist in Settings.";
+
 export function generateImage(request: ImageRequest): Promise<MadeMedia> {
   const { model, prompt, aspectRatio = "1:1", quality = "low", references = [] } = request;
   const { abortSignal, roomWaitMs, answerLimitMs } = request;
@@ -41,9 +44,7 @@ export function generateImage(request: ImageRequest): Promise<MadeMedia> {
     if (!answer.ok || answer.body.error) throw failureOf(answer, "image");
     const picture = answer.body.data?.[0]?.b64_json;
     if (!picture) {
-      throw new Error(
-        "The image model sent back no picture. Try again, or pick another model for the Artist in Settings.",
-      );
+      throw new Error(NO_PICTURE);
     }
     return { data: Buffer.from(picture, "base64"), costUsd: costOf(answer.body), model };
   });

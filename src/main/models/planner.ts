@@ -21,7 +21,7 @@ export type TextModel = <Answer>(question: {
 export type PlannedObjects = ObjectPlan & { costUsd: number };
 
 /** What a paid text model says that an answer cost, in US dollars. The user's own AI names no price. */
-export function reportedCost(metadata: unknown): number {
+function reportedCost(metadata: unknown): number {
   const cost = (metadata as { openrouter?: { usage?: { cost?: unknown } } } | undefined)?.openrouter?.usage?.cost;
   return typeof cost === "number" && Number.isFinite(cost) ? cost : 0;
 }

@@ -3,7 +3,7 @@
 /** What a failed call was for. */
 export type ModelSubject = "chat" | "image" | "video" | "sound" | "music";
 
-export type ProblemKind =
+type ProblemKind =
   | "noCredits"
   | "signedOut"
   | "update"
@@ -55,7 +55,7 @@ const BY_TEXT: readonly [RegExp, ProblemKind][] = [
 ];
 
 /** The status and the words of anything that was thrown. */
-export function unwrap(error: unknown): { status?: number; text: string } {
+function unwrap(error: unknown): { status?: number; text: string } {
   if (typeof error !== "object" || error === null) return { text: String(error) };
   const { status, statusCode, message } = error as Record<string, unknown>;
   const code = [statusCode, status].find((value) => typeof value === "number");
@@ -64,7 +64,7 @@ export function unwrap(error: unknown): { status?: number; text: string } {
   return { ...(code !== undefined && { status: code }), text };
 }
 
-export function problemOf(error: unknown): ProblemKind {
+function problemOf(error: unknown): ProblemKind {
   const { status, text } = unwrap(error);
   const said = BY_TEXT.find(([words]) => words.test(text));
   if (said) return said[1];

@@ -42,7 +42,7 @@ export function cutOf(object: BoardNode, animation: Animation): SheetCut {
 }
 
 /** How long one stride should take; for other moves than these the film tells. */
-export function strideSeconds(name: string): number | undefined {
+function strideSeconds(name: string): number | undefined {
   if (/run|dash|sprint|charge|rush|gallop/i.test(name)) return 0.6;
   return /walk|crawl|patrol|sneak|skitter|scuttle|creep|wander/i.test(name) ? 0.9 : undefined;
 }

@@ -38,7 +38,7 @@ const ROOM_LIMIT_MS = 3_600_000;
 const NOT_IN_CLIP = fail("the animation wasn't in a clip");
 
 /** A view of an animation, the move that it follows, and the id that its frames will have. */
-export type GuidedView = View & { move: string; sheet: string };
+type GuidedView = View & { move: string; sheet: string };
 
 /** Makes animations from moves, and says of each view what became of it. */
 export async function generateGuidedAnimations(

@@ -18,7 +18,7 @@ export type Entry = {
   tokens: ReadonlySet<string>;
 };
 
-export type LibraryGame = {
+type LibraryGame = {
   id: string;
   title: string;
   camera?: string;
@@ -50,7 +50,7 @@ export function wordsOf(text: string): string[] {
 }
 
 /** Which animation a file belongs to, and its place in it: "walk_03.png" is a frame of "walk". */
-export function sequenceOf(path: string): { key: string; frame: number } {
+function sequenceOf(path: string): { key: string; frame: number } {
   let key = path.replace(/\.[a-z0-9]+$/i, "");
   let frame = 0;
   const part = /-=-(\d+)-=-$/.exec(key);
@@ -78,7 +78,7 @@ export async function library(dir = libraryDir()): Promise<Library | null> {
   return loaded;
 }
 
-export async function loadLibrary(dir: string): Promise<Library | null> {
+async function loadLibrary(dir: string): Promise<Library | null> {
   const { games: listed } = recordOf(await readParsed(join(dir, "index.json")));
   if (!Array.isArray(listed)) return null;
   const games = listed.flatMap((raw) => gameOf(raw) ?? []);

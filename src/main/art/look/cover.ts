@@ -40,7 +40,7 @@ export async function generateCover(host: ArtHost, idea = ""): Promise<Done & { 
 }
 
 /** The game's look, then who plays in it, with what the prompt says of them. */
-export async function coverReferences(host: ArtHost): Promise<{ references: string[]; pictures: CoverPictures }> {
+async function coverReferences(host: ArtHost): Promise<{ references: string[]; pictures: CoverPictures }> {
   const { design } = host;
   const frame = lookFrame(design.style);
   const screenshot = frame && (await host.reference(frame));

@@ -147,7 +147,7 @@ export async function redrawShot(host: ArtHost, id: string, kind: ShotKind, capt
 }
 
 /** A name that no other snapshot of the game has. */
-export function nameFor({ snapshots }: Pick<Style, "snapshots">, preset?: Style["preset"], name = ""): string {
+function nameFor({ snapshots }: Pick<Style, "snapshots">, preset?: Style["preset"], name = ""): string {
   const base = (name.trim() || (preset && SPRITE_STYLES[preset].label) || "New look").slice(0, NAME_LENGTH);
   const taken = new Set(snapshots.map((snapshot) => snapshot.name));
   for (let n = 1; ; n++) {

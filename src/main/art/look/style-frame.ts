@@ -59,7 +59,7 @@ function framePin({ design }: ArtHost, image: ImageRef): MoodPin {
 }
 
 /** Gives a game without colours those of its screenshot. */
-export async function paletteFromFrame(host: ArtHost, imageId: string): Promise<void> {
+async function paletteFromFrame(host: ArtHost, imageId: string): Promise<void> {
   const png = host.design.style.palette.length === 0 ? await host.readImage(imageId) : null;
   if (!png) return;
   const colours = await host.pictures.run("mainColours", png, PALETTE_COLOURS);

@@ -12,7 +12,7 @@ import { makeOne } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import { referenceImages } from "./references.ts";
 
-export function sheetKey(objectId: string): string {
+function sheetKey(objectId: string): string {
   return `${objectId}:sheet`;
 }
 

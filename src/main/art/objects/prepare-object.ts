@@ -97,7 +97,7 @@ export async function cutFigure(
 type Asset = Pick<ImageRef, "sprite" | "views">;
 
 /** Writes what the game shows of the object's picture, and gives its sizes: none when there was nothing to cut out. */
-export async function prepareAsset(
+async function prepareAsset(
   host: ArtHost,
   object: BoardNode,
   picture: Pick<ImageRef, "id" | "prompt">,
@@ -155,7 +155,7 @@ function wide(width: number) {
 }
 
 /** Where an item is held on its new cut-out. What the user placed on this very picture stays, in the new size. */
-export async function gripFor(
+async function gripFor(
   host: ArtHost,
   object: BoardNode,
   pictureId: string,
@@ -204,7 +204,7 @@ export async function setObjectImage(host: ArtHost, id: string, picture: ImageRe
 }
 
 /** What an edit sets to make a picture the object's. */
-export function conceptPatch(
+function conceptPatch(
   { image, versions }: BoardNode,
   picture: ImageRef,
   isLate = false,

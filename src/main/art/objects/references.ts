@@ -42,7 +42,7 @@ export async function referenceImages(
   return [place, ...(await styleReferences(host, limit - 1, object, redrawn))];
 }
 
-export async function styleReferences(
+async function styleReferences(
   host: ArtHost,
   limit = STYLE_REFERENCE_COUNT,
   object?: BoardNode,
@@ -120,12 +120,7 @@ async function contactSheet(host: ArtHost, pins: readonly MoodPin[]): Promise<st
 }
 
 /** Earlier pictures of the game in the object's style, those of the most similar objects first. */
-export function styleAnchors(
-  design: Design,
-  object: BoardNode,
-  limit = MOST_ANCHORS,
-  redrawn: Redrawn = NONE,
-): ImageRef[] {
+function styleAnchors(design: Design, object: BoardNode, limit = MOST_ANCHORS, redrawn: Redrawn = NONE): ImageRef[] {
   const isBackground = (node: BoardNode) => formatOf(node) === "background";
   const styleOf = (node: BoardNode) => JSON.stringify(styleFor(design.style, node));
   const [style, words] = [styleOf(object), wordsOf(object)];

@@ -22,7 +22,7 @@ import { type ArtHost, pngSize } from "../road/art-host.ts";
 export const SUBJECT = "the character";
 
 /** Parts that have just been drawn, by name. */
-export type Fresh = ReadonlyMap<string, RigPartImage>;
+type Fresh = ReadonlyMap<string, RigPartImage>;
 const NOTHING_FRESH: Fresh = new Map();
 
 /** The pictures of parts, by name, and the sheet that each was drawn on. */

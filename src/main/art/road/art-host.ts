@@ -15,10 +15,10 @@ import type { ProjectSession, Workshop } from "../../session/project-session.ts"
  * what the game shows, `side` and `up` the same seen from there. An animation's frames are its `sheet`, cut from the picture
  * and `strip2`; `terrain` is a tile's atlas, `normal` a sheet's relief.
  */
-export const VARIANTS = ["", "thumb", "cut", "side", "up", "sheet", "strip2", "terrain", "normal"] as const;
+const VARIANTS = ["", "thumb", "cut", "side", "up", "sheet", "strip2", "terrain", "normal"] as const;
 export type Variant = (typeof VARIANTS)[number];
 
-export const NOT_SIGNED_IN = "not signed in to a Plumora account";
+const NOT_SIGNED_IN = "not signed in to a Plumora account";
 
 /** Stands for a picture that isn't drawn yet, to see whether an edit with it would be taken. */
 export const ANY_PICTURE: ImageRef = { id: "img_000000", prompt: "", source: "generated", createdAt: "" };
@@ -48,8 +48,6 @@ export class ArtHost {
   readonly session: ProjectSession;
   /** Resolves once what earlier studios have paid for is being finished: nobody may ask for the same before. */
   takenOver: Promise<unknown> = Promise.resolve();
-  /** The game is about to close: what is being made now has a moment to come, and nothing more is paid for. */
-  isLeaving = false;
   readonly #recent = new Map<string, Promise<unknown>>();
   /** The tail of the pictures' writes; it never fails. */
   #writes: Promise<void> = Promise.resolve();

@@ -296,13 +296,15 @@ test("a game that may lose something that is paid for says so until it is there,
   await soon(() => expect(game.server.count("POST /images")).toBe(1));
   expect(game.session.stillComing).toBe("Still being made, and already paid for: Red Vial.");
   const closed = game.close();
-  await soon(() => expect(game.host.isLeaving).toBe(true));
+  await soon(() => expect(game.session.isLeaving).toBe(true));
   expect(await generateCover(game.host)).toEqual({ ok: false, error: "the game is being closed" });
   answer();
   await closed;
   expect(game.session.stillComing).toBeNull();
   expect(await drawing).toEqual([{ id: VIAL, ok: true }]);
   expect(game.server.count("POST /images")).toBe(1);
+  await game.open();
+  expect(game.session.interrupted).toMatchObject([{ name: "the cover" }]);
 });
 
 test("to undo what was typed right before or after a picture came leaves the picture in the game", async () => {

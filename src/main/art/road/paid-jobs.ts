@@ -123,7 +123,10 @@ export class PaidJob {
     const { session } = this.#host;
     const { made } = this.receipt;
     if (session.refusalBeside !== null) throw new Error(session.refusalBeside);
-    if (this.#host.isLeaving) throw new Error("the game is being closed");
+    if (session.isLeaving) {
+      if (made.length === 0) session.generating.cutShort(this.receipt.keys);
+      throw new Error("the game is being closed");
+    }
     const hash = createHash("sha1").update(JSON.stringify(request)).digest("hex");
     const data = dataOf?.(made.length);
     const at = made.push({ request: hash, data, tries: 0 }) - 1;

@@ -23,7 +23,7 @@ const MAX_UPLOAD_BYTES = MAX_UPLOAD_MB * 1024 * 1024;
 
 const OWN_MEANWHILE = "it has got other audio meanwhile, which is kept";
 
-export function soundKey({ id }: Pick<Sound, "id">): string {
+function soundKey({ id }: Pick<Sound, "id">): string {
   return `sound:${id}`;
 }
 
