@@ -1,4 +1,4 @@
-import { rm, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ElementHandle, Page } from "puppeteer-core";
 import sharp from "sharp";
@@ -78,6 +78,7 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
   await tabTo(page, "idle · needed");
   await press(page, "Enter");
   await waitFor(page, "Animate 1");
+  expect(await page.evaluate(() => document.activeElement?.closest("article")?.ariaLabel)).toBe("idle");
   await tabTo(page, "Animate 1· ~15 credits");
   await press(page, "Enter");
   await vi.waitFor(async () => expect((await hero())?.animations[0]?.sheet).toBeDefined(), { timeout: 60_000 });
@@ -178,6 +179,22 @@ test("the user's own picture takes the place of the former one, a file that is n
   await studio.quit();
 });
 
+test("an animation named by keyboard is added, and its menu doesn't open again", async () => {
+  await using user = await newUser();
+  const studio = await startStudio(user);
+  const { page } = studio;
+  const state = await openGame(page, { name: "Blob", kind: "creature" });
+  await page.click('[aria-label^="Blob"]');
+  await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
+  await page.locator('[aria-label="The new state\'s name"]').fill("Big Jump");
+  await press(page, "Enter");
+  await page.waitForSelector('[aria-label="big jump"]');
+  await settled(page);
+  expect(await page.$$("[role=dialog], [role=menu]")).toEqual([]);
+  expect((await state()).design.board[0]?.animations.map(({ name }) => name)).toEqual(["big_jump"]);
+  await studio.quit();
+});
+
 test("a light that is still being set when the window closes is kept", async () => {
   await using user = await newUser();
   const studio = await startStudio(user);
@@ -211,5 +228,32 @@ test("a light that is still being set when the window closes is kept", async () 
   await page.mouse.move(box.x + box.width - 1, box.y + box.height / 2, { steps: 20 });
   await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
   expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
+  await studio.quit();
+});
+
+test("in a game that can only be read, nothing on an object's page looks as if it changed something", async () => {
+  await using user = await newUser();
+  const folder = dataPath(join(user.projects, "newer"));
+  await mkdir(folder, { recursive: true });
+  const sword = { id: "n_sword", key: "sword", name: "Sword", kind: "creature", held: "swing", animateBy: "video" };
+  const board = [{ ...sword, animations: [{ id: "a_swing", name: "swing" }] }];
+  await writeFile(join(folder, "design.json"), JSON.stringify({ version: 3, schemaRev: 99, board }));
+  const studio = await startStudio(user);
+  const { page } = studio;
+  await page.locator("[data-game=newer]").click({ count: 2 });
+  await page.waitForSelector("nav [role=tab]");
+  await press(page, "Control+2");
+  await page.locator('[aria-label^="Sword"]').click();
+  await page.waitForSelector("[data-section=details]");
+  await page.$$eval("[data-section] [aria-expanded=false]", (folds) => {
+    for (const fold of folds) (fold as HTMLElement).click();
+  });
+  await waitFor(page, "Drawn in");
+  const choices = ":is([role=group] button, input:not([readonly]), textarea:not([readonly]))";
+  expect(
+    await page.$$eval(`[data-section] ${choices}:enabled`, (all) =>
+      all.map(({ ariaLabel, textContent }) => ariaLabel ?? textContent),
+    ),
+  ).toEqual(["cells", "px"]); // in which its height is read
   await studio.quit();
 });

@@ -245,3 +245,24 @@ test("sounds are described, made, heard and tuned; a failure says why, and costs
   await vi.waitFor(async () => expect((await design()).sounds[0]?.volume).toBe(-0.5));
   await quit();
 });
+
+test("a world of hundreds that aren't in the game yet is crossed in a few steps, also in a narrow window", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const { page, partner, quit } = await openGame(user, server, "Design", "Story");
+  const entries = Array.from({ length: 200 }, (_, n) => ({ key: `beast_${n}`, name: `Beast ${n}`, kind: "creature" }));
+  await partner({ type: "batch", edits: entries.map((entry) => ({ type: "lore.upsert", entry })) });
+  await click(page, "Creatures");
+  await page.focus('[aria-label="The game and its story"] li button');
+  await press(page, "ArrowRight");
+  await press(page, "Enter"); // the first one is for the story only
+  await page.waitForFunction('document.activeElement.ariaLabel === "Story only: Beast 1"');
+  await press(page, "Tab");
+  expect(await page.evaluate("document.activeElement.innerText")).toMatch(/^Beast 0\s+Creature/); // its card
+
+  await page.setViewport({ width: 740, height: 680 });
+  await page.waitForFunction(
+    '[...document.querySelectorAll("[role=tab]")].every((tab) => tab.getBoundingClientRect().right <= innerWidth)',
+  );
+  await quit();
+});

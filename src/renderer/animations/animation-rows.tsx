@@ -51,6 +51,7 @@ export function Animations({ object, open, onOpen }: AnimationsProps) {
 
 function MadeFrom({ object }: { object: BoardNode }) {
   const { apply } = useBlueprint();
+  const readOnly = useReadOnly();
   const design = useBlueprintState(({ project }) => project.design);
   const method = animatesBy(design, object);
   const offered = animationMethods();
@@ -63,6 +64,7 @@ function MadeFrom({ object }: { object: BoardNode }) {
           size="sm"
           name="Made from"
           value={method}
+          disabled={readOnly}
           options={[
             {
               value: "frames",

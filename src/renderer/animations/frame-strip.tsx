@@ -172,7 +172,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
   );
 }
 
-export function handsSummary({ hands, rows }: Pick<SpriteSheetRef, "hands" | "rows">): string {
+function handsSummary({ hands, rows }: Pick<SpriteSheetRef, "hands" | "rows">): string {
   const from = (source: HandFrame["source"]) => hands?.filter((hand) => hand.source === source).length ?? 0;
   let text = `Hands: ${from("marker")} found, ${from("estimated")} estimated, ${from("user")} placed.`;
   if (!hands?.length) text = "No hands: remake it to find them.";

@@ -1,9 +1,8 @@
 import type { SpriteSheetRef } from "../../shared/design/records/animation.ts";
 import type { HandFrame } from "../../shared/design/records/traits.ts";
+import { round2 } from "../../shared/numbers.ts";
 
 type Point = { x: number; y: number };
-
-const hundredths = (value: number) => Math.round(value * 100) / 100;
 
 /** Where the shoulder is when a frame says nothing of it. */
 const usualShoulder = (width: number, height: number): Point => ({ x: width / 2, y: 0.3 * height });
@@ -37,9 +36,9 @@ export function placedHands(
   frame: number,
   point: Point,
 ): HandFrame[] {
-  const [x, y] = [hundredths(point.x), hundredths(point.y)];
+  const [x, y] = [round2(point.x), round2(point.y)];
   const shoulder = hands ? shoulderFrom(hands, frameWidth, frameHeight) : usualShoulder(frameWidth, frameHeight);
-  const angle = hundredths((Math.atan2(y - shoulder.y, x - shoulder.x) * 180) / Math.PI);
+  const angle = round2((Math.atan2(y - shoulder.y, x - shoulder.x) * 180) / Math.PI);
   return Array.from({ length: frames }, (_, i) =>
     i === frame
       ? { x, y, angle, source: "user" as const }

@@ -151,7 +151,7 @@ function Result({ id, result, query, active, onHover, onOpen }: ResultProps) {
 }
 
 /** A text in three: what stands before the words that were typed, those as the text has them, and the rest. */
-export function matchParts(text: string, query: string): [string, string, string] {
+function matchParts(text: string, query: string): [string, string, string] {
   const typed = query.trim().toLowerCase();
   const at = typed ? text.toLowerCase().indexOf(typed) : -1;
   return at < 0

@@ -91,6 +91,10 @@ export function OpenPage() {
   );
 }
 
+/** Of the pages with a status here, only the style's can be unset. */
+const UNSET_STYLE =
+  "The game has no sprite style yet. Tell the assistant in the chat how it should look and how the camera sees it: it sets both.";
+
 type PageTitleProps = { tab: RailTab; segment: Segment; endRef: Ref<HTMLElement> };
 
 const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitleProps) {
@@ -125,7 +129,11 @@ const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitlePro
       right={
         <>
           {status && (
-            <span className={styles.status} data-unset={status.unset || undefined}>
+            <span
+              className={styles.status}
+              data-unset={status.unset || undefined}
+              title={status.unset ? UNSET_STYLE : undefined}
+            >
               {status.unset ? "Not set yet" : status.status}
             </span>
           )}

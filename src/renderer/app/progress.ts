@@ -2,7 +2,7 @@ import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
-import { counted } from "../window/words.ts";
+import { counted } from "../../shared/words.ts";
 
 /** How far a step of making the game is. */
 export type Progress = "done" | "progress" | "todo";

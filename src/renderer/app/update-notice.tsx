@@ -2,8 +2,7 @@ import { useEffect, useState } from "react";
 import type { UpdateStatus } from "../../shared/updates.ts";
 import { Button } from "../kit/buttons.tsx";
 import { PatchNotes } from "../settings/about.tsx";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import styles from "./update-notice.module.css";
 
 /** Tells in the window's corner of a version that is on its way or ready, or else what is new in this one. */
@@ -33,7 +32,11 @@ export function UpdateNotice() {
             {isReady ? "Later" : "Hide"}
           </Button>
           {isReady && (
-            <Button size="sm" variant="primary" onClick={() => tell("Couldn't restart", plumora.updates.install())}>
+            <Button
+              size="sm"
+              variant="primary"
+              onClick={() => plumora.updates.install().catch((error) => sayWhy("Couldn't restart", error))}
+            >
               Restart to update
             </Button>
           )}
@@ -47,14 +50,13 @@ export function UpdateNotice() {
       <h2>What's new in {whatsNew.version}</h2>
       <PatchNotes notes={whatsNew.notes} />
       <div className={styles.actions}>
-        <Button size="sm" onClick={() => tell("Couldn't put it away", plumora.updates.dismissWhatsNew())}>
+        <Button
+          size="sm"
+          onClick={() => plumora.updates.dismissWhatsNew().catch((error) => sayWhy("Couldn't put it away", error))}
+        >
           Got it
         </Button>
       </div>
     </aside>
   );
-}
-
-function tell(what: string, call: Promise<void>): void {
-  call.catch((error) => say(because(what, plainError(error)), "warn"));
 }

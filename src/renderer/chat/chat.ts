@@ -224,6 +224,7 @@ export function createChat(
     /** Sends something else, and leaves the composer as it is. */
     say: (text: string) => void say(text, []),
     async answer(text: string): Promise<void> {
+      set({ spoken: get().spoken + 1 });
       const isTaken = await talk.answer(projectId, threadId, text).catch(() => false);
       if (!isTaken) await say(text, []); // it has waited too long
     },

@@ -39,6 +39,8 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
   const { engine } = useSettings().ai;
   const { name } = ENGINES[engine];
   const field = useRef<HTMLTextAreaElement>(null);
+  const spoken = useStore(chat, (state) => state.spoken);
+  const seen = useRef(spoken);
   const isEmpty = text.trim() === "" && (busy || pictures.length === 0);
   const cantSend = disabled || isEmpty || uploading > 0; // a message goes with all its pictures
 
@@ -75,6 +77,12 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
       }),
     [chat, hearsPages, disabled],
   );
+
+  // A question's card closes once it is answered. Whoever types on does so here, instead of into nothing.
+  useEffect(() => {
+    if (spoken !== seen.current && document.activeElement === document.body) field.current?.focus();
+    seen.current = spoken;
+  }, [spoken]);
 
   return (
     <div className={styles.composer}>

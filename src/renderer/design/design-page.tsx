@@ -1,8 +1,9 @@
 import { Check, ListTree, TriangleAlert, Undo2 } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
-import { GDD_PARTS, same } from "../../shared/brief/game-document.ts";
+import { GDD_PARTS } from "../../shared/brief/game-document.ts";
 import { byId } from "../../shared/design/lookup.ts";
+import { sameName } from "../../shared/edits/edit.ts";
 import { counted } from "../../shared/words.ts";
 import { usePendingAll } from "../changes/pending.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
@@ -115,7 +116,7 @@ function useVisits(page: RefObject<HTMLElement | null>, paper: OpenDocument | un
     if (!area || !paper) return;
     const title = id === undefined ? undefined : byId(latest().concept).get(id)?.title;
     const headings = [...paper.editor.view.dom.querySelectorAll(":scope > section > h1")];
-    const heading = headings.find(({ textContent }) => title && same(textContent, title));
+    const heading = headings.find(({ textContent }) => title && sameName(textContent, title));
     const frame = requestAnimationFrame(() => scrollPage(area, heading));
     return () => cancelAnimationFrame(frame);
   }, [visit, paper]);

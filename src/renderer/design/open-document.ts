@@ -1,10 +1,10 @@
 import { EditorState } from "@tiptap/pm/state";
 import { Editor } from "@tiptap/react";
 import { createStore } from "zustand/vanilla";
-import { type DocumentSection, GDD_PARTS, mergeGdd, same } from "../../shared/brief/game-document.ts";
+import { type DocumentSection, GDD_PARTS, mergeGdd } from "../../shared/brief/game-document.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, sameName } from "../../shared/edits/edit.ts";
 import type { Blueprint } from "../state/blueprint.ts";
 import { keepUnsaved } from "../window/saving.ts";
 import { dropStored, readStored, writeStored } from "../window/stored.ts";
@@ -178,7 +178,7 @@ export function openDocument(game: Blueprint, readOnly = false) {
     if (!entered) return;
     const { doc, selection } = editor.state;
     const title = titleAt(doc, selection.from);
-    const section = game.latest().concept.find((one) => same(one.title, title));
+    const section = game.latest().concept.find((one) => sameName(one.title, title));
     game.select(section ? [refOf(section)] : []);
   }
 

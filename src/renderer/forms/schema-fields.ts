@@ -6,7 +6,7 @@ import { z } from "zod";
 import { CondSrc, EffectsSrc, Hex } from "../../shared/design/records/primitives.ts";
 import { CAPABILITIES } from "../../shared/rig/capabilities.ts";
 
-export type FieldKind =
+type FieldKind =
   | "text"
   | "longtext"
   | "int"
@@ -145,7 +145,7 @@ export function capabilityFields(id: string, hints?: FieldsOptions["hints"]): Fi
 const PLAIN = ["x", "y", "z", "w", "h"];
 
 /** A short key says little, so the start of its description stands in for it. */
-export function labelOf(key: string, description?: string): string {
+function labelOf(key: string, description?: string): string {
   const head = description?.split(/[,.;:(]/, 1)[0]?.trim() ?? "";
   if (key.length <= 3 && !PLAIN.includes(key) && head.length > 0 && head.length <= 24) return head;
   const words = key

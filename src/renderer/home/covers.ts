@@ -21,8 +21,6 @@ export type CoversState = {
 
 export type CoverRequests = Pick<Bridge["project"], "generateCover" | "setCover">;
 
-export type CoversStore = ReturnType<typeof createCovers>;
-
 export function createCovers(requests: () => CoverRequests) {
   const store = createStore<CoversState>(() => ({ drawing: new Set(), errors: {}, ideas: {} }));
   const { getState: get, setState: set } = store;

@@ -244,7 +244,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
 }
 
 /** The games that the sidebar lists, from top to bottom. */
-export function listed({ shown, archived, archivedOpen }: HomeState): GameListing[] {
+function listed({ shown, archived, archivedOpen }: HomeState): GameListing[] {
   return archivedOpen ? [...shown, ...archived] : shown;
 }
 

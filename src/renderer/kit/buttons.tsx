@@ -1,7 +1,6 @@
 import { type ComponentProps, type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
 import { settled } from "../window/saving.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import styles from "./buttons.module.css";
 import { classes } from "./classes.ts";
 import { type Icon, Spinner } from "./labels.tsx";
@@ -85,7 +84,7 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
       if (refused.length > 0) throw new Error(refused.join(" "));
       await onPay();
     } catch (error) {
-      say(because(`“${label}” didn't start`, plainError(error)), "warn");
+      sayWhy(`“${label}” didn't start`, error);
     }
     paying.current = false;
     setStarting(false);
@@ -159,6 +158,7 @@ type SegmentedProps<Value extends string> = {
   size?: "sm" | "md";
   /** What is chosen here, for who can't see what stands beside it. */
   name?: string;
+  disabled?: boolean;
 };
 
 /** A row of buttons of which one is chosen. */
@@ -168,6 +168,7 @@ export function Segmented<Value extends string>({
   onChange,
   size = "md",
   name,
+  disabled,
 }: SegmentedProps<Value>) {
   return (
     // biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own
@@ -178,6 +179,7 @@ export function Segmented<Value extends string>({
           type="button"
           aria-pressed={option.value === value}
           title={option.title}
+          disabled={disabled}
           onClick={() => onChange(option.value)}
         >
           {option.label}

@@ -84,6 +84,24 @@ export function itemAt(key: string, list: Element): HTMLElement | undefined {
 }
 
 /**
+ * For a button that makes way for what it adds: called when it is pressed, it hands the focus on to the item that comes
+ * into the area. With the pointer one goes on wherever one likes.
+ */
+export function useGoOn(area: RefObject<HTMLElement | null>): () => void {
+  const before = useRef<ReadonlySet<Element>>(undefined);
+  const items = () => [...(area.current?.querySelectorAll<HTMLElement>("[data-item]") ?? [])];
+  useLayoutEffect(() => {
+    const made = items().find((item) => before.current?.has(item) === false);
+    if (!made) return;
+    before.current = undefined;
+    if (document.activeElement === document.body) focusItem(made);
+  });
+  return () => {
+    if (document.activeElement?.matches(":focus-visible")) before.current = new Set(items());
+  };
+}
+
+/**
  * Makes a toolbar one stop on the way of the Tab key: the arrows lead through its buttons. To be called at every drawing,
  * with what comes back as its `onKeyDown`.
  */

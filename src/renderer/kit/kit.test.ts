@@ -296,6 +296,10 @@ describe("forms", () => {
     await page.keyboard.press("Enter");
     await expect.poll(alerts).toEqual(problem ? [`Not saved: ${problem}`] : []);
     await expect.poll(async () => (await game()).height ?? null).toBe(height);
+    if (!problem) return;
+    await expect.poll(focus).toBe("Height"); // to put it right
+    await show();
+    expect(await stage("saveAll()")).toEqual([]); // what can't be saved any more holds up nothing
   });
 
   test("changes of a row build on each other, also when it is renamed on the way", async () => {

@@ -1,7 +1,7 @@
 import { Bug } from "lucide-react";
 import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect } from "react";
 import { createPortal } from "react-dom";
-import { say, withdrawQuestion } from "../window/telling.ts";
+import { say, sayWhy, withdrawQuestion } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import { Button, type ButtonSize } from "./buttons.tsx";
 import { classes } from "./classes.ts";
@@ -64,27 +64,29 @@ type SegmentsProps<Id extends string> = {
 /** The heading of several pages that belong together, with a tab for each. */
 export function Segments<Id extends string>({ title, label, segments, value, onChange, right }: SegmentsProps<Id>) {
   return (
-    <header className={styles.heading}>
-      <h1>{title}</h1>
-      <div role="tablist" aria-label={label} className={styles.segments}>
-        {segments.map(({ id, label, icon: SegmentIcon, title, after }) => (
-          <button
-            key={id}
-            type="button"
-            role="tab"
-            aria-selected={id === value}
-            title={title}
-            className={styles.segment}
-            onClick={() => id !== value && onChange(id)}
-          >
-            <SegmentIcon />
-            {label}
-            {after}
-          </button>
-        ))}
-      </div>
-      {right}
-    </header>
+    <div className={styles.top}>
+      <header className={styles.heading}>
+        <h1>{title}</h1>
+        <div role="tablist" aria-label={label} className={styles.segments}>
+          {segments.map(({ id, label, icon: SegmentIcon, title, after }) => (
+            <button
+              key={id}
+              type="button"
+              role="tab"
+              aria-selected={id === value}
+              title={title}
+              className={styles.segment}
+              onClick={() => id !== value && onChange(id)}
+            >
+              <SegmentIcon />
+              {label}
+              {after}
+            </button>
+          ))}
+        </div>
+        {right}
+      </header>
+    </div>
   );
 }
 
@@ -152,7 +154,7 @@ export function CopyButton({ text, size = "sm" }: { text: string; size?: ButtonS
       onClick={() =>
         navigator.clipboard.writeText(text).then(
           () => say("Copied."),
-          (error) => say(`Couldn't copy it: ${plainError(error)}`, "warn"),
+          (error) => sayWhy("Couldn't copy it", error),
         )
       }
     >

@@ -47,7 +47,7 @@ const NEW_ICON: Readonly<Record<string, Icon>> = {
 type MenuSection = { label: string; entries: NewEntry[] };
 
 /** The menu's entries by what they are. One that no section lists comes last. */
-export function newMenuSections(entries: readonly NewEntry[] = NEW_MENU): MenuSection[] {
+function newMenuSections(entries: readonly NewEntry[] = NEW_MENU): MenuSection[] {
   const listed = new Set(NEW_SECTIONS.flatMap(({ ids }) => ids));
   return NEW_SECTIONS.map(({ label, ids }, at) => {
     const isLast = at === NEW_SECTIONS.length - 1;
@@ -57,7 +57,7 @@ export function newMenuSections(entries: readonly NewEntry[] = NEW_MENU): MenuSe
 }
 
 /** "New player", "New UI element". */
-export function newObjectName({ id, label }: Pick<NewEntry, "id" | "label">): string {
+function newObjectName({ id, label }: Pick<NewEntry, "id" | "label">): string {
   if (id === "other") return "New object";
   return `New ${/^[A-Z]{2,}\b/.test(label) ? label : label.charAt(0).toLowerCase() + label.slice(1)}`;
 }

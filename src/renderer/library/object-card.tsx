@@ -20,9 +20,10 @@ import { storyOf, WORLD_KINDS } from "../../shared/brief/story-links.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { LibraryCard, LibraryGroupId, PendingChange } from "../../shared/planning/library.ts";
+import { counted } from "../../shared/words.ts";
+import { changeWords } from "../changes/field-words.ts";
 import { type Icon, Spinner, Words } from "../kit/labels.tsx";
 import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
-import { counted } from "../window/words.ts";
 import { Pips, RolePill } from "./actions.tsx";
 import styles from "./object-card.module.css";
 
@@ -150,7 +151,7 @@ function StoryMark({ design, object }: { design: Design; object: BoardNode }) {
 }
 
 function pendingTitle(pending: readonly PendingChange[]): string {
-  const lines = pending.map(({ summary, label }) => `• ${summary || label}`);
+  const lines = pending.map((change) => `• ${changeWords(change) || change.label}`);
   return [
     `${counted(pending.length, "AI change")} waiting for review:`,
     ...lines,

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { EstimateJob } from "../../shared/planning/estimate.ts";
 import { board, thing } from "../../shared/planning/testing/games.ts";
-import { gathered, jobReport, listNames } from "./paid-jobs.ts";
+import { listed } from "../../shared/words.ts";
+import { gathered, jobReport } from "./paid-jobs.ts";
 
 const design = board(
   thing("Wolf", "creature", {
@@ -43,6 +44,6 @@ test("concepts that start together are one job, since they can share sheets", ()
 });
 
 test("of many names the first six are said", () => {
-  expect(listNames(["a", "b"])).toBe("a and b");
-  expect(listNames([..."abcdefghi"])).toBe("a, b, c, d, e, f and 3 more");
+  expect(listed(["a", "b"], 6)).toBe("a and b");
+  expect(listed([..."abcdefghi"], 6)).toBe("a, b, c, d, e, f and 3 more");
 });

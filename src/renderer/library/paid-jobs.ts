@@ -2,12 +2,13 @@ import { createStore } from "zustand/vanilla";
 import type { Outcome } from "../../shared/art.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
-import { counted, type EstimateJob } from "../../shared/planning/estimate.ts";
+import type { EstimateJob } from "../../shared/planning/estimate.ts";
+import { counted, listed } from "../../shared/words.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
-import { type NoticeTone, say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { type NoticeTone, say, sayWhy } from "../window/telling.ts";
+import { plainError } from "../window/words.ts";
 
 /** Art that the user is to agree to, with its price, before it starts. */
 export type CostAsk = {
@@ -24,17 +25,6 @@ type Report = { text: string; tone: NoticeTone };
 
 function nameOf(design: Design, id: string): string {
   return byId(design.board).get(id)?.name ?? id;
-}
-
-/** "Wolf, Hare and Owl" */
-export function joined(names: readonly string[]): string {
-  return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
-}
-
-/** Names for a sentence; of many, the first six. */
-export function listNames(names: readonly string[], limit = 6): string {
-  if (names.length <= limit) return joined(names);
-  return `${names.slice(0, limit).join(", ")} and ${names.length - limit} more`;
 }
 
 export function jobLabel(design: Design, job: EstimateJob): string {
@@ -69,16 +59,16 @@ export function jobReport(design: Design, job: EstimateJob, outcomes: readonly O
   const failed = outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome]));
   const [first] = failed;
   if (!first) return undefined;
-  const why = first.error || "unknown error";
+  const why = plainError(first.error || "unknown error");
   if (job.kind === "concepts") {
     if (failed.length === 1) return `${nameOf(design, first.id)} · concept: ${why}`;
-    const names = joined(failed.map(({ id }) => nameOf(design, id)));
+    const names = listed(failed.map(({ id }) => nameOf(design, id)));
     return `${failed.length} concepts couldn't be drawn: ${names}. ${why.charAt(0).toUpperCase()}${why.slice(1).replace(/\.$/, "")}.`;
   }
   if (job.kind === "frames") {
     const ids = failed.map(({ id }) => id);
     const names = animationNames(design, job.id, ids);
-    if (names.length > 0) return `${nameOf(design, job.id)} · ${joined(names)}: ${why}`;
+    if (names.length > 0) return `${nameOf(design, job.id)} · ${listed(names)}: ${why}`;
   }
   return `${jobLabel(design, job)}: ${why}`;
 }
@@ -107,9 +97,10 @@ async function runJob(gameId: string, job: EstimateJob, latest: () => Design): P
     const added = made.added ?? [];
     return added.length === 0
       ? { text: "Nothing missing: the Library already has every object the concept needs.", tone: "info" }
-      : { text: `Added ${counted(added.length, "object")}: ${listNames(added)}.`, tone: "good" };
+      : { text: `Added ${counted(added.length, "object")}: ${listed(added, 6)}.`, tone: "good" };
   }
-  const text = jobReport(latest(), job, await start(gameId, job));
+  const before = latest(); // what is deleted meanwhile still has its name there
+  const text = jobReport(before, job, await start(gameId, job));
   return text === undefined ? undefined : { text, tone: "warn" };
 }
 
@@ -149,7 +140,7 @@ export function useRunJobs(): (jobs: readonly EstimateJob[], title?: string) => 
     for (const job of chosen) {
       runJob(id, job, latest).then(
         (report) => report && say(report.text, report.tone),
-        (error) => say(because(jobLabel(latest(), job), plainError(error)), "warn"),
+        (error) => sayWhy(jobLabel(latest(), job), error),
       );
     }
   };

@@ -1,13 +1,14 @@
 import { Scissors } from "lucide-react";
 import { useState } from "react";
 import type { RecutAnswer } from "../../shared/art.ts";
+import { counted } from "../../shared/words.ts";
 import { PaidButton } from "../kit/buttons.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { say } from "../window/telling.ts";
-import { because, counted, plainError } from "../window/words.ts";
+import { say, sayWhy } from "../window/telling.ts";
+import { because } from "../window/words.ts";
 
 /** "Cut 11 of 12; Wolf couldn't be cut: its picture is gone." */
-export function recutNotice({ cut, failed }: RecutAnswer): string {
+function recutNotice({ cut, failed }: RecutAnswer): string {
   const [first] = failed;
   if (!first) return `Cut the art of ${counted(cut, "object")} again.`;
   const others = failed.length > 1 ? ` and ${counted(failed.length - 1, "other")}` : "";
@@ -20,7 +21,7 @@ export async function recut(gameId: string, ids?: string[]): Promise<void> {
     const answer = await plumora.project.recut(gameId, ids);
     say(recutNotice(answer), answer.failed.length > 0 ? "warn" : "good");
   } catch (error) {
-    say(because("The art couldn't be cut again", plainError(error)), "warn");
+    sayWhy("The art couldn't be cut again", error);
   }
 }
 

@@ -13,10 +13,11 @@ import {
   isBusy,
 } from "../../shared/planning/attention.ts";
 import { deleteObjectEdits } from "../../shared/planning/character-edits.ts";
-import { counted, type EstimateJob, estimate } from "../../shared/planning/estimate.ts";
+import { type EstimateJob, estimate } from "../../shared/planning/estimate.ts";
 import type { AttentionRow } from "../../shared/planning/library.ts";
+import { counted, listed } from "../../shared/words.ts";
 import type { EditPlan } from "../state/blueprint.ts";
-import { gathered, listNames } from "./paid-jobs.ts";
+import { gathered } from "./paid-jobs.ts";
 
 export type Selection = {
   ids: ReadonlySet<string>;
@@ -65,7 +66,7 @@ const LINES_MAX = 8;
 type Deleted = { name: string; lines: readonly string[] };
 
 /** What deleting some objects takes along, for the question before. */
-export function deleteLines(deleted: readonly Deleted[]): string[] {
+function deleteLines(deleted: readonly Deleted[]): string[] {
   const [first] = deleted;
   if (!first) return [];
   if (deleted.length === 1) return [...first.lines];
@@ -75,7 +76,7 @@ export function deleteLines(deleted: readonly Deleted[]): string[] {
   return [
     ...linked.slice(0, LINES_MAX).map(({ name, lines }) => `${name}: ${lines.join("; ")}`),
     ...(more > 0 ? [`${counted(more, "more object")} with links of ${more === 1 ? "its" : "their"} own`] : []),
-    ...(others.length > 0 ? [listNames(others)] : []),
+    ...(others.length > 0 ? [listed(others, 6)] : []),
   ];
 }
 

@@ -73,7 +73,7 @@ export type MoveEntry = {
 const KIND_ORDER = Object.keys(MOTION_KINDS) as MotionKind[];
 const byName = new Intl.Collator("en", { numeric: true, sensitivity: "base" }).compare;
 
-export function wordsOf(text: string): string[] {
+function wordsOf(text: string): string[] {
   return text
     .toLowerCase()
     .split(/[^\p{L}\p{N}]+/u)
@@ -81,7 +81,7 @@ export function wordsOf(text: string): string[] {
 }
 
 /** A label without the number at its end, and that number: "Punch 10" gives Punch and 10. */
-export function stem(label: string): [string, number] {
+function stem(label: string): [string, number] {
   const found = /^(.*\S)\s+([0-9]+)$/s.exec(label);
   return found ? [found[1] as string, Number(found[2])] : [label, 0];
 }
@@ -128,7 +128,7 @@ export function searchTerms(query: string): string[] {
 }
 
 /** How well a move fits what is searched for; 0 when a term isn't found in it at all. */
-export function searchScore({ words, plainLabel, labelWords }: MoveEntry, terms: readonly string[]): number {
+function searchScore({ words, plainLabel, labelWords }: MoveEntry, terms: readonly string[]): number {
   let score = 0;
   for (const term of terms) {
     if (!words.includes(term)) return 0;

@@ -74,7 +74,7 @@ export function AddMoveMenu({ node, onAdd, trigger }: AddMoveMenuProps) {
 }
 
 /** The built-in moves, each played by the mannequin before it is added. */
-export function AddMove({ node, onAdd }: Omit<AddMoveMenuProps, "trigger">) {
+function AddMove({ node, onAdd }: Omit<AddMoveMenuProps, "trigger">) {
   const taken = movesTaken(node);
   const [shown, setShown] = useState<string>(
     () => MOVE_GROUPS.flatMap(({ moves }) => moves).find((move) => !taken.has(move)) ?? "idle",

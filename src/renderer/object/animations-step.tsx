@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, useRef, useState } from "react";
 import { isRigged } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
@@ -14,6 +14,7 @@ import { Animations } from "../animations/animation-rows.tsx";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
+import { useGoOn } from "../kit/items.ts";
 import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -26,10 +27,10 @@ import { Runs, StepFrame } from "./frames.tsx";
 import type { StepProps } from "./picture-steps.tsx";
 
 /** A state's name as people read it: "wall slide". */
-export const stateWords = (name: string) => name.replaceAll("_", " ");
+const stateWords = (name: string) => name.replaceAll("_", " ");
 
 /** A typed name as the name of a state: "Big Jump" gives big_jump. */
-export function stateKey(typed: string): string {
+function stateKey(typed: string): string {
   return typed.trim().toLowerCase().replace(/\s+/g, "_");
 }
 
@@ -71,6 +72,8 @@ function FramesStep({ n, step, object, view }: StepProps) {
   if (canRun && !couldRun) setCouldRun(true);
   const [isDetailed, setDetailed] = useState(false);
   const [open, setOpen] = useState<string>();
+  const cards = useRef<HTMLDivElement>(null);
+  const goOn = useGoOn(cards);
 
   const add = (edit: (live: BoardNode) => Edit) =>
     void apply((newest: Design) => {
@@ -107,7 +110,7 @@ function FramesStep({ n, step, object, view }: StepProps) {
       {animations.length === 0 && needed.length === 0 && (
         <p className={styles.none}>{noneYet(object, isGuided, isDirectional(design.style, object))}</p>
       )}
-      <div className={styles.cards} data-directional={isDirectional(design.style, object) || undefined}>
+      <div ref={cards} className={styles.cards} data-directional={isDirectional(design.style, object) || undefined}>
         {animations.map((animation) => (
           <AnimationCard key={animation.id} object={object} animation={animation} />
         ))}
@@ -121,7 +124,10 @@ function FramesStep({ n, step, object, view }: StepProps) {
               icon={Plus}
               title={`The game plays ${stateWords(name)} when ${why}: add it (free)`}
               className={styles.needed}
-              {...oncePressed(() => add((live) => addStateEdit(live, name)))}
+              {...oncePressed(() => {
+                goOn();
+                add((live) => addStateEdit(live, name));
+              })}
             >
               {stateWords(name)} <span>· needed</span>
             </Button>
@@ -189,7 +195,7 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
   const name = stateKey(typed);
   const why = !name ? "Name it first" : has(name) ? `It has ${stateWords(name)} already` : undefined;
   return (
-    <div className={styles.menu}>
+    <>
       <MenuLabel>Usual states</MenuLabel>
       {presets.map((preset) => (
         <MenuItem
@@ -212,13 +218,15 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
           onKeyDown={(event) => {
             if (event.key === "Escape" || event.nativeEvent.isComposing) return;
             event.stopPropagation();
-            if (event.key === "Enter" && !why) onAdd(name);
+            if (event.key !== "Enter") return;
+            event.preventDefault(); // or it would press the button that gets the focus, and open the menu again
+            if (!why) onAdd(name);
           }}
         />
         <Button size="sm" disabled={why !== undefined} title={why} onClick={() => onAdd(name)}>
           Add {name ? stateWords(name) : "it"} · free
         </Button>
       </div>
-    </div>
+    </>
   );
 }

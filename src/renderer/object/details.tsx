@@ -6,7 +6,7 @@ import { Checkbox } from "../kit/fields/choices.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { Fold, StepFrame } from "./frames.tsx";
 import { Hands, Held, HeldGrip } from "./hands.tsx";
-import { Light } from "./light.tsx";
+import { Light, takesLight } from "./light.tsx";
 import { PlayerExtras, PlayerMovement } from "./movement.tsx";
 import { NumbersCard } from "./numbers.tsx";
 import { StyleBody } from "./own-style.tsx";
@@ -39,7 +39,7 @@ export function DetailsSection({ object, view, showsSummary, onSummary }: Detail
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
   const readOnly = useReadOnly();
   const { update } = useUpdate(object.id);
-  const isBackground = formatOf(object) === "background";
+  const isSprite = formatOf(object) === "sprite";
   const fold = (title: string, hint: string, content: ReactNode) => (
     <Fold
       title={title}
@@ -61,33 +61,31 @@ export function DetailsSection({ object, view, showsSummary, onSummary }: Detail
         object.style ? "drawn in a style of its own" : "drawn in the game's style",
         <StyleBody object={object} />,
       )}
-      {fold(
-        "Size and placement",
-        isBackground ? "how it's held" : "how big it is, whether it's solid, how it's held",
-        <>
-          {!isBackground && (
-            <>
-              <Size object={object} />
-              <Checkbox
-                label="Solid: blocks walking in levels"
-                checked={object.solid === true}
-                disabled={readOnly}
-                onChange={(solid) => void update({ solid })}
-              />
-            </>
-          )}
-          <Hands object={object} />
-          <Held object={object} />
-        </>,
-      )}
-      {fold(
-        "Light and grip",
-        "the light it gives off, and where a held item is gripped",
-        <>
-          <Light object={object} />
-          <HeldGrip object={object} />
-        </>,
-      )}
+      {formatOf(object) !== "background" &&
+        fold(
+          "Size and placement",
+          isSprite ? "how big it is, whether it's solid, how it's held" : "how big it is, whether it's solid",
+          <>
+            <Size object={object} />
+            <Checkbox
+              label="Solid: blocks walking in levels"
+              checked={object.solid === true}
+              disabled={readOnly}
+              onChange={(solid) => void update({ solid })}
+            />
+            <Hands object={object} />
+            <Held object={object} />
+          </>,
+        )}
+      {(takesLight(object) || (isSprite && object.held)) &&
+        fold(
+          "Light and grip",
+          "the light it gives off, and where a held item is gripped",
+          <>
+            {takesLight(object) && <Light object={object} />}
+            <HeldGrip object={object} />
+          </>,
+        )}
       {fold("Versions", "every concept it had, with what it was drawn from", <Versions object={object} />)}
       <Fold
         title="Summary"

@@ -113,7 +113,7 @@ function Terrain({ object, terrain, isBusy }: { object: BoardNode; terrain: Terr
 const CELL = 24;
 
 /** For each cell of an island the tile that stands there; -1 where there is none. */
-export function sampleBlobs(rows: readonly string[] = TERRAIN_SAMPLE): number[][] {
+function sampleBlobs(rows: readonly string[] = TERRAIN_SAMPLE): number[][] {
   const isGround = (column: number, row: number) => rows[row]?.[column] === "#";
   return rows.map((cells, row) =>
     [...cells].map((_, column) => (isGround(column, row) ? blobIndex(blobMask(isGround, column, row)) : -1)),

@@ -6,7 +6,8 @@ import { spriteVersion } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Grip, HeldUse } from "../../shared/design/records/traits.ts";
 import { gameFile } from "../../shared/games.ts";
-import { detectGrip, round2 } from "../../shared/pictures/grip.ts";
+import { round2 } from "../../shared/numbers.ts";
+import { detectGrip } from "../../shared/pictures/grip.ts";
 import type { Raster } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { heldThing } from "../../shared/scale/report.ts";
@@ -75,11 +76,12 @@ export function Hands({ object }: { object: BoardNode }) {
       <Segmented
         name="Hands"
         value={hands}
+        disabled={readOnly}
         options={[
           { value: "empty", label: "Empty (game draws held items)" },
           { value: "drawn", label: "Drawn in" },
         ]}
-        onChange={(picked) => picked !== hands && !readOnly && void update({ hands: picked })}
+        onChange={(picked) => picked !== hands && void update({ hands: picked })}
       />
       <p className={styles.hint}>{hint}</p>
     </div>
@@ -133,7 +135,7 @@ export function HeldGrip({ object }: { object: BoardNode }) {
           height={image.sprite.height}
           grip={grip}
           pixel={isPixelObject(design, object)}
-          onChange={(change) => !readOnly && void update((live) => ({ grip: change(live.grip ?? grip) }))}
+          onChange={(change) => void update((live) => ({ grip: change(live.grip ?? grip) }))}
         />
       )}
       <p className={styles.hint}>
@@ -141,7 +143,7 @@ export function HeldGrip({ object }: { object: BoardNode }) {
           ? "Draw its concept to find where it's held."
           : isPlaced
             ? "You placed the grip; it's kept when the art is resized (a new image finds it again). "
-            : "The grip (hand) and tip (dot) were found on the art; drag them to adjust."}
+            : `The grip (hand) and tip (dot) were found on the art${readOnly ? "" : "; drag them to adjust"}.`}
         {isPlaced && detected && !readOnly && (
           <Button size="xs" onClick={() => void update({ grip: detected })}>
             Find again
@@ -176,6 +178,7 @@ const ARROWS: Readonly<Record<string, [number, number]>> = {
 
 function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorProps) {
   const area = useRef<HTMLDivElement>(null);
+  const readOnly = useReadOnly();
   const [dragged, setDragged] = useState<Point & { handle: Handle }>();
   const scale = Math.min(160 / width, 120 / height, pixel ? 8 : 2);
   const points = { grip: { x: grip.x, y: grip.y }, tip: { x: grip.tipX, y: grip.tipY } };
@@ -210,8 +213,10 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
           aria-label={label}
           title={label}
           data-handle={id}
+          disabled={readOnly}
           style={{ left: points[id].x * scale, top: points[id].y * scale }}
           onPointerDown={(event) => {
+            if (readOnly) return;
             event.currentTarget.setPointerCapture(event.pointerId);
             setDragged({ handle: id, ...pointAt(event) });
           }}

@@ -14,7 +14,7 @@ import { cutSrc } from "./hands.tsx";
 import styles from "./light.module.css";
 import { useUpdate } from "./use-object.ts";
 
-export const LIGHT_DEFAULT: LightSpec = { color: "#ffd9a0", radius: 4, energy: 1, flicker: 0, shadow: false };
+const LIGHT_DEFAULT: LightSpec = { color: "#ffd9a0", radius: 4, energy: 1, flicker: 0, shadow: false };
 
 const RANGES = {
   radius: { min: 0.5, max: 40, step: 0.5 },
@@ -94,13 +94,13 @@ function useLight({ id, light: stored }: BoardNode) {
   return { light: isShown ? shown.light : stored ? cleanLight(stored) : null, set, send: () => void newest.current() };
 }
 
-/** The light that every placement of the object gives off. */
-export function Light({ object }: { object: BoardNode }) {
-  const takesLight = formatOf(object) !== "background" && object.kind !== "ui";
-  return takesLight || object.light ? <LightSection object={object} /> : null; // what has one can lose it
+/** What has a light can lose it, whatever it is. */
+export function takesLight(object: BoardNode): boolean {
+  return object.light !== undefined || (formatOf(object) !== "background" && object.kind !== "ui");
 }
 
-function LightSection({ object }: { object: BoardNode }) {
+/** The light that every placement of the object gives off. */
+export function Light({ object }: { object: BoardNode }) {
   const { light, set, send } = useLight(object);
   const readOnly = useReadOnly();
   const change = (changes: Partial<LightSpec>, isOver?: boolean) => set(cleanLight({ ...light, ...changes }), isOver);

@@ -1,16 +1,18 @@
 import { ChevronRight, Sigma } from "lucide-react";
+import { useRef } from "react";
 import type { Design, Mechanic, MechanicNumber } from "../../shared/design/design.ts";
 import { tuningKeys } from "../../shared/design/keys.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { numbersOf } from "../../shared/planning/roles.ts";
+import { counted } from "../../shared/words.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ListField } from "../kit/fields/list-field.tsx";
 import { plainDigits } from "../kit/fields/number-field.tsx";
 import { TextInput } from "../kit/fields/text-fields.tsx";
+import { useGoOn } from "../kit/items.ts";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { counted } from "../window/words.ts";
 import { freeKey, KEY } from "./abilities.tsx";
 import styles from "./numbers.module.css";
 
@@ -149,8 +151,10 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
 export function NumbersCard({ object }: { object: BoardNode }) {
   const { apply, go } = useBlueprint();
   const own = useBlueprintState(({ project }) => numbersOf(project.design, object.id));
+  const card = useRef<HTMLDivElement>(null);
+  const goOn = useGoOn(card);
   return (
-    <div className={styles.card}>
+    <div ref={card} className={styles.card}>
       <header>
         <Sigma />
         {object.name}'s numbers
@@ -176,12 +180,13 @@ export function NumbersCard({ object }: { object: BoardNode }) {
           <PaidButton
             label="Add numbers"
             price="free"
-            onPay={() =>
-              apply((design) => {
+            onPay={() => {
+              goOn();
+              return apply((design) => {
                 const live = byId(design.board).get(object.id);
                 return live && !numbersOf(design, live.id) ? newOwnNumbersEdit(design, live) : null;
-              })
-            }
+              });
+            }}
           />
         </div>
       )}

@@ -5,6 +5,7 @@ import type { BoardNode, LocalStyle } from "../../shared/design/records/node.ts"
 import { SpriteStyle } from "../../shared/design/records/primitives.ts";
 import { CAMERAS, SPRITE_STYLES } from "../../shared/look/styles.ts";
 import { conceptInputs } from "../../shared/planning/concepts.ts";
+import { counted } from "../../shared/words.ts";
 import { Button, oncePressed, PaidButton, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
@@ -13,7 +14,6 @@ import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { counted } from "../window/words.ts";
 import styles from "./own-style.module.css";
 import { pictureSrc, uploadEach } from "./pictures.tsx";
 import { useUpdate } from "./use-object.ts";
@@ -21,7 +21,7 @@ import { useUpdate } from "./use-object.ts";
 const NEW_STYLE: LocalStyle = { direction: "", references: [] };
 
 /** What a style of its own holds, in words. */
-export function ownStyleParts(own: LocalStyle | undefined): string[] {
+function ownStyleParts(own: LocalStyle | undefined): string[] {
   if (!own) return [];
   const { preset, direction, palette, references } = own;
   return [
@@ -49,7 +49,7 @@ export function StyleBody({ object }: { object: BoardNode }) {
   const isLocal = object.style !== undefined;
 
   function choose(scope: "global" | "local"): void {
-    if (readOnly || (scope === "local") === isLocal) return;
+    if ((scope === "local") === isLocal) return;
     const { id, name } = object;
     void applyPlan((design) => {
       const live = design.board.find((one) => one.id === id);
@@ -75,6 +75,7 @@ export function StyleBody({ object }: { object: BoardNode }) {
         <Segmented
           name={`${object.name}'s style`}
           value={isLocal ? "local" : "global"}
+          disabled={readOnly}
           options={[
             { value: "global", label: "Global" },
             { value: "local", label: "Local" },

@@ -7,8 +7,7 @@ import { restoreConceptEdit } from "../../shared/planning/concepts.ts";
 import { Picture } from "../kit/pictures/picture.tsx";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import type { LateEdits } from "../library/actions.tsx";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { say, sayWhy } from "../window/telling.ts";
 import styles from "./pictures.module.css";
 
 /** A concept's cut-out, or the whole picture in small where it has none. */
@@ -94,7 +93,7 @@ export async function uploadEach(
       const answer = await send(png);
       if (!answer.ok) say(answer.error || "The image couldn't be used", "warn");
     } catch (error) {
-      say(because(`${file.name} couldn't be added`, plainError(error)), "warn");
+      sayWhy(`${file.name} couldn't be added`, error);
     }
   }
 }

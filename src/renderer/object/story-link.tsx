@@ -19,7 +19,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./brief.module.css";
 
 /** The character whom an object plays. The player's object plays a hero who names no other. */
-export function playedBy(design: Design, { id }: BoardNode): Character | undefined {
+function playedBy(design: Design, { id }: BoardNode): Character | undefined {
   const { characters } = design;
   return (
     characters.find((character) => character.object === id) ??

@@ -85,7 +85,7 @@ const MONTHS = ["Jan", "Feb", "Mar", "Apr", "May", "Jun", "Jul", "Aug", "Sep", "
 const DAY_MS = 86_400_000;
 
 /** "Today 09:05", "Yesterday 18:40", "3 Mar", "3 Mar 2025" */
-export function formatWhen(time: string, now = new Date()): string {
+function formatWhen(time: string, now = new Date()): string {
   const then = new Date(time);
   if (Number.isNaN(then.getTime())) return "";
   const dayOf = (date: Date) => new Date(date.getFullYear(), date.getMonth(), date.getDate()).getTime();

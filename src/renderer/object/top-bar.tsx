@@ -5,6 +5,7 @@ import { authorName, type PendingReview } from "../../shared/history.ts";
 import type { PendingChange } from "../../shared/planning/library.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { STAGE_LABEL, type Stage } from "../../shared/planning/stages.ts";
+import { changeWords } from "../changes/field-words.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Spinner, Words } from "../kit/labels.tsx";
 import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
@@ -161,6 +162,7 @@ function authorOf(review: readonly PendingReview[], changesetId: string): string
 function PendingMark({ changes }: { changes: readonly PendingChange[] }) {
   const { id: gameId } = useBlueprint();
   const review = useBlueprintState(({ project }) => project.review);
+  const readOnly = useReadOnly();
   const act = (what: "keep" | "undo", close: () => void) =>
     oncePressed(async () => {
       close();
@@ -172,7 +174,12 @@ function PendingMark({ changes }: { changes: readonly PendingChange[] }) {
       width={300}
       startsUnfocused
       trigger={(props) => (
-        <button {...props} type="button" title="An AI changed this: keep or undo it" className={styles.pending}>
+        <button
+          {...props}
+          type="button"
+          title={readOnly ? "An AI changed this" : "An AI changed this: keep or undo it"}
+          className={styles.pending}
+        >
           <Sparkles />
           {changes.length > 1 && changes.length}
         </button>
@@ -181,22 +188,24 @@ function PendingMark({ changes }: { changes: readonly PendingChange[] }) {
       {(close) => (
         <div className={styles.changes}>
           <ul>
-            {changes.map(({ changesetId, key, op, label, summary }) => (
-              <li key={`${changesetId} ${key}`}>
-                {authorOf(review, changesetId)} {VERB[op]} {label}
-                {summary && <span>{summary}</span>}
+            {changes.map((change) => (
+              <li key={`${change.changesetId} ${change.key}`}>
+                {authorOf(review, change.changesetId)} {VERB[change.op]} {change.label}
+                {change.summary && <span>{changeWords(change)}</span>}
               </li>
             ))}
           </ul>
-          <div className={styles.ways}>
-            <Button size="sm" variant="primary" icon={Check} {...act("keep", close)}>
-              Keep
-            </Button>
-            <Button size="sm" icon={Undo2} {...act("undo", close)}>
-              Undo
-            </Button>
-            <span>applies to the whole record</span>
-          </div>
+          {!readOnly && (
+            <div className={styles.ways}>
+              <Button size="sm" variant="primary" icon={Check} {...act("keep", close)}>
+                Keep
+              </Button>
+              <Button size="sm" icon={Undo2} {...act("undo", close)}>
+                Undo
+              </Button>
+              <span>applies to the whole record</span>
+            </div>
+          )}
         </div>
       )}
     </Popover>

@@ -6,7 +6,7 @@ import { type ScalePatch, scalePatch } from "../../shared/edits/scale.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 
 /** Some of an object's properties; null takes one away. */
-export type Patch = { [Field in keyof BoardNode]?: BoardNode[Field] | null };
+type Patch = { [Field in keyof BoardNode]?: BoardNode[Field] | null };
 type PatchInput = Patch | ((object: BoardNode, design: Design) => Patch | null);
 
 /** Changes one object. As a function the change is built from what the object is when its turn comes. */

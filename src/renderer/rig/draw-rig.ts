@@ -43,7 +43,7 @@ export type View = { scale: number; ox: number; oy: number };
 export const pictureOf = (pictures: PartPictures, { of, name }: RigPart) => pictures.get(of ?? name);
 
 /** What carries one triangle onto another; nothing for one that has no area. */
-export function triangleAffine(from: readonly Pair[], to: readonly Pair[]): Affine | null {
+function triangleAffine(from: readonly Pair[], to: readonly Pair[]): Affine | null {
   const [[p0, q0], [p1, q1], [p2, q2]] = from as [Pair, Pair, Pair];
   const [[x0, y0], [x1, y1], [x2, y2]] = to as [Pair, Pair, Pair];
   const [dp1, dq1, dp2, dq2] = [p1 - p0, q1 - q0, p2 - p0, q2 - q0];
@@ -142,7 +142,7 @@ export function drawGround(pen: CanvasRenderingContext2D, size: number, y: numbe
 }
 
 /** How bright a colour is, from 0 to 1. */
-export function tintLuminance(colour: string): number {
+function tintLuminance(colour: string): number {
   const [r = 0, g = 0, b = 0] = [1, 3, 5].map((at) => Number.parseInt(colour.slice(at, at + 2), 16) / 255);
   return 0.299 * r + 0.587 * g + 0.114 * b;
 }

@@ -1,5 +1,6 @@
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
+import { round2 } from "../../shared/numbers.ts";
 import { partWidth } from "../../shared/rig/limbs.ts";
 import { PartForm } from "../forms/rig-forms.tsx";
 import { Button } from "../kit/buttons.tsx";
@@ -8,7 +9,7 @@ import { NumberField } from "../kit/fields/number-field.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import styles from "./part-fields.module.css";
-import { canHangFrom, movePivot, r2, reparent, restStates, scalePart, stretchPart, withPart } from "./rest-pose.ts";
+import { canHangFrom, movePivot, reparent, restStates, scalePart, stretchPart, withPart } from "./rest-pose.ts";
 import { jointName, words } from "./rig-changes.ts";
 import type { RigSide } from "./use-rig.ts";
 
@@ -34,7 +35,7 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
     onSave: (value: number) => Promise<string | undefined>,
   ) => (
     <Field key={label} label={label}>
-      <NumberField required title={title} {...rules} value={r2(value)} onSave={(next = 0) => onSave(next)} />
+      <NumberField required title={title} {...rules} value={round2(value)} onSave={(next = 0) => onSave(next)} />
     </Field>
   );
   const width = partWidth(rig, part);
@@ -93,7 +94,8 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
             `Where it bends, as a share of the way from where it turns to its tip (0.1..0.9): its ${jointName(part)}`,
             bend.at,
             { step: 0.01 },
-            (share) => patch((live) => ({ ...live, bend: { ...bend, at: Math.min(0.9, Math.max(0.1, r2(share))) } })),
+            (share) =>
+              patch((live) => ({ ...live, bend: { ...bend, at: Math.min(0.9, Math.max(0.1, round2(share))) } })),
           )}
         <Field label="on">
           <Select

@@ -1,6 +1,7 @@
 /** What a hand on a posed rig takes hold of, and the key poses that it makes. Everything is in rig space. */
 import type { Rig, RigAnim, RigKey } from "../../shared/design/records/rig.ts";
 import type { RigPose } from "../../shared/design/records/rig-part.ts";
+import { round1 } from "../../shared/numbers.ts";
 import { keysSorted } from "../../shared/rig/channels.ts";
 import {
   apply,
@@ -15,12 +16,9 @@ import {
 import type { PartState } from "../../shared/rig/pose.ts";
 
 /** Two key times closer than this are one key, in seconds. */
-export const KEY_EPSILON = 0.005;
+const KEY_EPSILON = 0.005;
 /** Beyond this share of a limb's length a grab reaches with its end; before it, it bends. */
 const REACH_FROM = 0.78;
-
-/** The nearest tenth; halves go up. */
-export const tenth = (value: number) => Math.round(value * 10) / 10;
 
 type Channels = Omit<RigPose, "part">;
 
@@ -47,7 +45,7 @@ export function removeKey(anim: RigAnim, time: number): RigAnim {
 }
 
 /** Whether a convex shape holds a point, whichever way round its corners go. */
-export function inQuad(corners: readonly Pair[], x: number, y: number): boolean {
+function inQuad(corners: readonly Pair[], x: number, y: number): boolean {
   let side = 0;
   for (const [i, [ax, ay]] of corners.entries()) {
     const [bx, by] = corners[(i + 1) % corners.length] as Pair;
@@ -150,5 +148,5 @@ export function reachTo(
   const base = Math.atan2(state.m[1], state.m[0]) * DEGREES - r;
   const turn = upper - Math.atan2(limb.tip[1], limb.tip[0]) * DEGREES - base;
   const nearest = turn - 360 * Math.round((turn - r) / 360);
-  return { r: tenth(nearest), b: Math.min(180, Math.max(-180, tenth(bend))) };
+  return { r: round1(nearest), b: Math.min(180, Math.max(-180, round1(bend))) };
 }

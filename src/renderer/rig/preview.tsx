@@ -3,6 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useS
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPose } from "../../shared/design/records/rig-part.ts";
+import { round1 } from "../../shared/numbers.ts";
 import { channelsAt, REST, resolveAnim, wrapTime } from "../../shared/rig/channels.ts";
 import type { Pair } from "../../shared/rig/limbs.ts";
 import { RigPlayer } from "../../shared/rig/player.ts";
@@ -13,7 +14,7 @@ import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { AnimSettings } from "./anim-settings.tsx";
 import { drawRig, pixelView, SIZE, type View } from "./draw-rig.ts";
-import { grabAt, keyAt, partAt, reachTo, removeKey, setKeyPose, tenth } from "./posing.ts";
+import { grabAt, keyAt, partAt, reachTo, removeKey, setKeyPose } from "./posing.ts";
 import styles from "./preview.module.css";
 import { inSpaceOf } from "./rest-pose.ts";
 import { endName, jointName, words } from "./rig-changes.ts";
@@ -131,11 +132,11 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
     } else if (kind === "shift") {
       const parent = rig.parts.find(({ name }) => name === part)?.parent;
       const [dx, dy] = inSpaceOf(states, parent, x - from[0], y - from[1]);
-      pose({ x: tenth(start.x + dx), y: tenth(start.y + dy) });
+      pose({ x: round1(start.x + dx), y: round1(start.y + dy) });
     } else {
       const [cx, cy] = centre;
       const turn = turnBetween([from[0] - cx, from[1] - cy], [x - cx, y - cy]);
-      pose(kind === "bend" ? { b: within180(tenth(start.b + turn)) } : { r: tenth(start.r + turn) });
+      pose(kind === "bend" ? { b: within180(round1(start.b + turn)) } : { r: round1(start.r + turn) });
     }
   }
 
@@ -155,7 +156,7 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
     if (!part || !stored || readOnly) return;
     void side.changeMove(stored.name, (anim) => {
       const now = channelsAt(rig, anim, wrapTime(anim, time)).get(part.name) ?? REST;
-      const value = tenth(now[channel] + by);
+      const value = round1(now[channel] + by);
       return setKeyPose(anim, time, part.name, { [channel]: channel === "b" ? within180(value) : value });
     });
   }

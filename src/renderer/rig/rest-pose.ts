@@ -1,14 +1,11 @@
 /** Changes to where a rig's parts are at rest, which every animation starts from. */
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
+import { round2, round4 } from "../../shared/numbers.ts";
 import { channelsAt } from "../../shared/rig/channels.ts";
 import { partWidth } from "../../shared/rig/limbs.ts";
 import { composeRig, type PartState } from "../../shared/rig/pose.ts";
 import { pivotOf } from "./posing.ts";
-
-/** To a hundredth, and to a ten-thousandth; halves go up. */
-export const r2 = (value: number) => Math.round(value * 100) / 100 + 0;
-export const r4 = (value: number) => Math.round(value * 10000) / 10000 + 0;
 
 /** The rest pose, hidden parts too. */
 export function restStates(rig: Rig): PartState[] {
@@ -36,7 +33,7 @@ export function inSpaceOf(
 
 const moved = (part: RigPart, dx: number, dy: number): RigPart => ({
   ...part,
-  at: { x: r2(part.at.x + dx), y: r2(part.at.y + dy) },
+  at: { x: round2(part.at.x + dx), y: round2(part.at.y + dy) },
 });
 
 export function movePart(rig: Rig, name: string, dx: number, dy: number): Rig {
@@ -51,7 +48,7 @@ export function movePivot(rig: Rig, name: string, dx: number, dy: number): Rig {
   const states = restStates(rig);
   const [ox, oy] = inSpaceOf(states, name, dx, dy);
   const [px, py] = inSpaceOf(states, part.parent, dx, dy);
-  const pivot = { x: r4(part.pivot.x + ox / partWidth(rig, part)), y: r4(part.pivot.y + oy / part.height) };
+  const pivot = { x: round4(part.pivot.x + ox / partWidth(rig, part)), y: round4(part.pivot.y + oy / part.height) };
   return {
     ...rig,
     parts: rig.parts.map((one) => {
@@ -63,11 +60,12 @@ export function movePivot(rig: Rig, name: string, dx: number, dy: number): Rig {
 
 /** Makes a part larger about its pivot. What hangs from it stays at the same place of its picture. */
 export function scalePart(rig: Rig, name: string, factor: number): Rig {
-  const size = (value: number) => Math.max(1, r2(value * factor));
+  const size = (value: number) => Math.max(1, round2(value * factor));
   return {
     ...rig,
     parts: rig.parts.map((part) => {
-      if (part.parent === name) return { ...part, at: { x: r2(part.at.x * factor), y: r2(part.at.y * factor) } };
+      if (part.parent === name)
+        return { ...part, at: { x: round2(part.at.x * factor), y: round2(part.at.y * factor) } };
       if (part.name !== name) return part;
       return {
         ...part,
@@ -80,7 +78,7 @@ export function scalePart(rig: Rig, name: string, factor: number): Rig {
 
 /** Gives a part a width of its own; 0 gives it back its picture's. */
 export function stretchPart(rig: Rig, name: string, width: number): Rig {
-  return withPart(rig, name, ({ width: _, ...part }) => (width > 0 ? { ...part, width: r2(width) } : part));
+  return withPart(rig, name, ({ width: _, ...part }) => (width > 0 ? { ...part, width: round2(width) } : part));
 }
 
 /** Hangs a part from another one, or with "" from the feet. It keeps its place and its angle. */
@@ -97,10 +95,10 @@ export function reparent(rig: Rig, name: string, to: string): Rig {
     // A pinned part doesn't turn with what it hangs from.
     const before = pin ? 0 : angleOf(parent);
     const after = pin && to ? 0 : angleOf(to);
-    const next = r2(((((turn + before - after + 180) % 360) + 360) % 360) - 180);
+    const next = round2(((((turn + before - after + 180) % 360) + 360) % 360) - 180);
     return {
       ...part,
-      at: { x: r2(dx), y: r2(dy) },
+      at: { x: round2(dx), y: round2(dy) },
       ...(Math.abs(next) > 0.01 && { turn: next }),
       ...(to && { parent: to, ...(pin !== undefined && { pin }) }),
     };

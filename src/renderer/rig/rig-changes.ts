@@ -8,7 +8,7 @@ import { fitRig, movesFor, undrawnFor } from "../../shared/rig/bodies/fit.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
 import { channelsAt } from "../../shared/rig/channels.ts";
 import { withRoleClips } from "../../shared/rig/role-clips.ts";
-import { joined } from "../library/paid-jobs.ts";
+import { listed } from "../../shared/words.ts";
 
 /** A part's or a move's name as people read it. */
 export const words = (name: string) => name.replaceAll("_", " ");
@@ -27,12 +27,12 @@ export function planSwitchLines(rig: Rig, plan: BodyPlan, height: number): strin
   const undrawn = rig.parts.some(({ image }) => image) ? undrawnFor(plan, rig) : [];
   return [
     ...(own.length === 1 ? [`its move ${own[0]} goes: ${label} brings its own`] : []),
-    ...(own.length > 1 ? [`its moves ${joined(own)} go: ${label} brings its own`] : []),
+    ...(own.length > 1 ? [`its moves ${listed(own)} go: ${label} brings its own`] : []),
     ...(added.length === 1 ? [`its part ${added[0]} goes: ${label} has no place for it`] : []),
-    ...(added.length > 1 ? [`its parts ${joined(added)} go: ${label} has no place for them`] : []),
+    ...(added.length > 1 ? [`its parts ${listed(added)} go: ${label} has no place for them`] : []),
     ...(undrawn.length > 0
       ? [
-          `${label} has parts that aren't drawn yet (${joined(undrawn.map(words))}): they show as boxes until they're drawn`,
+          `${label} has parts that aren't drawn yet (${listed(undrawn.map(words))}): they show as boxes until they're drawn`,
         ]
       : []),
   ];

@@ -13,6 +13,7 @@ import { rigFacings, rigFor } from "../../shared/rig/views.ts";
 import { displayHeight } from "../../shared/scale/sizes.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { NativeSelect } from "../kit/fields/choices.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { Preview } from "./preview.tsx";
@@ -183,7 +184,7 @@ function Parts({ rig, picked, onPick }: PartsProps) {
               aria-pressed={name === picked}
               onClick={() => onPick(name)}
             >
-              {image ? <img src={gameFile(gameId, `images/${image.id}.png`)} alt={words(name)} /> : words(name)}
+              {image ? <Picture src={gameFile(gameId, `images/${image.id}.png`)} alt={words(name)} /> : words(name)}
             </button>
           ),
       )}

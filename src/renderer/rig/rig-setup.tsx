@@ -22,10 +22,10 @@ const WHEEL_MS = 350;
 const STEP = 1.04;
 
 type Change = (rig: Rig) => Rig;
-export type ArtView = "cut" | "side" | "up";
+type ArtView = "cut" | "side" | "up";
 
 /** The object's picture from a side, once it is there. */
-export function useArt(gameId: string, { image }: BoardNode, view: ArtView): HTMLImageElement | undefined {
+function useArt(gameId: string, { image }: BoardNode, view: ArtView): HTMLImageElement | undefined {
   const [art, setArt] = useState<HTMLImageElement>();
   const size = view === "cut" ? image?.sprite : image?.views?.[view];
   const src = image?.sprite && size && gameFile(gameId, `images/${image.id}.${view}.png?v=${spriteVersion(size)}`);
@@ -218,7 +218,7 @@ export function RigSetup({ object, rig, side, selected, onSelect, view: artView 
           onKeyDown={onKeyDown}
         />
         <div className={styles.row}>
-          <Checkbox label="Show its image" checked={hasPicture} onChange={setHasPicture} />
+          <Checkbox label="Show its image" disabled={false} checked={hasPicture} onChange={setHasPicture} />
           {!part && <span className={styles.hint}>Click a part to set it up.</span>}
         </div>
       </div>

@@ -6,8 +6,8 @@ import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { areaCls } from "../kit/fields/text-fields.tsx";
 import { followSettings, useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
+import { plainError } from "../window/words.ts";
 import styles from "./about.module.css";
 import { Block } from "./dialog.tsx";
 
@@ -26,13 +26,18 @@ export function AboutSection() {
     <Block title="About" hint={update && `Plumora Engine ${version}. ${updateLine(update)}`}>
       <div className={styles.row}>
         {state === "ready" ? (
-          <Button variant="primary" onClick={() => tell("Couldn't restart", plumora.updates.install())}>
+          <Button
+            variant="primary"
+            onClick={() => plumora.updates.install().catch((error) => sayWhy("Couldn't restart", error))}
+          >
             Restart to update
           </Button>
         ) : (
           <Button
             disabled={!state || state === "unsupported" || state === "checking" || state === "downloading"}
-            onClick={() => tell("Couldn't check for updates", plumora.updates.check().then(setUpdate))}
+            onClick={() =>
+              plumora.updates.check().then(setUpdate, (error) => sayWhy("Couldn't check for updates", error))
+            }
           >
             Check for updates
           </Button>
@@ -69,12 +74,8 @@ export function AboutSection() {
   );
 }
 
-function tell(what: string, call: Promise<unknown>): void {
-  call.catch((error) => say(because(what, plainError(error)), "warn"));
-}
-
 function change(answer: Promise<WindowSettings>): void {
-  tell("Couldn't save the setting", answer.then(followSettings));
+  answer.then(followSettings, (error) => sayWhy("Couldn't save the setting", error));
 }
 
 /** What an update's state means for the user. */

@@ -4,8 +4,8 @@ import { createStore } from "zustand/vanilla";
 import type { AccountStatus } from "../../shared/account.ts";
 import type { Bridge } from "../../shared/bridge.ts";
 import { useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
+import { plainError } from "../window/words.ts";
 
 type AccountState = {
   /** Null until it has come for the first time. */
@@ -79,5 +79,5 @@ export function useAccount(): AccountState {
 
 /** Opens one of the account's pages: "portal", "plan:pro", "credits:25". */
 export function openAccountPage(target: string): void {
-  plumora.account.open(target).catch((error) => say(because("Couldn't open the page", plainError(error)), "warn"));
+  plumora.account.open(target).catch((error) => sayWhy("Couldn't open the page", error));
 }

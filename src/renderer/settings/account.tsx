@@ -1,6 +1,12 @@
 import { useState } from "react";
-import type { AccountPlan, AccountStatus, FreeAllowance, UsageWindow } from "../../shared/account.ts";
-import { isUnpaid } from "../../shared/account.ts";
+import {
+  type AccountPlan,
+  type AccountStatus,
+  type FreeAllowance,
+  isUnpaid,
+  type UsageWindow,
+} from "../../shared/account.ts";
+import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { openPlans } from "../window/dialogs.ts";
@@ -238,5 +244,5 @@ export function untilText(to: number, now = Date.now() / 1000): string {
   const hours = Math.floor(minutes / 60);
   if (hours < 24) return `${hours} h${minutes % 60 ? ` ${minutes % 60} min` : ""}`;
   const days = Math.floor(hours / 24);
-  return `${days} day${days === 1 ? "" : "s"}${hours % 24 ? ` ${hours % 24} h` : ""}`;
+  return `${counted(days, "day")}${hours % 24 ? ` ${hours % 24} h` : ""}`;
 }

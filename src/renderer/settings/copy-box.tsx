@@ -1,8 +1,7 @@
 import { Check, Copy, Eye, EyeOff } from "lucide-react";
 import { useEffect, useState } from "react";
 import { Button, IconButton } from "../kit/buttons.tsx";
-import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { sayWhy } from "../window/telling.ts";
 import styles from "./copy-box.module.css";
 
 const TOKEN = /(Bearer\s+)[^"\s<]+/g;
@@ -35,7 +34,7 @@ export function CopyBox({ text }: { text: string }) {
         onClick={() =>
           navigator.clipboard.writeText(text).then(
             () => setCopied(true),
-            (error) => say(because("Couldn't copy it", plainError(error)), "warn"),
+            (error) => sayWhy("Couldn't copy it", error),
           )
         }
       >

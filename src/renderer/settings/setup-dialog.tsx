@@ -2,11 +2,12 @@ import { CircleCheck, FolderOpen, Info, RefreshCw, TriangleAlert } from "lucide-
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import type { MoveAnswer, MovedGames, SetupCheck, SetupFix } from "../../shared/setup.ts";
+import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { openSettings } from "../window/dialogs.ts";
 import { followSettings } from "../window/settings.ts";
-import { counted, plainError, quoted } from "../window/words.ts";
+import { plainError, quoted } from "../window/words.ts";
 import { Dialog } from "./dialog.tsx";
 import styles from "./setup-dialog.module.css";
 import { checkSetup, setupReport } from "./setup-state.ts";

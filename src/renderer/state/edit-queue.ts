@@ -27,7 +27,7 @@ export function createEditQueue(
     const [edit] = edits;
     if (!edit) return { ok: true };
     const answer = await send(edits.length === 1 ? edit : { type: "batch", edits });
-    if (!answer.ok) return { ok: false, error: answer.error || "That didn't apply" };
+    if (!answer.ok) return { ok: false, error: plainError(answer.error || "That didn't apply") };
     newest = answer.state.design;
     const { id, warnings = [] } = answer;
     if (warnings.length > 0) warn(warnings.join(" "));

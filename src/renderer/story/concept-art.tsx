@@ -8,6 +8,7 @@ import { formatCents, imageCents, timeAgo } from "../../shared/planning/prices.t
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { Spinner } from "../kit/labels.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -119,7 +120,7 @@ export function Versions({ el, art }: { el: StoryElement; art: Art }) {
             title={`${inUse ? "In use" : "Use this one"} · ${wordOf(picture)} ${timeAgo(picture.createdAt)}`}
             onClick={() => !inUse && art.use(picture)}
           >
-            <img src={gameFile(id, `images/${picture.id}.thumb.png`)} alt="" loading="lazy" draggable={false} />
+            <Picture src={gameFile(id, `images/${picture.id}.thumb.png`)} alt="" loading="lazy" />
           </button>
         );
       })}
@@ -127,7 +128,7 @@ export function Versions({ el, art }: { el: StoryElement; art: Art }) {
   );
 }
 
-function Picture({ el, art }: { el: StoryElement; art: Art }) {
+function ConceptPicture({ el, art }: { el: StoryElement; art: Art }) {
   const { id } = useBlueprint();
   const { concept, name } = el;
   const form = formOf(kindOf(el));
@@ -144,11 +145,11 @@ function Picture({ el, art }: { el: StoryElement; art: Art }) {
     <DropArea art={art} className={styles.picture}>
       {concept ? (
         <button type="button" title="Look at it closely" onClick={look}>
-          <img
+          <Picture
             key={concept.id} // or the former picture would stay until this one has loaded
             src={gameFile(id, `images/${concept.id}.png`)}
             alt={`${name} concept art`}
-            draggable={false}
+            way="Draw it again, or upload it."
           />
           <Maximize2 />
         </button>
@@ -180,7 +181,7 @@ export function ConceptArtCard({ el, className }: { el: StoryElement; className?
   return (
     <Card title="Concept art" icon={Sparkles} right={<UploadButton art={art} />} className={className}>
       <div className={styles.art}>
-        <Picture el={el} art={art} />
+        <ConceptPicture el={el} art={art} />
         <div className={styles.actions}>
           <DrawButton el={el} art={art} />
           {sends && <SendButton el={el} art={art} isUpdate={objects.length > 0 && form !== "place"} />}

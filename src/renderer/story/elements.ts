@@ -132,7 +132,7 @@ export const timelineOf: (design: Design) => readonly LoreEntry[] = keptUnder(({
     ),
 );
 
-export function upsertOf(el: StoryElement): Edit {
+function upsertOf(el: StoryElement): Edit {
   return isLore(el) ? { type: "lore.upsert", entry: el } : { type: "character.upsert", character: el };
 }
 

@@ -17,6 +17,7 @@ import { gameFile } from "../../shared/games.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { ElementPicker } from "./element-cards.tsx";
@@ -99,11 +100,11 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
         onClick={onClick}
       >
         {concept && (
-          <img
+          <Picture
             key={concept.id}
             src={gameFile(id, `images/${concept.id}.png`)}
             alt={`${entry.name}, the map`}
-            draggable={false}
+            way="Draw it again, or upload it: its pins are still there."
             onLoad={({ currentTarget: { naturalWidth, naturalHeight } }) =>
               setAspect(naturalWidth / naturalHeight || 16 / 9)
             }

@@ -5,6 +5,7 @@ import { storyModule } from "../../shared/design/story-modules.ts";
 import { gameFile } from "../../shared/games.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import {
@@ -23,7 +24,7 @@ import { ElementThumb } from "./pieces.tsx";
 import { WorldGaps } from "./world-gaps.tsx";
 
 /** Markdown as one line without its marks. */
-export function plain(markdown: string): string {
+function plain(markdown: string): string {
   return markdown
     .replace(/[#*_>`~[\]]/g, "")
     .replace(/\s+/g, " ")
@@ -112,13 +113,7 @@ const ElementCard = memo(
         ) : (
           <span className={styles.picture}>
             {el.concept ? (
-              <img
-                src={gameFile(id, `images/${el.concept.id}.thumb.png`)}
-                alt=""
-                loading="lazy"
-                decoding="async"
-                draggable={false}
-              />
+              <Picture src={gameFile(id, `images/${el.concept.id}.thumb.png`)} alt="" loading="lazy" decoding="async" />
             ) : (
               <ModuleIcon />
             )}

@@ -17,7 +17,7 @@ const MOST_PANELS = 24;
 /** What a new trait begins with. */
 export const NEW_TRAIT = { low: "Low", high: "High", value: 50 };
 
-export function newPanel(kind: PanelKind, titles: readonly string[]): Panel {
+function newPanel(kind: PanelKind, titles: readonly string[]): Panel {
   const first = PANEL_KINDS.find((each) => each.kind === kind)?.title ?? "Notes";
   const taken = new Set(titles.map((title) => title.toLowerCase()));
   let title = first;

@@ -29,7 +29,7 @@ import { NEW_TRAIT, PANEL_KINDS, type PanelKind } from "./panel-list.ts";
 import styles from "./panels.module.css";
 import { Card, Cell, ElementRow } from "./pieces.tsx";
 
-export const PANEL_ICON: Readonly<Record<PanelKind, Icon>> = {
+const PANEL_ICON: Readonly<Record<PanelKind, Icon>> = {
   text: AlignLeft,
   fields: Rows3,
   links: Link,

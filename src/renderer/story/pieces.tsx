@@ -4,6 +4,7 @@ import { classes } from "../kit/classes.ts";
 import { TextInput } from "../kit/fields/text-fields.tsx";
 import { type Icon, Words } from "../kit/labels.tsx";
 import { Boundary } from "../kit/page.tsx";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { kindOf, MODULE_ICON, type StoryElement } from "./elements.ts";
 import styles from "./pieces.module.css";
@@ -15,13 +16,7 @@ export function ElementThumb({ el, className }: { el: StoryElement | undefined; 
   return (
     <span className={classes(styles.thumb, className)}>
       {el?.concept ? (
-        <img
-          src={gameFile(id, `images/${el.concept.id}.thumb.png`)}
-          alt=""
-          loading="lazy"
-          decoding="async"
-          draggable={false}
-        />
+        <Picture src={gameFile(id, `images/${el.concept.id}.thumb.png`)} alt="" loading="lazy" decoding="async" />
       ) : (
         <ModuleIcon />
       )}

@@ -3,10 +3,11 @@ import { kept } from "../../shared/design/cast.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
+import { counted } from "../../shared/words.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
-import { because, counted, plainError } from "../window/words.ts";
+import { because, plainError } from "../window/words.ts";
 import { busyKey, kindOf, overviewOf, refOf, type StoryElement, useElementEdits } from "./elements.ts";
 
 /** The picture takes the place of the one in use, which stays at hand. */
@@ -64,7 +65,8 @@ export function useConceptArt(el: StoryElement) {
     async draw(): Promise<void> {
       const asked = elementOf(latest(), ref); // with what was typed just before
       const reason = asked ? whyNotDrawn(asked) : "It was removed meanwhile";
-      if (reason) return say(`${reason}.`, "warn");
+      const ways = asked && kindOf(asked) === "map" ? ": choose a place, or write its overview" : "";
+      if (reason) return say(`${reason}${ways}.`, "warn");
       const answer = await plumora.project.storyConcept(id, ref).catch(failed);
       if (!answer.ok) say(because("Couldn't draw it", answer.error || "unknown error"), "warn");
     },

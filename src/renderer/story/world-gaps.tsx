@@ -1,10 +1,12 @@
 import { BookOpen, Link } from "lucide-react";
+import { useRef } from "react";
 import { thingName, worldGaps } from "../../shared/brief/story-links.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { keptUnder } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
 import { connectWorld } from "../../shared/planning/join-story.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
+import { useOneStop } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -32,6 +34,8 @@ export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
   const { apply } = useBlueprint();
   const { things, notInGame, joinable } = useBlueprintState(({ project }) => gapsOf(project.design));
   const readOnly = useReadOnly();
+  const list = useRef<HTMLUListElement>(null);
+  const onKeyDown = useOneStop(list); // a world can have hundreds of them
   if (things.length === 0 && notInGame.length === 0 && !joinable) return null;
   return (
     <section aria-label="The game and its story" className={styles.gaps}>
@@ -54,7 +58,7 @@ export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
       {notInGame.length > 0 && (
         <div className={styles.elements}>
           <p>Not in the game yet: open one to send it to the Library, or keep it only in the story.</p>
-          <ul>
+          <ul ref={list} onKeyDown={onKeyDown}>
             {notInGame.map(({ kind, key, name }) => (
               <li key={`${kind}:${key}`} data-item>
                 <button type="button" onClick={() => onOpen({ kind, key })}>

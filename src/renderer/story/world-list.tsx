@@ -36,7 +36,7 @@ import styles from "./story-page.module.css";
 
 const HIDDEN_KEY = (projectId: string) => `plumora.story.hidden.${projectId}`;
 
-export function readHidden(projectId: string): ReadonlySet<string> {
+function readHidden(projectId: string): ReadonlySet<string> {
   try {
     const stored: unknown = JSON.parse(readStored(HIDDEN_KEY(projectId)) ?? "[]");
     return new Set(Array.isArray(stored) ? stored.filter((kind) => typeof kind === "string") : []);

@@ -6,7 +6,7 @@ import { MOODBOARD_MAX, pinWidth, placeNew } from "../../shared/look/moodboard.t
 import { useIsOnTop } from "../kit/layers.tsx";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { useBlueprint } from "../state/blueprint.ts";
-import { say } from "../window/telling.ts";
+import { say, sayWhy } from "../window/telling.ts";
 import { because, plainError } from "../window/words.ts";
 import { learnSize, type Point, pinBox, sizeOf, snapTo } from "./board-view.ts";
 
@@ -116,7 +116,7 @@ export function useAddPictures(snaps: boolean, onPinned: (pins: string[], at?: P
           }
         }
       } catch (error) {
-        say(because("Those couldn't be pinned", plainError(error)), "warn");
+        sayWhy("Those couldn't be pinned", error);
       }
       setAdding(false);
     },

@@ -9,8 +9,8 @@ export type Point = { x: number; y: number };
 export type View = Point & { zoom: number };
 
 export const MOOD_GRID = 20;
-export const MIN_ZOOM = 0.1;
-export const MAX_ZOOM = 4;
+const MIN_ZOOM = 0.1;
+const MAX_ZOOM = 4;
 const MARGIN = 48;
 
 /** A small copy tells a picture's shape, only the picture itself how many pixels it has. */
@@ -44,7 +44,7 @@ export function pinBox({ x, y, w, image }: Pick<MoodPin, "x" | "y" | "w" | "imag
   return { x, y, w, h: (w * height) / width };
 }
 
-export function boundsOf(boxes: readonly Box[]): Box | undefined {
+function boundsOf(boxes: readonly Box[]): Box | undefined {
   if (boxes.length === 0) return undefined;
   const x = Math.min(...boxes.map((box) => box.x));
   const y = Math.min(...boxes.map((box) => box.y));

@@ -44,7 +44,7 @@ export function StylePage() {
 }
 
 /** The names of the looks that were drawn after a picture. */
-export function looksDrawnAfter(snapshots: readonly Snapshot[], image: string): string[] {
+function looksDrawnAfter(snapshots: readonly Snapshot[], image: string): string[] {
   return snapshots.filter(({ references }) => references.some(({ id }) => id === image)).map(({ name }) => name);
 }
 

@@ -7,6 +7,7 @@ import { gameFile } from "../../shared/games.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { areaCls, FieldNote } from "../kit/fields/text-fields.tsx";
 import { type SaveAnswer, useDraft } from "../kit/fields/use-draft.ts";
+import { Picture } from "../kit/pictures/picture.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { type Backing, backingFor, learnSize, pinBox, sizeOf, type View } from "./board-view.ts";
 import styles from "./pin.module.css";
@@ -56,10 +57,9 @@ export const Pin = memo(function Pin(props: PinProps) {
       style={{ transform: `translate(${x}px, ${y}px)`, width: w } as CSSProperties}
     >
       <div className={styles.picture} data-backing={backing} style={{ height: h }}>
-        <img
+        <Picture
           src={gameFile(projectId, `images/${image.id}${isLarge || isMissing ? "" : ".thumb"}.png`)}
           alt={note || source || ""}
-          draggable={false}
           decoding="async"
           data-crisp={isCrisp || undefined}
           onError={() => setMissing(true)}

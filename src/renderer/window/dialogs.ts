@@ -15,7 +15,7 @@ export function openSetup(): void {
   dialogs.setState({ setup: true, settings: false });
 }
 
-export const PLANS_EVENT = "plumora:plans";
+const PLANS_EVENT = "plumora:plans";
 
 /** Shows what the account's server sells. */
 export function openPlans(tab: PlansTab = "plans"): void {

@@ -1,4 +1,5 @@
 import { createStore } from "zustand/vanilla";
+import { because, plainError } from "./words.ts";
 
 export type NoticeTone = "info" | "good" | "warn";
 
@@ -11,6 +12,11 @@ export function say(text: string, tone: NoticeTone = "info"): void {
   clearTimeout(clearing);
   notices.setState({ text, tone, at: Date.now() }, true);
   clearing = setTimeout(dismissNotice, tone === "warn" ? 9000 : 5000);
+}
+
+/** Says what didn't work, and why. */
+export function sayWhy(what: string, error: unknown): void {
+  say(because(what, plainError(error)), "warn");
 }
 
 export function dismissNotice(): void {

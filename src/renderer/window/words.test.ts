@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ago } from "./words.ts";
+import { ago, plainError } from "./words.ts";
 
 const now = new Date(2026, 5, 15, 12, 0, 0);
 const before = (seconds: number) => new Date(now.getTime() - seconds * 1000).toISOString();
@@ -22,4 +22,13 @@ test.each([
   ],
 ])("%s was “%s”", (time, words) => {
   expect(ago(time, now)).toBe(words);
+});
+
+test.each([
+  ["Error invoking remote method 'project:edit': Error: no object with id n_4f2a", "that object is gone"],
+  ["patch.player.object: no object with id n_4f2a", "that object is gone"],
+  ["no animation a_1 on object n_4f2a", "that animation is gone"],
+  ["no object takes that", "no object takes that"],
+])("%s is told as “%s”", (error, words) => {
+  expect(plainError(error)).toBe(words);
 });

@@ -1,18 +1,18 @@
-/** A number with its word: "1 section", "3 sections". */
-export function counted(n: number, word: string): string {
-  return `${n} ${word}${n === 1 ? "" : "s"}`;
-}
-
 /** The beginning of a user's text, to name it by in a sentence: “Last Light”. */
 export function quoted(text: string, most = 40): string {
   const words = text.trim().replace(/\s+/g, " ");
   return `“${words.length > most ? `${[...words].slice(0, most).join("")}…` : words}”`;
 }
 
-/** The sentence of a failed call, without what the bridge puts before it. */
+/** The sentence of a failed call, without what the bridge puts before it, and without the ids that only AI apps go by. */
 export function plainError(error: unknown): string {
   const text = error instanceof Error ? error.message : String(error);
-  return text.replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "");
+  return text
+    .replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "")
+    .replace(
+      /(?:[\w.]+: )?no (object|section|animation|snapshot)(?: with id)? [a-z]+_[\w-]+(?: on object [\w-]+)?/g,
+      "that $1 is gone",
+    );
 }
 
 /** What didn't work and why, as one sentence. */

@@ -159,7 +159,7 @@ function kindOf({ name, loop = true }: Described): Kind {
 }
 
 /** The first of the phrases in a text that isn't said not to be so. */
-export function firstSaid(words: RegExp, text: string): string | undefined {
+function firstSaid(words: RegExp, text: string): string | undefined {
   for (const match of text.matchAll(words)) {
     const before = text.slice(Math.max(0, match.index - NEGATION_REACH), match.index);
     if (!NEGATED.test(before)) return match[0];

@@ -142,6 +142,7 @@ test("a stage shows what can be done about it, and why it can't be yet", () => {
     chip: "Not drawn",
     run: { label: "Draw concept" },
     alt: { label: "Draw the concept sheet first", disabled: "It's being drawn" },
+    warning: "It won't follow the concept sheet, which is still being drawn.",
   });
   const ground = objectView(design, object(design, "Ground"));
   expect(ground.facts).toEqual(["Scenery", "2×3 cells", "solid"]);

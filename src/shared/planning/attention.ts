@@ -6,9 +6,10 @@ import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 import type { Edit } from "../edits/edit.ts";
+import { counted, listed } from "../words.ts";
 import { newCharacterEdits } from "./character-edits.ts";
 import { conceptChanges, conceptReason, keepConceptEdit } from "./concepts.ts";
-import { counted, type EstimateJob, estimate, facingsOf, missingFacings } from "./estimate.ts";
+import { type EstimateJob, estimate, facingsOf, missingFacings } from "./estimate.ts";
 import { claimEdits, waitingCharacter } from "./join-story.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, rigOutdated } from "./outdated.ts";
 import { characterOf, isPlayer, objectRole } from "./roles.ts";
@@ -97,7 +98,7 @@ const FIELD_STAGES: readonly [start: string, stage: Stage][] = [
   ["style", "style"],
 ];
 
-export function problemStage({ where: { kind, field = "" } }: Problem): Stage {
+function problemStage({ where: { kind, field = "" } }: Problem): Stage {
   if (kind === "character") return "brief";
   return FIELD_STAGES.find(([start]) => field.startsWith(start))?.[1] ?? "brief";
 }
@@ -114,12 +115,7 @@ export function paid(
 }
 
 /** A step that needs a picture which can be cut, with the new picture that makes it possible. */
-export function cutActions(
-  design: Design,
-  object: BoardNode,
-  action: AttentionAction,
-  model?: string,
-): AttentionAction[] {
+function cutActions(design: Design, object: BoardNode, action: AttentionAction, model?: string): AttentionAction[] {
   if (!action.disabled) return [action];
   return [action, paid(design, "Redraw concept", { kind: "concepts", ids: [object.id] }, model)];
 }
@@ -226,7 +222,7 @@ function frameItems(design: Design, object: BoardNode, { busy, model }: Attentio
       kind: "frames",
       group: "outdated",
       short: `${counted(ids.length, "state")} out of date`,
-      message: `${listed(outdated)} ${ids.length === 1 ? "was" : "were"} drawn from an earlier concept.`,
+      message: `${listed(outdated.map(({ name }) => name))} ${ids.length === 1 ? "was" : "were"} drawn from an earlier concept.`,
       actions: [...cutActions(design, object, redraw, model), keepAsIs(keepFramesEdits(object, ids))],
     });
   }
@@ -239,17 +235,11 @@ function frameItems(design: Design, object: BoardNode, { busy, model }: Attentio
       kind: "framesNotDrawn",
       group: "notDrawn",
       short: `${counted(ids.length, "state")} not drawn`,
-      message: `${listed(undrawn)} ${ids.length === 1 ? "has" : "have"} no frames yet.`,
+      message: `${listed(undrawn.map(({ name }) => name))} ${ids.length === 1 ? "has" : "have"} no frames yet.`,
       actions: cutActions(design, object, paid(design, `Animate ${ids.length}`, job, model, uncut), model),
     });
   }
   return items;
-}
-
-function listed(things: readonly { name: string }[]): string {
-  const names = things.map(({ name }) => name);
-  const last = names.pop() ?? "";
-  return names.length > 0 ? `${names.join(", ")} and ${last}` : last;
 }
 
 function stateItems(design: Design, object: BoardNode): AttentionItem[] {

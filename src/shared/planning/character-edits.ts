@@ -9,7 +9,7 @@ import { byId, keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 import { applyEdit } from "../edits/apply.ts";
-import type { Edit } from "../edits/edit.ts";
+import { type Edit, fail } from "../edits/edit.ts";
 import { charactersOf, isDefaultPlayer, isPlayer } from "./roles.ts";
 
 /** Edits to be applied as one, and in plain words what they change beside what was asked for. */
@@ -19,17 +19,13 @@ export function done(edits: Edit[], fallout: string[] = []): EditPlan {
   return { ok: true, edits, fallout };
 }
 
-export function fail(error: string): EditPlan {
-  return { ok: false, error };
-}
-
 export function withoutKey<T extends object, Field extends keyof T>(record: T, field: Field): Omit<T, Field> {
   const { [field]: _, ...rest } = record;
   return rest;
 }
 
 /** Picks the present player for good, when edits would otherwise make another object the player. */
-export function keepPlayerEdit(design: Design, edits: Edit[]): { edit: Edit; fallout: string } | undefined {
+function keepPlayerEdit(design: Design, edits: Edit[]): { edit: Edit; fallout: string } | undefined {
   const player = playerNode(design);
   if (!player || !isDefaultPlayer(design, player)) return undefined;
   const after = applyEdit(design, { type: "batch", edits });
@@ -44,7 +40,7 @@ export function pickPlayer({ id, name }: BoardNode): { edit: Edit; fallout: stri
   };
 }
 
-export function keepingPlayer(design: Design, edits: Edit[], fallout: string[] = []): EditPlan {
+function keepingPlayer(design: Design, edits: Edit[], fallout: string[] = []): EditPlan {
   const kept = keepPlayerEdit(design, edits);
   return kept ? done([...edits, kept.edit], [...fallout, kept.fallout]) : done(edits, fallout);
 }

@@ -22,7 +22,7 @@ import { boardOf } from "../references/references.ts";
 /** The most objects that are drawn on one sheet. */
 export const SHEET_PIECES = 8;
 
-export const INPUT_WORDS = { brief: "what it looks like", style: "the style" } as const;
+const INPUT_WORDS = { brief: "what it looks like", style: "the style" } as const;
 export type ConceptInput = keyof typeof INPUT_WORDS;
 
 export type ConceptInputs = NonNullable<ImageRef["inputs"]>;
@@ -113,7 +113,7 @@ export function conceptBatches(
   return { alone: singles, sheets };
 }
 
-export function drawsAlone({ style }: Design, object: BoardNode): boolean {
+function drawsAlone({ style }: Design, object: BoardNode): boolean {
   const { kind } = object;
   if (kind === "character" || kind === "creature" || formatOf(object) === "background") return true;
   return hasOwnStyle(object.style) || isDirectional(style, object);
@@ -140,11 +140,6 @@ function changesSince(design: Design, object: BoardNode, drawn: ConceptInputs | 
 export function conceptReason(changes: readonly ConceptInput[]): string {
   const words = changes.map((input) => INPUT_WORDS[input]).join(" and ");
   return words && `${words.charAt(0).toUpperCase()}${words.slice(1)} changed since it was drawn.`;
-}
-
-/** Whether the picture was drawn before the concept sheet that it should follow. */
-export function conceptBeforeSheet({ image, sheet }: BoardNode): boolean {
-  return image?.source === "generated" && !!sheet && image.createdAt < sheet.createdAt;
 }
 
 /** Takes the picture as it is for one of the object and style of today. */

@@ -9,6 +9,7 @@ import { FACINGS, type Facing } from "../design/records/primitives.ts";
 import { GUIDE_MIN_SECONDS, guideClipSeconds } from "../moves/guided.ts";
 import { moveFor } from "../moves/library.ts";
 import { jumpPartOf, STRIP_FRAMES } from "../moves/presets.ts";
+import { counted } from "../words.ts";
 import { conceptBatches } from "./concepts.ts";
 import {
   artLab,
@@ -43,11 +44,6 @@ export function missingFacings(design: Pick<Design, "style">, object: BoardNode,
 /** Whether an object's animations are made from clips that follow a move of the library. */
 export function guidedAnimation({ kind, humanoid }: Pick<BoardNode, "kind" | "humanoid">): boolean {
   return kind === "character" || (kind === "creature" && humanoid === true);
-}
-
-/** Whether one clip shows all three views side by side. None does: every view of an animation is a clip of its own. */
-export function turnaroundClip(_design: Design, _object: BoardNode, _animation: Animation): boolean {
-  return false;
 }
 
 /** `model` draws pictures, `videoModel` films clips. */
@@ -156,7 +152,7 @@ export function partOfJump({ kind }: BoardNode, { name }: Animation): ReturnType
 }
 
 /** The clips that follow library moves, each showing its moves from every side. */
-export function guidedClips(animations: readonly Animation[]): { clips: number; cents: number; moves: number } {
+function guidedClips(animations: readonly Animation[]): { clips: number; cents: number; moves: number } {
   const moves = new Map(animations.flatMap((animation) => moveFor(animation) ?? []).map((move) => [move.name, move]));
   const lengths = moves.size > 0 ? guideClipSeconds([...moves.values()]) : [];
   const seconds = lengths.reduce((sum, length) => sum + Math.max(GUIDE_MIN_SECONDS, Math.ceil(length - 1e-9)), 0);
@@ -189,8 +185,4 @@ export function sheetChoice(
   const together = estimate(design, { kind: "concepts", ids }, model).cents;
   const apart = estimate(design, { kind: "concepts", ids, alone: true }, model).cents;
   return apart > together ? { together, apart } : null;
-}
-
-export function counted(count: number, word: string): string {
-  return `${count} ${word}${count === 1 ? "" : "s"}`;
 }

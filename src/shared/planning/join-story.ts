@@ -48,10 +48,6 @@ export function claimEdits(design: Design, object: BoardNode, character: Charact
  * Gives for one object after another the edits that join it to the Story. It remembers whom it has joined, so that the
  * views of one thing share an entry and no name is taken twice.
  */
-export function joiner(design: Design): (object: BoardNode) => Edit[] {
-  return join(design).edits;
-}
-
 function join(design: Design) {
   const { characters, lore } = design;
   const keys = new Set(characterKeys(characters));

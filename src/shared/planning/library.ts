@@ -55,7 +55,7 @@ export type LibraryCard = {
 
 export type LibraryInput = AttentionInput & { aiChanged?: ReadonlyMap<string, number> };
 
-export function groupOf(object: BoardNode): LibraryGroupId {
+function groupOf(object: BoardNode): LibraryGroupId {
   const format = formatOf(object);
   if (format === "tile") return "tiles";
   if (format === "background") return "backgrounds";
@@ -69,7 +69,7 @@ const cards = new WeakMap<BoardNode, KnownCard[]>();
 /** The Library and the to-do counts ask in turns, each in its own way. */
 const CARDS_KEPT = 3;
 
-export function libraryCard(design: Design, object: BoardNode, input: LibraryInput = {}): LibraryCard {
+function libraryCard(design: Design, object: BoardNode, input: LibraryInput = {}): LibraryCard {
   const from = cardInputs(design, object, input);
   const known = cards.get(object) ?? [];
   const same = known.find((one) => one.from.length === from.length && one.from.every((part, i) => part === from[i]));
@@ -230,7 +230,7 @@ const FIELD_STAGE: Readonly<Record<string, Stage>> = {
   terrain: "autotile",
 };
 
-export function stageOfField(field: string): Stage {
+function stageOfField(field: string): Stage {
   return Object.hasOwn(FIELD_STAGE, field) ? (FIELD_STAGE[field] as Stage) : "brief";
 }
 

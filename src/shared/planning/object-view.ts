@@ -6,6 +6,7 @@ import type { BoardNode } from "../design/records/node.ts";
 import type { AssetFormat } from "../design/records/primitives.ts";
 import { cellsOf, formatCells } from "../scale/sizes.ts";
 import { sizeText } from "../scale/text.ts";
+import { counted } from "../words.ts";
 import {
   type AttentionAction,
   type AttentionInput,
@@ -16,7 +17,7 @@ import {
   rigParts,
 } from "./attention.ts";
 import { conceptChanges, conceptReason, keepConceptEdit, sheetChanges } from "./concepts.ts";
-import { counted, facingsOf, missingFacings } from "./estimate.ts";
+import { facingsOf, missingFacings } from "./estimate.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, redrawWarning, rigOutdated } from "./outdated.ts";
 import { isDefaultPlayer, objectRole, type RoleId, roleInfo } from "./roles.ts";
 import { chipOf, type NextStep, nextStep, type StageState, stageStates } from "./stage-states.ts";
@@ -141,7 +142,12 @@ function stageActions(
       if (!image) {
         if (!takesSheet(object) || sheet) return { run };
         const drawing = sheetBusy ? "It's being drawn" : undefined;
-        return { run, alt: paid(design, "Draw the concept sheet first", { kind: "sheet", id }, model, drawing) };
+        const alt = paid(design, "Draw the concept sheet first", { kind: "sheet", id }, model, drawing);
+        return {
+          run,
+          alt,
+          ...withWarning(drawing ? "It won't follow the concept sheet, which is still being drawn." : ""),
+        };
       }
       const keep = conceptChanges(design, object).length > 0 ? keepConceptEdit(design, object) : null;
       const warning = redrawWarning(object, { rigged: isRigged(design, object) });

@@ -5,6 +5,7 @@ import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
 import type { Edit } from "../edits/edit.ts";
 import { isCurrentVersion } from "../edits/nodes.ts";
+import { counted } from "../words.ts";
 
 /** Whether the rig's parts were cut from another picture than the present one. */
 export function rigOutdated({ rig, image }: BoardNode): boolean {
@@ -65,7 +66,7 @@ export function redrawWarning(object: BoardNode, { rigged }: { rigged?: boolean 
     : object.animations.filter(({ sheet, side, up }) => sheet || side || up).length - outdatedAnimations(object).length;
   const pieces = [
     ...(hasParts ? ["the rig's parts"] : []),
-    ...(animations > 0 ? [`${animations} animation${animations === 1 ? "" : "s"}`] : []),
+    ...(animations > 0 ? [counted(animations, "animation")] : []),
   ];
   const text = pieces.join(" and ");
   if (!text) return "";

@@ -7,7 +7,7 @@ import type { NodeKind } from "../design/records/primitives.ts";
 import type { Edit } from "../edits/edit.ts";
 import { CAMERAS, SPRITE_STYLES } from "../look/styles.ts";
 import { searchable } from "../search.ts";
-import { counted } from "./estimate.ts";
+import { counted } from "../words.ts";
 import type { LibraryGroupId } from "./library.ts";
 import { objectRole, type RoleId, roleInfo } from "./roles.ts";
 
@@ -103,7 +103,7 @@ export const NEW_MENU: readonly NewEntry[] = [
   { id: "other", label: "Other", hint: "Anything else", node: { kind: "other" } },
 ];
 
-export const GROUP_ENTRY: Readonly<Record<LibraryGroupId, string>> = {
+const GROUP_ENTRY: Readonly<Record<LibraryGroupId, string>> = {
   characters: "character",
   creatures: "creature",
   items: "item",

@@ -5,7 +5,7 @@ import { keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 
-export const ROLES = [
+const ROLES = [
   { id: "player", label: "Player", group: "who", hint: "The one you control" },
   { id: "character", label: "Character", group: "who", hint: "Someone in the game: a Story character, a person" },
   { id: "creature", label: "Creature", group: "who", hint: "An animal, a monster, an enemy" },

@@ -4,13 +4,13 @@ import type { Design } from "../design/design.ts";
 import { formatOf, isDirectional } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { AssetFormat, NodeKind } from "../design/records/primitives.ts";
-import type { Edit } from "../edits/edit.ts";
+import { type Edit, fail } from "../edits/edit.ts";
 import { presetAnimationEdit } from "../edits/nodes.ts";
 import { styleFor } from "../look/look-in-use.ts";
 import { isPixelArt } from "../look/styles.ts";
 import { presetFor } from "../moves/presets.ts";
-import { done, type EditPlan, fail } from "./character-edits.ts";
-import { counted } from "./estimate.ts";
+import { counted } from "../words.ts";
+import { done, type EditPlan } from "./character-edits.ts";
 
 export const STAGES = ["brief", "style", "sheet", "concept", "rig", "autotile", "animations"] as const;
 export type Stage = (typeof STAGES)[number];
@@ -32,7 +32,7 @@ export type OptionalStage = (typeof OPTIONAL_STAGES)[number];
 /** On an object, or a ghost that could be added, or no choice for it. */
 export type Slot = "on" | "ghost" | "no";
 
-export const RIGGABLE_KINDS: readonly NodeKind[] = ["character", "creature", "item", "prop", "vehicle", "other"];
+const RIGGABLE_KINDS: readonly NodeKind[] = ["character", "creature", "item", "prop", "vehicle", "other"];
 
 const FORMAT: Readonly<Record<OptionalStage, AssetFormat>> = { rig: "sprite", animations: "sprite", autotile: "tile" };
 
@@ -90,7 +90,7 @@ export function ghostOf(design: Design, object: BoardNode, stage: OptionalStage)
 }
 
 /** How many of an object's animations have frames. */
-export function drawnAnimations({ animations }: Pick<BoardNode, "animations">): number {
+function drawnAnimations({ animations }: Pick<BoardNode, "animations">): number {
   return animations.filter(({ sheet, side, up }) => sheet || side || up).length;
 }
 

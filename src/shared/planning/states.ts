@@ -47,7 +47,7 @@ export function fights(design: Design): boolean {
   return playerFights(design).fights;
 }
 
-export function wantedStates(design: Design, object: BoardNode): WantedState[] {
+function wantedStates(design: Design, object: BoardNode): WantedState[] {
   const states = new Map<string, WantedState>();
   const want = (name: string, why: string, must = false, own = false) => {
     const held = states.get(name);
@@ -93,18 +93,18 @@ export function wantedStates(design: Design, object: BoardNode): WantedState[] {
 }
 
 /** The states that an object has, drawn or not. */
-export function stateNames(design: Design, object: BoardNode): string[] {
+function stateNames(design: Design, object: BoardNode): string[] {
   const states = isRigged(design, object) ? (object.rig?.anims ?? []) : object.animations;
   return states.map(({ name }) => name);
 }
 
 /** Whether an object without any animation needs some. */
-export function mustAnimate(design: Design, object: BoardNode): boolean {
+function mustAnimate(design: Design, object: BoardNode): boolean {
   return formatOf(object) === "sprite" && design.style.camera !== undefined && objectRole(design, object) === "player";
 }
 
 /** Whether one of the states is played for a name. Names are one in any letter case, as they are for whoever adds them. */
-export function covers(names: readonly string[], name: string, own?: boolean): boolean {
+function covers(names: readonly string[], name: string, own?: boolean): boolean {
   const there = new Set(names.map((one) => one.trim().toLowerCase()));
   if (there.has(name)) return true;
   const instead = own ? [] : (RIG_FALLBACKS[name] ?? []);

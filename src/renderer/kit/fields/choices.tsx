@@ -79,12 +79,14 @@ type CheckboxProps = Omit<ComponentProps<"input">, "type" | "onChange"> & {
   onChange(checked: boolean): SaveAnswer;
 };
 
+/** It stands for something of the game: one that only changes what is seen is never disabled, and says so. */
 export function Checkbox({ label, note, title, onChange, ...input }: CheckboxProps) {
   const [problem, choose] = useChoice(label, onChange);
+  const readOnly = useReadOnly();
   return (
     <>
       <label className={styles.check} title={title}>
-        <input {...input} type="checkbox" onChange={({ target }) => void choose(target.checked)} />
+        <input disabled={readOnly} {...input} type="checkbox" onChange={({ target }) => void choose(target.checked)} />
         <span>
           {label}
           {note && <span className={styles.note}> {note}</span>}

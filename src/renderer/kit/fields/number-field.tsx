@@ -98,10 +98,7 @@ export function plainDigits(typed: string): string {
 }
 
 /** What a typed text means as a number, in the form in which it is kept. */
-export function readNumber(
-  typed: string,
-  { min, max, step, unit, required }: NumberRules,
-): string | { problem: string } {
+function readNumber(typed: string, { min, max, step, unit, required }: NumberRules): string | { problem: string } {
   const text = plainDigits(typed);
   if (text === "" && !required) return "";
   const number = Number(text);

@@ -76,6 +76,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
   const refused = useRef<string>(undefined);
   const forget = useRef(() => {});
   const gone = useRef(false);
+  const leftByEnter = useRef<Area>(undefined);
 
   const unsaved = draft !== undefined && draft.text !== draft.start;
   // Whoever stores a text may trim it: that takes no blank from under the caret.
@@ -105,6 +106,14 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     put({ ...current, text: entered.current, problem: undefined });
   }
 
+  /** Shows why a text is refused. Whoever left the field by Enter is there again, to put it right. */
+  function refuse(next: Draft): void {
+    put(next);
+    const field = leftByEnter.current;
+    leftByEnter.current = undefined;
+    if (field) setTimeout(() => document.activeElement === document.body && field.focus());
+  }
+
   /** What is worth saving now, if anything. */
   function pending(): ReturnType<NonNullable<DraftOptions["accept"]>> {
     const current = newest.current;
@@ -124,9 +133,10 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     }
     refused.current = undefined;
     if (typeof next !== "string") {
+      if (gone.current) return lose(before.text, next.problem);
       refused.current = before.text;
       waitFor(before.text, Promise.resolve(next.problem));
-      return put({ ...before, problem: next.problem });
+      return refuse({ ...before, problem: next.problem });
     }
     const known = [before.base, before.start, next, ...sent.current];
     const theirs = known.some((text) => same(text, value)) ? before.theirs : value;
@@ -147,7 +157,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     refused.current = typed;
     whenReleased(() => {
       const current = newest.current;
-      if (current) put({ ...current, start: before.start, base: before.base, theirs: before.theirs, problem });
+      if (current) refuse({ ...current, start: before.start, base: before.base, theirs: before.theirs, problem });
     });
   }
 
@@ -216,6 +226,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     onChange: (event: ChangeEvent<Area>) => type(event.target.value),
     onFocus: ({ currentTarget }: FocusEvent<Area>) => {
       focused.current = true;
+      leftByEnter.current = undefined;
       entered.current = unsaved ? draft.start : text;
       const thrownAway = dropped.current;
       if (readOnly || !thrownAway || thrownAway.offeredTo === currentTarget) return;
@@ -233,6 +244,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       if (event.key === "Escape") giveUp();
       else if (event.key !== "Enter" || !leaves) return;
       event.preventDefault(); // done: whoever sees the key after this leaves it alone
+      if (event.key === "Enter") leftByEnter.current = event.currentTarget;
       leaveField(event.currentTarget);
     },
   };

@@ -23,7 +23,7 @@ export function WindowOverlays() {
 }
 
 /** Asks whether something may go ahead. Every way out but the confirm button is a no. */
-export function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(yes: boolean): void }) {
+function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(yes: boolean): void }) {
   const { title, lines = [], note = "You can undo this.", confirm, danger, startsOnCancel = false } = request;
   return (
     <Modal label={title} onClose={() => onClose(false)}>

@@ -41,5 +41,15 @@ export function Picture({ way, ...img }: PictureProps) {
   const [lost, setLost] = useState<string>();
   if (lost === img.src)
     return <LostPicture src={img.src} onFound={() => setLost(undefined)} way={way} className={img.className} />;
-  return <img draggable={false} {...img} alt={img.alt} onError={() => setLost(img.src)} />;
+  return (
+    <img
+      draggable={false}
+      {...img}
+      alt={img.alt}
+      onError={(event) => {
+        setLost(img.src);
+        img.onError?.(event);
+      }}
+    />
+  );
 }

@@ -6,7 +6,7 @@ type Point = { x: number; y: number };
 /** What a picture that fits leaves free for the bars above and below it. */
 const MARGIN = { side: 56, top: 60, bottom: 84 };
 /** A picture that fits stands in the middle between the bars. */
-export const MIDDLE: Point = { x: 0, y: (MARGIN.top - MARGIN.bottom) / 2 };
+const MIDDLE: Point = { x: 0, y: (MARGIN.top - MARGIN.bottom) / 2 };
 const MAX_SCALE = 32;
 /** A small picture is made larger by whole steps only, so that its pixels stay equal. */
 const MOST_ENLARGED = 8;
@@ -22,7 +22,7 @@ export function fitScale(picture: Size, room: Size): number {
   return scale < 1 ? scale : Math.min(Math.floor(scale), MOST_ENLARGED);
 }
 
-export function clampScale(scale: number, fit: number): number {
+function clampScale(scale: number, fit: number): number {
   return Math.min(Math.max(scale, Math.min(fit, 1) / 2), MAX_SCALE);
 }
 

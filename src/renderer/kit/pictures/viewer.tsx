@@ -33,7 +33,7 @@ export function viewImages(images: readonly Picture[], index = 0): void {
   viewer.setState({ images, index: Math.min(Math.max(index, 0), images.length - 1) }, true);
 }
 
-export function closeViewer(): void {
+function closeViewer(): void {
   viewer.setState(null, true);
 }
 
