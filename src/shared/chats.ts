@@ -2,7 +2,7 @@ import type { ChatContext } from "./entities/chat-context.ts";
 import { recordOf } from "./record.ts";
 
 /** Whom the user can talk to in a game. */
-export const AGENTS = ["partner", "level", "story", "data"] as const;
+const AGENTS = ["partner", "level", "story", "data"] as const;
 export type AgentId = (typeof AGENTS)[number];
 
 export function isAgentId(value: unknown): value is AgentId {
@@ -38,7 +38,7 @@ export function isChatMessage(value: unknown): value is ChatMessage {
   );
 }
 
-export type ReplyMetadata = {
+type ReplyMetadata = {
   agent: AgentId;
   threadId: string;
   /** When it began, in milliseconds since the epoch. */

@@ -9,6 +9,7 @@ import { installAgents } from "../agent/install.ts";
 import { newUser, startStudio } from "../studio.ts";
 import { generatedGame } from "./generated-game.ts";
 import type { Report } from "./measure.ts";
+import { busy } from "./window.bench.ts";
 
 const REPLIES = 300;
 const STEPS = 2000;
@@ -86,12 +87,4 @@ async function keyTime(page: Page): Promise<number> {
   const time = (await busy(page, type)) / text.length;
   for (const _ of text + text) await page.keyboard.press("Backspace");
   return time;
-}
-
-/** How long the page's own thread works while a job runs. */
-async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
-  const before = await page.metrics();
-  await job();
-  const after = await page.metrics();
-  return ((after.TaskDuration ?? 0) - (before.TaskDuration ?? 0)) * 1000;
 }

@@ -29,7 +29,7 @@ const TRANSFERS = 4;
 const REASON = "sync";
 
 /** The author of what comes from the account, each time as one step of the history. */
-export function fromAccount(): EditOrigin {
+function fromAccount(): EditOrigin {
   return { author: { kind: "system", reason: REASON }, title: "From your account", batch: randomUUID() };
 }
 

@@ -93,7 +93,7 @@ async function answer(response: ServerResponse, status: number, headers = {}, bo
 }
 
 /** No limit but the user's patience: they can cancel. */
-export async function tradeCode(
+async function tradeCode(
   server: string,
   code: string,
   signal?: AbortSignal,

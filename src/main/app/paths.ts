@@ -7,8 +7,6 @@ import { projectsDirOverride } from "./environment.ts";
 export const APP_NAME = "Plumora Engine";
 
 export type AppPaths = {
-  /** The source tree, or null when the studio was installed. */
-  repoRoot: string | null;
   /** The files that are copied into every game's Godot project. */
   runtimeDir: string;
   godotBase: string;
@@ -42,7 +40,6 @@ export function appPaths(userData: string): AppPaths {
 function defaultAppPaths(userData: string): AppPaths {
   const resources = join(appFolder, "resources");
   return {
-    repoRoot: isPackaged ? null : appFolder,
     runtimeDir: join(resources, "game"),
     godotBase: isPackaged ? join(userData, "godot") : join(appFolder, "vendor", "godot"),
     defaultProjectsDir: join(homedir(), `${APP_NAME} Projects`), // never in the source tree, which gets cleaned up

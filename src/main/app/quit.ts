@@ -15,7 +15,7 @@ const REPORT_MS = 2000;
  * Has the page leave its field, save its document and send what is still on its way. Gives a sentence for each thing that
  * couldn't be saved.
  */
-export async function savePage(window: StudioWindow | null): Promise<string[]> {
+async function savePage(window: StudioWindow | null): Promise<string[]> {
   const unsaved = await atMost(STEP_MS, window?.evaluate("plumoraBeforeClose()"));
   return Array.isArray(unsaved) ? unsaved.map(String) : []; // a page that hangs or is gone has nothing to ask about
 }
@@ -75,6 +75,7 @@ export function quitInOrder({ window, endChats, mcp, sessions, reports, only }: 
 
   async function end(exitCode: number): Promise<void> {
     only.ending();
+    void sessions.payNoMore();
     await savePage(window());
     await atMost(STEP_MS, window()?.close());
     await atMost(STEP_MS, endChats());

@@ -8,7 +8,7 @@ import { keepGamesIn, useGamesFolder } from "../setup/games-folder.ts";
 import { fields } from "./arguments.ts";
 
 /** The settings as the window sees them. */
-export async function settingsForUi({ settings, store }: Deps): Promise<WindowSettings> {
+async function settingsForUi({ settings, store }: Deps): Promise<WindowSettings> {
   const { engine, ...rest } = await settings.toApi();
   return { ...rest, projectsDir: store.root, ai: { engine, installed: findEngine(engine) !== null } };
 }

@@ -89,7 +89,7 @@ export class AgentRuns<Run extends AgentRun> {
 }
 
 /** Whether a run started with the one can serve for the other; which conversation it began with doesn't matter. */
-export function sameRun(a: RunOptions, b: RunOptions): boolean {
+function sameRun(a: RunOptions, b: RunOptions): boolean {
   return (
     a.engine === b.engine &&
     a.exe === b.exe &&

@@ -16,7 +16,7 @@ import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
 const TITLE_LENGTH = 80;
 
 /** The threads that every game has, in the order shown. */
-export const PINNED_THREADS = [
+const PINNED_THREADS = [
   { id: "main", agent: "partner", title: "Design partner" },
   { id: "levels", agent: "level", title: "Level assistant" },
 ] as const satisfies Pick<ThreadMeta, "id" | "agent" | "title">[];

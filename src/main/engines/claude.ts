@@ -20,7 +20,7 @@ import {
 const MCP_TOOL_PREFIX = `mcp__${SERVER}__`;
 
 /** Nothing but the studio's tools: no files, no shell, no other server, none of the user's own settings. */
-export function claudeArgs({ systemFile, mcp, model, effort, resume }: RunOptions): string[] {
+function claudeArgs({ systemFile, mcp, model, effort, resume }: RunOptions): string[] {
   const headers = {
     Authorization: `Bearer \${${TOKEN_ENV}}`, // Claude Code fills it in
     ...(mcp.run && { [RUN_HEADER]: mcp.run }),
@@ -173,7 +173,7 @@ export function resultError({ is_error, subtype, result, errors }: Fields): stri
 }
 
 /** Reads the reply to one message, and to those that the user sent meanwhile. */
-export class ClaudeStream implements ReplyReader {
+class ClaudeStream implements ReplyReader {
   sessionId: string | undefined;
   costUsd = 0;
   error: string | undefined;

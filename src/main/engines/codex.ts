@@ -95,7 +95,7 @@ function serverSettings({ url, run }: { url: string; run?: string }): string[] {
 }
 
 /** JSON's way to write a text is one of TOML's. */
-export function toml(text: string): string {
+function toml(text: string): string {
   return JSON.stringify(text);
 }
 
@@ -135,7 +135,7 @@ export const CODEX: TurnAgent = {
   noise: /^\s*(Reading (additional )?(input|prompt) from stdin|warning:)/i,
 };
 
-export class CodexStream implements ReplyReader {
+class CodexStream implements ReplyReader {
   sessionId: string | undefined;
   error: string | undefined;
   done = false;

@@ -68,7 +68,7 @@ function realPath(path: string): string {
   }
 }
 
-export function isNodeScript(path: string): boolean {
+function isNodeScript(path: string): boolean {
   if (/\.[cm]?js$/i.test(path)) return true;
   const start = Buffer.alloc(128);
   try {

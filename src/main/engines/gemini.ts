@@ -137,7 +137,7 @@ export const GEMINI: TurnAgent = {
 
 const MCP_TOOL_PREFIX = `mcp_${SERVER}_`;
 
-export class GeminiStream implements ReplyReader {
+class GeminiStream implements ReplyReader {
   sessionId: string | undefined;
   error: string | undefined;
   done = false;
@@ -216,7 +216,7 @@ export class GeminiStream implements ReplyReader {
 }
 
 /** Gemini CLI wraps a tool's own words into a report of the call. */
-export function toolErrorText(message: string): string {
+function toolErrorText(message: string): string {
   const wrapped = /with response:\s*([[{].*)$/s.exec(message)?.[1];
   if (wrapped === undefined) return message;
   try {

@@ -11,7 +11,7 @@ import type { EngineRun } from "./run.ts";
 import { TurnRun } from "./turn-run.ts";
 
 /** A chat with the user, or keeping a game's settings in step with its document. */
-export type Purpose = "chat" | "sync";
+type Purpose = "chat" | "sync";
 
 /** Why no chat can start, or null. `connected`: the studio's endpoint for AIs is there. */
 export function engineProblem(engine: EngineId, connected: boolean): string | null {
@@ -33,11 +33,7 @@ export function backgroundChoices(engine: EngineId): Pick<RunOptions, "model" | 
 }
 
 /** An agent's working folder in the game's data folder, and the file there that it reads its instructions from. */
-export function runPlace(
-  engine: EngineId,
-  plumoraDir: string,
-  purpose: Purpose,
-): Pick<RunOptions, "cwd" | "systemFile"> {
+function runPlace(engine: EngineId, plumoraDir: string, purpose: Purpose): Pick<RunOptions, "cwd" | "systemFile"> {
   if (engine === "claude") {
     const cwd = join(plumoraDir, "claude");
     return { cwd, systemFile: join(cwd, purpose === "chat" ? "system.md" : "design-sync.md") };

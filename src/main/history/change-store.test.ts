@@ -54,7 +54,6 @@ test("an agent's turn ends when it says so, and what it set off is a step of its
   expect(game.changes.checkpoint(turn, "Again")).toEqual({ changesetId: undefined });
   const second = game.edit(turn, changed("a", "2"));
   vi.advanceTimersByTime(3_600_000);
-  expect(game.changes.currentId(turn)).toBe(second);
   expect(game.changes.closeFor(turn)).toEqual({ changesetId: second });
 
   game.edit(turn, changed("a", "3"));

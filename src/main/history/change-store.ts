@@ -167,11 +167,6 @@ export class ChangeStore {
     this.#files.save(...(isNew ? [id] : []));
   }
 
-  /** The changeset that collects the author's edits now. */
-  currentId(origin: EditOrigin): string | undefined {
-    return this.#open.get(slotOf(origin))?.id;
-  }
-
   /** What an agent has changed in its turn; nothing for other authors. */
   turnChangesets(origin: EditOrigin): string[] {
     return (this.#turns.get(slotOf(origin)) ?? []).filter((id) => this.get(id)?.items.length);

@@ -22,7 +22,7 @@ import type { McpCaller } from "../handlers/handler.ts";
 import type { LongReplies } from "./long-replies.ts";
 import { type ToolResult, toolFailure } from "./tool-result.ts";
 
-export const SERVER_NAME = "plumora-engine";
+const SERVER_NAME = "plumora-engine";
 
 /** What the endpoint offers, and to whom it tells what happens there. */
 export type Offer = {
@@ -169,6 +169,6 @@ const NAMES = [
 ] as const;
 
 /** What users know an agent's program as. */
-export function callerName(client: string): string {
+function callerName(client: string): string {
   return NAMES.find(([words]) => words.test(client))?.[1] ?? (client.trim() || "An AI app");
 }

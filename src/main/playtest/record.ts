@@ -1,5 +1,6 @@
 import { z } from "zod";
 import type { LabStats } from "../imaging/light/lab.ts";
+import type { Exposure } from "../imaging/measures/screenshot.ts";
 import type { Seam } from "../imaging/measures/seams.ts";
 import type { HeardReport } from "../sound/listen.ts";
 
@@ -246,7 +247,7 @@ export type Cover = Pick<PieceFacts, "name" | "id" | "object" | "role" | "layer"
 export type ShotMeasure = {
   shot: string;
   size: [width: number, height: number];
-  exposure: { p5: number; p95: number; dark: number };
+  exposure: Exposure;
   play: LabStats | null;
   seams: Seam[];
   pieces: PieceMeasure[];

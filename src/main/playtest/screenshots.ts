@@ -111,11 +111,10 @@ export function measureShot(
     const mask = probe ? maskOf(piece, texture) : masks[index];
     player = { name, around, rect, covered: covering(shot, owners, pieces, mask, index) };
   }
-  const { p5, p95, dark } = exposure(shot);
   return {
     shot: screen.shot,
     size: [shot.width, shot.height],
-    exposure: { p5, p95, dark },
+    exposure: exposure(shot),
     play: lookTarget(shot),
     seams: findSeams(shot),
     pieces: measured,

@@ -40,12 +40,7 @@ type AnimationWords = {
   source: string;
 };
 
-export function animationWords(
-  design: Design,
-  object: BoardNode,
-  animation: Animation,
-  facing?: Facing,
-): AnimationWords {
+function animationWords(design: Design, object: BoardNode, animation: Animation, facing?: Facing): AnimationWords {
   const { preset } = design.style;
   const subject = object.kind === "effect" ? "effect" : isActor(object) ? "character" : "object";
   const empty = emptyHandedIn(design, object);

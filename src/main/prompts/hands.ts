@@ -8,7 +8,7 @@ import type { HeldUse } from "../../shared/design/records/traits.ts";
 /** For pictures of several frames or views, and for a single one. */
 export const EMPTY_HANDS =
   "Empty-handed: holds no tool, weapon or item in any frame, even if one is described; the game draws held items separately. For a swing, strike or use, the hand moves as if gripping a handle, fist closed.";
-export const EMPTY_HANDS_ONE =
+const EMPTY_HANDS_ONE =
   "Empty-handed: holds no tool, weapon or item, even if one is described; the game draws held items separately.";
 
 const MARKER_NAMES: Readonly<Record<string, string>> = { "#00FF00": "green", "#00FFFF": "cyan", "#FFFF00": "yellow" };
@@ -60,7 +60,7 @@ export function withHands(prompt: string, object: Pick<BoardNode, "kind" | "held
   return lines.toSpliced(isKeyed ? -1 : lines.length, 0, ...missing).join("\n");
 }
 
-export function emptyHands({ marker, one }: Pick<Hands, "marker" | "one">): string[] {
+function emptyHands({ marker, one }: Pick<Hands, "marker" | "one">): string[] {
   return [one ? EMPTY_HANDS_ONE : EMPTY_HANDS, HAND_MARKER(marker, one)];
 }
 

@@ -155,7 +155,7 @@ function hangs({ kind, ...object }: BoardNode): boolean {
   );
 }
 
-export function sizeNote(design: Design, object: BoardNode): string {
+function sizeNote(design: Design, object: BoardNode): string {
   const { style } = design;
   const height = displayHeight(style, object);
   const detail = isPixelArt(style)
@@ -261,6 +261,6 @@ function backgroundPrompt(design: Design, object: BoardNode, { references }: Att
 }
 
 /** The word alone makes image models paint bushes and rocks along the bottom edge. */
-export function withoutForeground(text: string): string {
+function withoutForeground(text: string): string {
   return text.replace(/fore[-_\s]?ground\w*/gi, "front");
 }

@@ -76,7 +76,7 @@ export function isInWorld({ kind }: Pick<BoardNode, "kind">): boolean {
   return kind !== "ui" && kind !== "effect";
 }
 
-export function pieceLine(design: Design, object: BoardNode, index: number): string {
+function pieceLine(design: Design, object: BoardNode, index: number): string {
   return `${index + 1}. ${object.name}: ${withoutStop(fold(looksOf(object)))}. ${howDrawn(design, object)}`;
 }
 

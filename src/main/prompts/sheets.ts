@@ -5,7 +5,9 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
+import { round2 } from "../../shared/numbers.ts";
 import { cellsOf, formatCells, tileSize } from "../../shared/scale/sizes.ts";
+import { counted } from "../../shared/words.ts";
 import { sideOn } from "./pieces.ts";
 import {
   cutOutNote,
@@ -44,7 +46,7 @@ export function planPartsToDraw(
 ): PartToDraw[] {
   return parts
     .filter((part) => !part.of && (!part.holding || object.hands === "drawn"))
-    .map(({ name, draw, share }) => ({ name, draw: draw(subject), cells: cents(share * cellsOf(style, object)) }));
+    .map(({ name, draw, share }) => ({ name, draw: draw(subject), cells: round2(share * cellsOf(style, object)) }));
 }
 
 export function customPartsToDraw({ style }: Design, object: BoardNode, parts: readonly RigPart[]): PartToDraw[] {
@@ -53,12 +55,8 @@ export function customPartsToDraw({ style }: Design, object: BoardNode, parts: r
     .map(({ name, description, height }) => ({
       name,
       draw: description || `The ${inWords(name)} of ${figureOf(object)}.`,
-      cells: cents(height / tileSize(style)),
+      cells: round2(height / tileSize(style)),
     }));
-}
-
-function cents(value: number): number {
-  return Math.round(value * 100) / 100;
 }
 
 function inWords(name: string): string {
@@ -126,7 +124,7 @@ export function rigTurnaroundPrompt(
 }
 
 function sheetLine(design: Design, count: number): string {
-  return `A sheet of ${count} separate body part${count === 1 ? "" : "s"} of ONE character, for cut-out animation (the parts are moved like a paper puppet in the game). ${gameOf(design)}`;
+  return `A sheet of ${counted(count, "separate body part")} of ONE character, for cut-out animation (the parts are moved like a paper puppet in the game). ${gameOf(design)}`;
 }
 
 function partLine({ name, draw, cells }: PartToDraw, number: number): string {

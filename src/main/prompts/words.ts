@@ -160,7 +160,7 @@ export function styleLine(design: Design, object?: Pick<BoardNode, "kind" | "for
   return card && `The style, as the references show it: ${card}`;
 }
 
-export function bibleOf({ bible }: Pick<Style, "bible">): string {
+function bibleOf({ bible }: Pick<Style, "bible">): string {
   if (!bible) return "";
   const { line, shading, proportions } = bible;
   return lineOf([

@@ -10,6 +10,8 @@ export type JobRow = { key: string; startedAt: string };
 export class JobSet extends Set<string> {
   #file: string | null;
   readonly #startedAt = new Map<string, string>();
+  /** Those that end without having been begun, since the game closes. */
+  readonly #cutShort = new Map<string, JobRow>();
   #written: Promise<void> = Promise.resolve();
 
   /** Without a file the jobs are kept in memory only: nothing is written to a game that is read-only. */
@@ -33,8 +35,14 @@ export class JobSet extends Set<string> {
     return true;
   }
 
+  /** The next opening tells of these, too, though they don't run any more. */
+  cutShort(keys: readonly string[]): void {
+    for (const row of this.rows()) if (keys.includes(row.key)) this.#cutShort.set(row.key, row);
+  }
+
   rows(): JobRow[] {
-    return [...this].map((key) => ({ key, startedAt: this.#startedAt.get(key) ?? "" }));
+    const running = [...this].map((key) => ({ key, startedAt: this.#startedAt.get(key) ?? "" }));
+    return [...running, ...[...this.#cutShort.values()].filter(({ key }) => !this.has(key))];
   }
 
   flushed(): Promise<void> {

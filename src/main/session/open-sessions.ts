@@ -76,6 +76,11 @@ export class OpenSessions {
     return sessions.filter((session) => session !== null);
   }
 
+  /** The studio is about to end: what wouldn't come in time isn't paid for any more. */
+  async payNoMore(): Promise<void> {
+    for (const session of await this.all()) session.isLeaving = true;
+  }
+
   async close(id: string): Promise<void> {
     const opened = this.#sessions.get(id);
     if (!opened) return this.#closing.get(id);

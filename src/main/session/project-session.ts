@@ -108,6 +108,8 @@ export class ProjectSession {
   readonly interrupted: InterruptedJob[];
   /** What is being paid for and could not be fetched later. Once it has come, it is about to be in the game. */
   readonly awaited = new Set<{ keys: readonly string[]; hasCome: boolean }>();
+  /** The game is about to close: what is being made now has a moment to come, and nothing more is paid for. */
+  isLeaving = false;
   readonly changes: ChangeStore;
   readonly threads: ThreadStore;
   /** What the user looks at in this game. */

@@ -34,7 +34,7 @@ import {
 } from "../../shared/window-settings.ts";
 import { markDamaged, readJson, writeText } from "../games/files.ts";
 
-export const DEFAULT_MCP_PORT = 47831;
+const DEFAULT_MCP_PORT = 47831;
 const KEYCHAIN_LIMIT_MS = 1000;
 
 /** The system's keychain. */

@@ -29,14 +29,14 @@ export function effectLoudness(key = ""): number {
 }
 
 /** Brings a sound that measures `loudness` to `target`, or as near as its peaks allow. Changes the sound it is given. */
-export function levelTo(pcm: Pcm, loudness: number, target: number): Pcm {
+function levelTo(pcm: Pcm, loudness: number, target: number): Pcm {
   const peak = peakOf(pcm);
   if (!Number.isFinite(loudness) || peak === 0) return pcm;
   return scalePcm(pcm, Math.min(10 ** ((target - loudness) / 20), PEAK_CEILING / peak));
 }
 
 /** One channel in place of several that say the same. */
-export function monoIfSame(pcm: Pcm, tolerance = 0.01): Pcm {
+function monoIfSame(pcm: Pcm, tolerance = 0.01): Pcm {
   const [first, ...others] = pcm.channels;
   if (!first || others.length === 0) return pcm;
   let [total, apart] = [0, 0];
@@ -52,7 +52,7 @@ export function monoIfSame(pcm: Pcm, tolerance = 0.01): Pcm {
 }
 
 /** Fades `length` frames from `from` on. Changes the sound it is given. */
-export function fadePcm(pcm: Pcm, from: number, length: number, direction: "in" | "out"): Pcm {
+function fadePcm(pcm: Pcm, from: number, length: number, direction: "in" | "out"): Pcm {
   const count = Math.max(0, Math.min(Math.round(length), pcmFrames(pcm) - from));
   for (let i = 0; i < count; i++) {
     const rise = 0.5 - 0.5 * Math.cos(Math.PI * (count === 1 ? 1 : i / (count - 1)));
@@ -65,7 +65,7 @@ export function fadePcm(pcm: Pcm, from: number, length: number, direction: "in" 
 const SILENCE_DB = -120;
 
 /** The level of each `win` frames in dB, all channels together. */
-export function envelope(pcm: Pcm, win: number): number[] {
+function envelope(pcm: Pcm, win: number): number[] {
   const frames = pcmFrames(pcm);
   const levels: number[] = [];
   for (let start = 0; start < frames; start += win) {

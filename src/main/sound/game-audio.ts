@@ -15,7 +15,7 @@ export function audioFileKind(bytes: Uint8Array): "wav" | "ogg" | "mp3" | null {
 
 const OGG_CODECS = { "\x01vorbis": "vorbis", OpusHead: "Opus", "\x7fFLAC": "FLAC", Speex: "Speex" } as const;
 
-export function oggCodec(bytes: Uint8Array): (typeof OGG_CODECS)[keyof typeof OGG_CODECS] | null {
+function oggCodec(bytes: Uint8Array): (typeof OGG_CODECS)[keyof typeof OGG_CODECS] | null {
   if (bytes.length < 27) return null;
   const payload = 27 + (bytes[26] as number);
   const start = Buffer.from(bytes.subarray(payload, payload + 8)).toString("latin1");

@@ -1,3 +1,4 @@
+import { rounded } from "../../shared/numbers.ts";
 import { gatedLoudness, momentary } from "./loudness.ts";
 import { monoMix, type Pcm, pcmFrames } from "./pcm.ts";
 import { decodeWav } from "./wav.ts";
@@ -56,11 +57,6 @@ export function listen(pcm: Pcm): HeardReport {
     clicks: clicks(mix, rate).map(({ frame, jump }) => ({ t: time(frame), jump: rounded(jump, 3) })),
     spikes: spikes(moments, rate).map(({ at, over }) => ({ t: time(at), over: rounded(over, 1) })),
   };
-}
-
-function rounded(value: number, decimals: number): number {
-  const factor = 10 ** decimals;
-  return Math.round(value * factor) / factor;
 }
 
 function peaks({ channels }: Pcm) {

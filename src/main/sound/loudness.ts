@@ -8,7 +8,7 @@ import { type Pcm, pcmFrames } from "./pcm.ts";
 type Stage = { b0: number; b1: number; b2: number; a1: number; a2: number };
 
 /** The two filters of K-weighting, a high shelf and then a high-pass, for any sample rate. */
-export function kWeighting(rate: number): [Stage, Stage] {
+function kWeighting(rate: number): [Stage, Stage] {
   const shelf = poles(rate, 1681.974450955533, 0.7071752369554196);
   const gain = 10 ** (3.999843853973347 / 20);
   const middle = gain ** 0.4996667741545416;
@@ -35,7 +35,7 @@ function poles(rate: number, frequency: number, q: number) {
 /** Below this a filter's echo of a sound long gone is nothing, and processors are slow with numbers that small. */
 const NOTHING = 1e-30;
 
-export function filter(samples: Float32Array, { b0, b1, b2, a1, a2 }: Stage): Float32Array {
+function filter(samples: Float32Array, { b0, b1, b2, a1, a2 }: Stage): Float32Array {
   const filtered = new Float32Array(samples.length);
   let [x1, x2, y1, y2] = [0, 0, 0, 0];
   for (let i = 0; i < samples.length; i++) {
@@ -55,7 +55,7 @@ const BLOCK_S = 0.4;
 const HOP_S = 0.1;
 
 /** The blocks of a stretch of the sound, each with the frame where it starts and its mean power in all channels. */
-export function blocks(pcm: Pcm, from = 0, to = pcmFrames(pcm)): { start: number; power: number }[] {
+function blocks(pcm: Pcm, from = 0, to = pcmFrames(pcm)): { start: number; power: number }[] {
   const frames = Math.max(0, to - from);
   const block = Math.round(BLOCK_S * pcm.sampleRate);
   const hop = Math.round(HOP_S * pcm.sampleRate);
@@ -77,7 +77,7 @@ export function blocks(pcm: Pcm, from = 0, to = pcmFrames(pcm)): { start: number
   });
 }
 
-export function lufs(power: number): number {
+function lufs(power: number): number {
   return power > 0 ? -0.691 + 10 * Math.log10(power) : Number.NEGATIVE_INFINITY;
 }
 

@@ -26,7 +26,7 @@ const TWIDDLES = Float64Array.from({ length: FFT_SIZE }, (_, i) =>
 );
 
 /** A fast Fourier transform in place, of a power of two up to 1024. */
-export function fft(re: Float64Array, im: Float64Array): void {
+function fft(re: Float64Array, im: Float64Array): void {
   const size = re.length;
   for (let i = 1, j = 0; i < size; i++) {
     let bit = size >> 1;
@@ -131,7 +131,7 @@ function standardise(bands: Float32Array, count: number): void {
 }
 
 /** The value between two places. */
-export function at(values: Float32Array | Float64Array, i: number): number {
+function at(values: Float32Array | Float64Array, i: number): number {
   const place = Math.floor(i);
   const [value, next] = [values[place], values[place + 1]];
   if (value === undefined) return 0;

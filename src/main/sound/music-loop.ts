@@ -137,7 +137,7 @@ function strokesOf(mix: Float32Array, rate: number): Float32Array {
 }
 
 /** The shift, up to `range` either way, that best lines up the samples from `b` on with those from `a` on. */
-export function alignAt(samples: Float32Array, a: number, b: number, range: number, length: number): number {
+function alignAt(samples: Float32Array, a: number, b: number, range: number, length: number): number {
   let best = { shift: 0, score: -Infinity };
   for (let shift = -range; shift <= range; shift++) {
     const from = b + shift;
@@ -155,7 +155,7 @@ export function alignAt(samples: Float32Array, a: number, b: number, range: numb
 }
 
 /** The frames before `end`, of which the last turn into those before `start`: from there on it continues as it should. */
-export function crossfaded(pcm: Pcm, start: number, end: number, fade: number): Pcm {
+function crossfaded(pcm: Pcm, start: number, end: number, fade: number): Pcm {
   const result = slicePcm(pcm, 0, end);
   const count = Math.min(fade, start, end);
   for (let i = 0; i < count; i++) {

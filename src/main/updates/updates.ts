@@ -128,7 +128,7 @@ export function whatsNewOnStart(
 }
 
 /** A version's section of the changelog. */
-export function notesFor(version: string, changelog: string): string | undefined {
+function notesFor(version: string, changelog: string): string | undefined {
   const lines = changelog.split(/\r?\n/);
   const start = lines.findIndex((line) => /^##\s/.test(line) && line.slice(2).trim() === version);
   if (start < 0) return undefined;

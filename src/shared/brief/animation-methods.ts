@@ -31,7 +31,7 @@ export function isRigged(design: Design, node: BoardNode): boolean {
 }
 
 /** Whether an object animates by a rig when nobody has chosen. */
-export function usesRig(style: Pick<Style, "camera">, node: BoardNode, pixelArt: boolean): boolean {
+function usesRig(style: Pick<Style, "camera">, node: BoardNode, pixelArt: boolean): boolean {
   if (node.rig) return true;
   const alive = node.kind === "character" || node.kind === "creature";
   if (!alive || formatOf(node) !== "sprite" || pixelArt) return false;

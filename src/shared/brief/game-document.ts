@@ -1,5 +1,6 @@
 /** The game design document: what its parts are, the concept's sections as one text, and what many have written in it. */
 import type { ConceptSection } from "../design/design.ts";
+import { sameName } from "../edits/edit.ts";
 
 export type DocumentPart = {
   title: string;
@@ -133,13 +134,9 @@ function closed(body: string): string {
   return open ? `${body}\n${open}` : body;
 }
 
-export function same(a: string, b: string): boolean {
-  return a.trim().toLowerCase() === b.trim().toLowerCase();
-}
-
 /** Takes the first section of a title out of a list. */
 function takeTitled(sections: ConceptSection[], title: string): ConceptSection | undefined {
-  const at = sections.findIndex((section) => same(section.title, title));
+  const at = sections.findIndex((section) => sameName(section.title, title));
   return at < 0 ? undefined : sections.splice(at, 1)[0];
 }
 

@@ -24,7 +24,7 @@ export function soundMaker({ kind }: Pick<Sound, "kind">): string {
 }
 
 /** Where a sound comes from. */
-export function sourceOf(sound: Sound): string {
+function sourceOf(sound: Sound): string {
   const { source, file, prompt } = sound;
   if (source === "uploaded" && file) return `uploaded ${file.slice(file.lastIndexOf(".") + 1)} file`;
   if (source === "generated" && file) return `made by ${soundMaker(sound)} from its description`;
@@ -32,7 +32,7 @@ export function sourceOf(sound: Sound): string {
   return "no audio yet (describe it, or upload a file)";
 }
 
-export function soundLine(sound: Sound): string {
+function soundLine(sound: Sound): string {
   const { key, name, kind, volume, pitch_var, prompt } = sound;
   const facts: string[] = [kind, sourceOf(sound)];
   if (volume !== 0) facts.push(`${volume > 0 ? "+" : ""}${volume} dB`);

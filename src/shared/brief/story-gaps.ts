@@ -113,7 +113,7 @@ function entryLines(design: Design, entry: Character | LoreEntry): string[] {
   return gaps.length > 0 ? [entryLine(entry, gaps)] : [];
 }
 
-export function entryLine(entry: Character | LoreEntry, missing: readonly string[]): string {
+function entryLine(entry: Character | LoreEntry, missing: readonly string[]): string {
   const tool = isCharacter(entry) ? "write_character" : "write_lore";
   return `${entry.name} (${tool} ${entry.key}) still needs: ${missing.join("; ")}`;
 }

@@ -116,7 +116,7 @@ const IDEA_MODULES: ReadonlyMap<string, LoreKind> = new Map(
  * A design as any earlier revision stored it, in today's shapes. Fields that no record lists any more stay, since
  * validation drops them, and so does what isn't a record or a list where one should be: validation names it.
  */
-export function migrateDesignInput(input: unknown): unknown {
+function migrateDesignInput(input: unknown): unknown {
   if (!isRecord(input)) return input;
   const { places, ...design } = input;
   const { board, lore = [], sounds } = design;

@@ -5,7 +5,7 @@ import type { LoreKind, Panel } from "./records/story.ts";
 export type StoryForm = "character" | "creature" | "place" | "thing" | "idea" | "map";
 
 /** A panel that a new page starts with. */
-export type PanelTemplate =
+type PanelTemplate =
   | { kind: "text"; title: string }
   | { kind: "links"; title: string }
   | { kind: "fields"; title: string; rows: readonly string[] }

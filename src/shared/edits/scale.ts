@@ -7,8 +7,9 @@ import type { BoardNode } from "../design/records/node.ts";
 import { ScaleContract } from "../design/records/scale-contract.ts";
 import { Style } from "../design/records/style.ts";
 import { each, patched, put } from "../design/write.ts";
+import { round4 } from "../numbers.ts";
 import { isRecord } from "../record.ts";
-import { type ResolvedScale, round4, scaleOf } from "../scale/resolve.ts";
+import { type ResolvedScale, scaleOf } from "../scale/resolve.ts";
 import { followsPlayerHeight } from "../scale/sizes.ts";
 import { type Edit, type Failure, fail, type HandlerTable, issues, record } from "./edit.ts";
 
@@ -64,7 +65,7 @@ export type ScalePatch = Patch<Omit<Contract, "player" | "movement">> & {
 };
 
 /** The contract with a patch laid over it, not yet validated. */
-export function mergeScale(current: ScaleContract, patch: ScalePatch): Contract {
+function mergeScale(current: ScaleContract, patch: ScalePatch): Contract {
   const merged: Contract = patched(current, { ...patch, player: undefined, movement: undefined });
   if (patch.view && patch.viewRows === undefined) delete merged.viewRows; // it would win over the preset just chosen
   for (const part of ["player", "movement"] as const)

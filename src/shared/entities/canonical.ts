@@ -50,7 +50,7 @@ export function fnv1a(text: string): number {
   return a >>> 0;
 }
 
-export function utf8(text: string): Uint8Array {
+function utf8(text: string): Uint8Array {
   return encoder.encode(text);
 }
 

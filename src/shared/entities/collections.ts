@@ -8,7 +8,7 @@ import { isRecord } from "../record.ts";
 export const WorkspaceTab = z.enum(["flow", "blueprints", "levels", "game"]).describe("A workspace tab");
 export type WorkspaceTab = z.infer<typeof WorkspaceTab>;
 
-export const TAB_NAMES: Record<WorkspaceTab, string> = {
+const TAB_NAMES: Record<WorkspaceTab, string> = {
   flow: "Game flow",
   blueprints: "Design or Library",
   levels: "Levels",
@@ -57,7 +57,7 @@ type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | 
   summarize?: Collection["summarize"];
 };
 
-export function listCollection<Field extends ListField>(options: ListOptions<Field>): Collection {
+function listCollection<Field extends ListField>(options: ListOptions<Field>): Collection {
   const { kind, label, tab, field, keys, hashable, skip } = options;
   const read = (design: Design) => design[field] as Entity[];
   return {
@@ -80,9 +80,7 @@ export function listCollection<Field extends ListField>(options: ListOptions<Fie
   };
 }
 
-export function singletonCollection(
-  options: Pick<Collection, "label" | "tab"> & { kind: "title" | "style" },
-): Collection {
+function singletonCollection(options: Pick<Collection, "label" | "tab"> & { kind: "title" | "style" }): Collection {
   const { kind, label, tab } = options;
   return {
     kind,
@@ -101,7 +99,8 @@ export function singletonCollection(
   };
 }
 
-const BUILTIN_COLLECTIONS: readonly Collection[] = [
+/** Every kind of entity, in the order in which history and account sync go through them. */
+export const COLLECTIONS: readonly Collection[] = [
   singletonCollection({ kind: "title", label: "Title", tab: "blueprints" }),
   singletonCollection({ kind: "style", label: "Style", tab: "blueprints" }),
   listCollection({
@@ -145,21 +144,8 @@ const BUILTIN_COLLECTIONS: readonly Collection[] = [
   listCollection({ kind: "sound", label: "Sound", tab: "blueprints", field: "sounds", keys: "file", name: named }),
 ];
 
-const registry = [...BUILTIN_COLLECTIONS];
-
-/** Adds a kind, or replaces the one of the same name in its place. Only for use while the program starts. */
-export function registerCollection(collection: Collection): void {
-  const at = registry.findIndex(({ kind }) => kind === collection.kind);
-  registry[at < 0 ? registry.length : at] = collection;
-}
-
-/** Every kind, in the order in which history and account sync go through them. */
-export function collections(): readonly Collection[] {
-  return registry;
-}
-
 export function collectionOf(kind: string): Collection | undefined {
-  return registry.find((collection) => collection.kind === kind);
+  return COLLECTIONS.find((collection) => collection.kind === kind);
 }
 
 export function targetKey(ref: EntityRef): string {
@@ -188,7 +174,7 @@ export function keyNote({ label, name }: Collection, entity: Keyed, old: string)
   return `"${name(entity)}" has the key "${entity.key}" now, since another ${noun} has "${old}": change the game's code where it means this one`;
 }
 
-export function named(value: { name?: string; title?: string; key?: string; id?: string }): string {
+function named(value: { name?: string; title?: string; key?: string; id?: string }): string {
   return value.name || value.title || value.key || value.id || "";
 }
 
@@ -202,7 +188,7 @@ export function changedFields(before: unknown, after: unknown, skip: readonly st
     .filter((field) => old[field] !== now[field] && JSON.stringify(old[field]) !== JSON.stringify(now[field]));
 }
 
-export function fieldSummary(before: unknown, after: unknown, skip?: readonly string[]): string {
+function fieldSummary(before: unknown, after: unknown, skip?: readonly string[]): string {
   if (before == null) return "added";
   if (after == null) return "removed";
   return cut(changedFields(before, after, skip).join(", ")) || "no visible change";

@@ -28,7 +28,7 @@ export const SKILL_NAMES = [
   "playtesting",
   "art-direction",
 ] as const;
-export type SkillName = (typeof SKILL_NAMES)[number];
+type SkillName = (typeof SKILL_NAMES)[number];
 
 /** A how-to that the partner reads before it works on that part of a game. */
 export type Skill = {

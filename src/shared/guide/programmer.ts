@@ -3,7 +3,7 @@ import { STANDARD_SOUND_KEYS, type StandardSoundKey } from "../design/records/so
 import { ENGINE_WORDS } from "./opening.ts";
 
 /** What the tools that every section leans on are called. */
-export const MCP_CODER_TOOLS = {
+const MCP_CODER_TOOLS = {
   configure: "configure_project",
   check: "check_game",
   run: "run_game",

@@ -1,4 +1,5 @@
 import type { Grip, HeldUse } from "../design/records/traits.ts";
+import { round2 } from "../numbers.ts";
 import { type Point, type Raster, SOLID } from "./raster.ts";
 
 /**
@@ -44,10 +45,6 @@ export function detectGrip(sprite: Raster, use: HeldUse): Grip {
 /** The direction from the hand to the item's far end, in degrees, y pointing down. */
 export function gripAngle({ x, y, tipX, tipY }: Pick<Grip, "x" | "y" | "tipX" | "tipY">): number {
   return round2((Math.atan2(tipY - y, tipX - x) * 180) / Math.PI);
-}
-
-export function round2(value: number): number {
-  return Math.round(value * 100) / 100;
 }
 
 /** `offset` moves pixels to their middles. */

@@ -4,6 +4,7 @@ import { slugKey, tuningKey } from "../design/keys.ts";
 import type { Ability } from "../design/records/scale-contract.ts";
 import { uiThemeText } from "../design/records/ui-theme.ts";
 import type { Edit } from "../edits/edit.ts";
+import { clamp, round1 } from "../numbers.ts";
 import { resolveScale } from "../scale/resolve.ts";
 import type { GameReference, Support } from "./reference.ts";
 import { REFERENCE_LOOK, referenceGaps } from "./references.ts";
@@ -39,7 +40,7 @@ export function referenceEdits(design: Design, ref: GameReference): Applied & { 
 
   if (movement && camera.height) {
     const style = { ...design.style, preset: look.preset, camera: angle };
-    const cells = look.pixel ? oneDecimal(look.pixel.playerHeight / look.pixel.tile) : resolveScale(style).player.h;
+    const cells = look.pixel ? round1(look.pixel.playerHeight / look.pixel.tile) : resolveScale(style).player.h;
     const tile = look.pixel ? { tile: look.pixel.tile } : {};
     const viewRows = clamp(Math.round(camera.height.value * cells), 6, 80);
     const after = resolveScale({ ...style, scale: { ...style.scale, ...tile, viewRows } });
@@ -51,7 +52,7 @@ export function referenceEdits(design: Design, ref: GameReference): Applied & { 
     const size = look.pixel ? `${look.pixel.tile} px tiles, ` : "";
     const shown =
       Math.abs(after.view.rows - viewRows) > 0.3
-        ? ` (the screen shows ${oneDecimal(after.view.rows)} at a whole-number scale)`
+        ? ` (the screen shows ${round1(after.view.rows)} at a whole-number scale)`
         : "";
     applied.push(`Scale: ${size}the player ${cells} cells tall, ${viewRows} rows on screen${shown}; ${change.words}.`);
     addFeel({ edits, applied }, change);
@@ -81,15 +82,10 @@ export function referenceMovementEdits(design: Design, ref: GameReference): Appl
 }
 
 /** `playerCells` is the player's height in cells, `tile` the game px of one. */
-export function movementOf(
-  design: Design,
-  ref: GameReference,
-  playerCells: number,
-  tile: number,
-): MovementChange | undefined {
+function movementOf(design: Design, ref: GameReference, playerCells: number, tile: number): MovementChange | undefined {
   if (!ref.movement) return undefined;
   const { run, jumpHeight, jumpDistance, timeToApex, abilities } = ref.movement;
-  const inCells = (heights: number) => oneDecimal(heights * playerCells);
+  const inCells = (heights: number) => round1(heights * playerCells);
   const moves = abilities.map(({ name, value }) => {
     return `${name.toLowerCase()}${value ? ` ${inCells(value.value)} cells` : ""}`;
   });
@@ -173,12 +169,4 @@ function withLook(notes: string, direction: string): string {
   if (own.includes(direction)) return own;
   const look = `${REFERENCE_LOOK} ${direction}`;
   return own ? `${own}\n\n${look}` : look;
-}
-
-function oneDecimal(value: number): number {
-  return Math.round(value * 10) / 10;
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }

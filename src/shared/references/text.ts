@@ -15,11 +15,11 @@ export function partText(ref: GameReference, part: string): string | undefined {
   return Object.hasOwn(PARTS, part) ? PARTS[part as ReferencePart](ref) : undefined;
 }
 
-export function measure({ value, unit, how, note }: Measure): string {
+function measure({ value, unit, how, note }: Measure): string {
   return `${value} ${unit} ${source(how, note)}`;
 }
 
-export function bullets(lines: readonly string[]): string {
+function bullets(lines: readonly string[]): string {
   return lines.map((line) => `- ${line}`).join("\n");
 }
 

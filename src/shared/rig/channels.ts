@@ -22,7 +22,7 @@ export type PartChannels = {
 export type ChannelMap = Map<string, PartChannels>;
 
 /** The channels that glide from key to key. The others switch. */
-export const NUMERIC = ["r", "b", "f", "x", "y", "sx", "sy", "skew"] as const;
+const NUMERIC = ["r", "b", "f", "x", "y", "sx", "sy", "skew"] as const;
 
 export const REST: Readonly<PartChannels> = { r: 0, b: 0, f: 0, x: 0, y: 0, sx: 1, sy: 1, skew: 0, show: true };
 

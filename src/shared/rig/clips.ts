@@ -4,21 +4,13 @@
  */
 import type { RigAnim, RigEase, RigEvent, RigKey } from "../design/records/rig.ts";
 import type { RigPose } from "../design/records/rig-part.ts";
+import { round3, round4 } from "../numbers.ts";
 import type { Point } from "../pictures/raster.ts";
 
 /** Channel values by part; "" poses the whole rig. */
 export type Poses = { [part: string]: Omit<RigPose, "part"> };
 
 const TAU = 2 * Math.PI;
-
-function rounded(value: number, scale: number): number {
-  return Math.round(value * scale) / scale + 0; // a plain result could be -0
-}
-
-/** To four decimals, halves up. */
-export function round(value: number): number {
-  return rounded(value, 1e4);
-}
 
 export function sin(turns: number): number {
   return Math.sin(turns * TAU);
@@ -37,10 +29,7 @@ export function turnAbout(p: Point, about: Point, deg: number): Point {
 export function posesOf(poses: Poses): RigPose[] {
   return Object.entries(poses).map(([part, channels]) => {
     const values = Object.entries(channels).filter(([, value]) => value !== undefined);
-    const written = values.map(([channel, value]) => [
-      channel,
-      typeof value === "number" ? rounded(value, 1e3) : value,
-    ]);
+    const written = values.map(([channel, value]) => [channel, typeof value === "number" ? round3(value) : value]);
     return { part, ...Object.fromEntries(written) };
   });
 }
@@ -48,12 +37,12 @@ export function posesOf(poses: Poses): RigPose[] {
 /** Keys spread evenly over a loop, which wraps from the last to the first. */
 export function cycle(length: number, count: number, pose: (phase: number) => Poses): RigKey[] {
   return Array.from({ length: count }, (_, i) => {
-    return { t: round((i / count) * length), ease: "linear", poses: posesOf(pose(i / count)) };
+    return { t: round4((i / count) * length), ease: "linear", poses: posesOf(pose(i / count)) };
   });
 }
 
 export function keys(list: readonly [time: number, poses: Poses, ease?: RigEase][]): RigKey[] {
-  return list.map(([time, poses, ease = "smooth"]) => ({ t: round(time), ease, poses: posesOf(poses) }));
+  return list.map(([time, poses, ease = "smooth"]) => ({ t: round4(time), ease, poses: posesOf(poses) }));
 }
 
 export function anim(
@@ -65,11 +54,11 @@ export function anim(
 ): RigAnim {
   return {
     name,
-    length: round(length),
+    length: round4(length),
     loop,
     keys: keyPoses,
     events,
-    ...(stride && { stride: round(stride) }),
+    ...(stride && { stride: round4(stride) }),
     ...(over && { layer: "over" }),
   };
 }
@@ -96,12 +85,12 @@ export function jolt(name: string, length: number, poses: Poses, rest: Poses): R
 /** When a blow begins and ends to count. */
 export function hit(from: number, to: number): RigEvent[] {
   return [
-    { t: round(from), type: "hit" },
-    { t: round(to), type: "hit_end" },
+    { t: round4(from), type: "hit" },
+    { t: round4(to), type: "hit_end" },
   ];
 }
 
 /** When the feet touch the ground. */
 export function steps(first: number, second: number): RigEvent[] {
-  return [first, second].map((t) => ({ t: round(t), type: "step" }));
+  return [first, second].map((t) => ({ t: round4(t), type: "step" }));
 }

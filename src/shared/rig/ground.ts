@@ -1,8 +1,9 @@
 /** Keeps bodies out of the ground, which is at 0 with y down. */
 import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
+import { round4 } from "../numbers.ts";
 import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
-import { type Poses, posesOf, round } from "./clips.ts";
+import { type Poses, posesOf } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
 
@@ -77,7 +78,7 @@ export function keptAboveGround(
     const from = clip.keys[i - 1]?.t ?? key.t;
     const count = Math.ceil(((key.t - from) * MOMENTS) / clip.length);
     const moments = Array.from({ length: count + 1 }, (_, k) => {
-      const t = count === 0 ? key.t : round(from + ((key.t - from) * k) / count);
+      const t = count === 0 ? key.t : round4(from + ((key.t - from) * k) / count);
       return { t, poses: liftedAt(t) };
     });
     const between = turningPoints(moments, key.ease, SLACK * height);

@@ -34,9 +34,9 @@ export type BendMesh = {
   triangles: (readonly [number, number, number])[];
 };
 
-export const END_SOFT = 0.03;
-export const MESH_COLS = 4;
-export const MESH_ROWS = 20;
+const END_SOFT = 0.03;
+const MESH_COLS = 4;
+const MESH_ROWS = 20;
 
 const RADIANS = Math.PI / 180;
 
@@ -61,13 +61,13 @@ export function affine(r: number, sx: number, sy: number, skew: number, x: numbe
   return [sx * cos, sx * sin, slant * cos - sy * sin, slant * sin + sy * cos, x, y];
 }
 
-export function turnPoint(x: number, y: number, [cx, cy]: Pair, degrees: number): Pair {
+function turnPoint(x: number, y: number, [cx, cy]: Pair, degrees: number): Pair {
   const [sin, cos] = [Math.sin(degrees * RADIANS), Math.cos(degrees * RADIANS)];
   const [dx, dy] = [x - cx, y - cy];
   return [cx + dx * cos - dy * sin, cy + dx * sin + dy * cos];
 }
 
-export function turnAffine([cx, cy]: Pair, degrees: number): Affine {
+function turnAffine([cx, cy]: Pair, degrees: number): Affine {
   const [sin, cos] = [Math.sin(degrees * RADIANS), Math.cos(degrees * RADIANS)];
   return [cos, sin, -sin, cos, cx - cos * cx + sin * cy, cy - sin * cx - cos * cy];
 }
@@ -113,12 +113,12 @@ export function limbOf(rig: Drawn, part: RigPart): Limb | undefined {
 }
 
 /** How much of the bend reaches a place along the limb, from 0 above the joint to 1 below it. */
-export function bendWeight({ at, soft }: Pick<Limb, "at" | "soft">, share: number): number {
+function bendWeight({ at, soft }: Pick<Limb, "at" | "soft">, share: number): number {
   const u = Math.min(1, Math.max(0, (share - at + soft) / (2 * soft)));
   return u * u * (3 - 2 * u);
 }
 
-export function endWeight({ end }: Pick<Limb, "end">, share: number): number {
+function endWeight({ end }: Pick<Limb, "end">, share: number): number {
   return end === undefined ? 0 : bendWeight({ at: end, soft: END_SOFT }, share);
 }
 

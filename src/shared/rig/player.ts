@@ -170,7 +170,7 @@ export class RigPlayer {
 }
 
 /** What happens after `from` and up to `to`. A loop's times go on counting over its end. */
-export function eventsBetween({ events, loop, length }: RigAnim, from: number, to: number): RigEvent[] {
+function eventsBetween({ events, loop, length }: RigAnim, from: number, to: number): RigEvent[] {
   if (to <= from) return [];
   if (!loop) return events.filter(({ t }) => t > from && t <= to);
   const found: RigEvent[] = [];

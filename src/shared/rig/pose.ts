@@ -139,7 +139,7 @@ export function rigHeight(rig: Posed): number {
 }
 
 /** Where the whole rig turns: a third of the way up, unless its motion says otherwise. */
-export function rootPivot(rig: Posed): Point {
+function rootPivot(rig: Posed): Point {
   if (rig.motion.pivot) return rig.motion.pivot;
   const known = pivotCache.get(rig.parts);
   if (known) return known;

@@ -18,7 +18,7 @@ export const ROLE_CLIPS = [
   "hurt",
   "death",
 ] as const;
-export type RoleClip = (typeof ROLE_CLIPS)[number];
+type RoleClip = (typeof ROLE_CLIPS)[number];
 
 /** Distances below are for a figure this many game px tall. */
 const REFERENCE = 64;
@@ -30,7 +30,7 @@ type Cast = Record<"legs" | "arms" | "heads" | "wings" | "tails" | "cloaks", Mem
   striker: Member | undefined;
 };
 
-export function castOf({ parts }: Pick<Rig, "parts">): Cast {
+function castOf({ parts }: Pick<Rig, "parts">): Cast {
   const frontFirst = parts.toSorted((a, b) => b.z - a.z);
   const membersOf = (found: readonly RigPart[]) => found.map(({ name, hidden = false }) => ({ name, hidden }));
   const members = (role: RigRole) => membersOf(frontFirst.filter((part) => roleOf(part) === role));

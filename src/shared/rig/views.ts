@@ -2,6 +2,7 @@
 
 import type { Facing } from "../design/records/primitives.ts";
 import type { Rig, RigAnim, RigMotion, RigView } from "../design/records/rig.ts";
+import { round3 } from "../numbers.ts";
 import type { Point } from "../pictures/raster.ts";
 
 type Side = Omit<Rig, "views">;
@@ -41,7 +42,7 @@ export function scaleRig(rig: Rig, k: number): Rig {
 
 /** Multiplies every length. Angles, stretches, times and fractions of pictures stay as they are. */
 export function scaleSide(side: Side, k: number): Side {
-  const length = (value: number) => Math.round(value * k * 1000) / 1000 + 0; // a plain result could be -0
+  const length = (value: number) => round3(value * k);
   const point = ({ x, y }: Point) => ({ x: length(x), y: length(y) });
   const scaled = <Fields extends object, Name extends keyof Fields>(fields: Fields, ...names: Name[]): Fields => {
     const copy = { ...fields };

@@ -8,6 +8,7 @@ import {
   type ViewPreset,
 } from "../design/records/scale-contract.ts";
 import type { Camera } from "../design/records/style.ts";
+import { round4 } from "../numbers.ts";
 
 /** The part of a style that decides its scale. */
 export type ScaledStyle = { preset?: SpriteStyle; camera?: Camera; scale?: ScaleContract };
@@ -66,7 +67,7 @@ const DEFAULT_VIEW: Readonly<Record<Camera, ViewPreset>> = {
 };
 
 /** Game px per cell of the pixel styles; a style that isn't here is no pixel style. */
-export const PIXEL_TILE: Readonly<Partial<Record<SpriteStyle, number>>> = {
+const PIXEL_TILE: Readonly<Partial<Record<SpriteStyle, number>>> = {
   "pixel-hd": 32,
   "pixel-16": 16,
   "pixel-8": 16,
@@ -132,10 +133,6 @@ export function scaleOf(design: Pick<Design, "style">): ResolvedScale {
  */
 export function viewPx(scale: Pick<ResolvedScale, "view" | "tile">): Size {
   return { width: round4(scale.view.cols * scale.tile), height: round4(scale.view.rows * scale.tile) };
-}
-
-export function round4(value: number): number {
-  return Math.round(value * 10_000) / 10_000;
 }
 
 /** Pixels stay square only at a whole-number zoom, so the rows asked for choose the nearest one. */

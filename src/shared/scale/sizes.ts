@@ -5,6 +5,7 @@ import type { BoardNode } from "../design/records/node.ts";
 import type { NodeKind, Size } from "../design/records/primitives.ts";
 import type { Camera } from "../design/records/style.ts";
 import { isPixelArt } from "../look/styles.ts";
+import { round2 } from "../numbers.ts";
 import { type ResolvedScale, resolveScale, type ScaledStyle, scaleOf, viewPx } from "./resolve.ts";
 
 /** A ui object without a size is this share of the viewport's height tall. */
@@ -87,7 +88,7 @@ export function cellsOf(style: ScaledStyle, node: BoardNode): number {
 
 /** A number of cells as text: 2, 2.5, 16.88. */
 export function formatCells(cells: number): string {
-  return String(Math.round(cells * 100) / 100);
+  return String(round2(cells));
 }
 
 /** The player's height in cells. */

@@ -3,6 +3,8 @@
 import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import type { BoardNode } from "../design/records/node.ts";
+import { round1 } from "../numbers.ts";
+import { counted } from "../words.ts";
 import {
   type ResolvedAbility,
   type ResolvedMovement,
@@ -40,7 +42,7 @@ function abilityEffect({ kind, value, air }: ResolvedAbility): string {
   const where = air ? "" : ", on the ground";
   switch (kind) {
     case "air_jump":
-      return `${value} extra jump${value === 1 ? "" : "s"}`;
+      return counted(value, "extra jump");
     case "dash":
       return `${cells} cells${where}`;
     case "roll":
@@ -64,14 +66,13 @@ function abilityEffect({ kind, value, air }: ResolvedAbility): string {
 
 /** What the screen shows. */
 export function screenText({ view, viewport, window, zoom, tile }: ResolvedScale): string {
-  const oneDecimal = (cells: number) => Math.round(cells * 10) / 10;
   let shown = "";
   if (window) {
     shown = `, shown at ${formatCells(window.height / viewport.height)}× in a ${window.width} × ${window.height} window`;
   } else if (zoom !== 1) {
     shown = `, the camera zoomed ${formatCells(zoom)}× on ${tile} px cells`;
   }
-  return `${oneDecimal(view.cols)} × ${oneDecimal(view.rows)} cells (${viewport.width} × ${viewport.height} game px${shown})`;
+  return `${round1(view.cols)} × ${round1(view.rows)} cells (${viewport.width} × ${viewport.height} game px${shown})`;
 }
 
 /** The whole scale in one to three lines: sizes and movement, abilities, ability sets. */

@@ -3,8 +3,8 @@
  * value and lets only what it expects into the text.
  */
 import { cutText } from "../cut-text.ts";
-import { counted } from "../planning/estimate.ts";
 import { isRecord, recordOf } from "../record.ts";
+import { counted } from "../words.ts";
 
 const MAX = 60;
 

@@ -85,7 +85,7 @@ export const RUN_GAME_INPUT = z.object({
     ),
 });
 
-export const RUN_GAME_DESCRIPTION = [
+const RUN_GAME_DESCRIPTION = [
   "Plays the game for some seconds with scripted input, off the user's screen and silent, and takes up to 4 screenshots that you see.",
   "inputs take an input action {at, action, hold}, a raw key {at, key, hold} or a mouse click {at, click: [x, y] in viewport pixels}; at is in seconds.",
   "Optional: seed repeats a run exactly, state sets initial values, start picks a level and entry, and scenario runs steps with expect and wait_until checks over the probes (PlumoraHarness.probe) and events (PlumoraHarness.event) of the game.",

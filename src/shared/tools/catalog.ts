@@ -41,27 +41,24 @@ export const TOOL_CATALOG: readonly ToolSpec[] = CATALOG;
 
 type Spec = (typeof CATALOG)[number];
 export type ToolName = Spec["name"];
-/** The tools that the design alone serves, and those that need the studio's files, art or builds. */
-export type AgentToolName = Extract<Spec, { impl: "agent" }>["name"];
-export type DesktopToolName = Extract<Spec, { impl: "desktop" }>["name"];
 /** What a tool's handler gets. */
 export type ToolInput<Name extends ToolName> = z.output<Extract<Spec, { name: Name }>["input"]>;
 
 /** What only serves cut-out rigs. */
 export const RIG_TOOLS: ReadonlySet<string> = new Set(RIG_SPECS.map(({ name }) => name));
 
-export function offered({ name }: ToolSpec): boolean {
+function offered({ name }: ToolSpec): boolean {
   return animationMethods().includes("rig") || !RIG_TOOLS.has(name);
 }
 
-export function specsFor(surface: ToolSpec["surfaces"][number]): ToolSpec[] {
+function specsFor(surface: ToolSpec["surfaces"][number]): ToolSpec[] {
   return TOOL_CATALOG.filter((spec) => offered(spec) && spec.surfaces.includes(surface));
 }
 
 /** What every AI app is offered. */
 export const MCP_SPECS: readonly ToolSpec[] = specsFor("mcp");
 
-export const BY_NAME: ReadonlyMap<string, ToolSpec> = new Map(TOOL_CATALOG.map((spec) => [spec.name, spec]));
+const BY_NAME: ReadonlyMap<string, ToolSpec> = new Map(TOOL_CATALOG.map((spec) => [spec.name, spec]));
 
 /**
  * Gemini CLI hides every tool that is called like one of its own that is switched off, and without a terminal its own

@@ -19,7 +19,7 @@ export const SeedInput = z
   .min(0)
   .max(2 ** 31 - 1);
 
-export const PLAY_START_INPUT = z.object({
+const PLAY_START_INPUT = z.object({
   start: z
     .string()
     .max(120)
@@ -42,7 +42,7 @@ export const PLAY_START_INPUT = z.object({
 const PlayPoint = z.array(z.number()).min(2).max(2);
 
 /** What each kind of move needs is checked when it is made. */
-export const PLAY_DO_INPUT = z.object({
+const PLAY_DO_INPUT = z.object({
   do: z
     .enum(["click", "drag", "key", "press", "hover", "wait"])
     .describe(

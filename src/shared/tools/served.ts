@@ -19,7 +19,7 @@ export type ServedTool = {
 };
 
 /** The studio's own chats have a card for questions; other apps ask in their own way. */
-export const CHAT_SPECS: readonly ToolSpec[] = [specByName("ask_user")].filter((spec) => spec !== undefined);
+const CHAT_SPECS: readonly ToolSpec[] = [specByName("ask_user")].filter((spec) => spec !== undefined);
 
 const schemas = new Map<ToolSpec, ServedTool["inputSchema"]>();
 

@@ -1,7 +1,7 @@
 /** Beginning and ending a piece of work: guides and skills, the open game, questions to the user, finishing. */
 import { z } from "zod";
 import { GUIDE_TOPICS, SKILL_NAMES } from "../guide/names.ts";
-import { counted } from "../planning/estimate.ts";
+import { counted } from "../words.ts";
 import { activityQuote, activityText } from "./activity.ts";
 import { defineTool } from "./tool.ts";
 

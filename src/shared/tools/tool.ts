@@ -24,7 +24,7 @@ export type ActivityIcon =
   | "flask";
 
 /** How the window shows a call. The input comes as the AI sent it: any field may be missing or of another type. */
-export type Activity = {
+type Activity = {
   /** Where a click on the call leads. */
   tab: "blueprints" | "game";
   icon: ActivityIcon;

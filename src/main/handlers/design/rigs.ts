@@ -8,11 +8,11 @@ import { Rig, RigAnim, type RigKey } from "../../../shared/design/records/rig.ts
 import { RigPart, type RigPlan, type RigPose } from "../../../shared/design/records/rig-part.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { applyPatch } from "../../../shared/edits/patches.ts";
+import { round4 } from "../../../shared/numbers.ts";
 import { removeStageEdits } from "../../../shared/planning/stages.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { guessPlan } from "../../../shared/rig/bodies/guess-plan.ts";
 import { withRoleClips } from "../../../shared/rig/role-clips.ts";
-import { round4 } from "../../../shared/scale/resolve.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";

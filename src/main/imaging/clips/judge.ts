@@ -30,7 +30,7 @@ export function startsFrom(frame: Raster, sent: Raster): boolean {
 }
 
 /** How much two figures on a backdrop overlap, and how alike their colours are, both from 0 to 1. */
-export function clipStart(frame: Raster, sent: Raster): { overlap: number; colour: number } {
+function clipStart(frame: Raster, sent: Raster): { overlap: number; colour: number } {
   const [a, b] = [frame, sent].map((picture) => resize(picture, START_WIDTH, START_HEIGHT).data) as [
     Uint8Array,
     Uint8Array,

@@ -9,7 +9,7 @@ import type { ClipCut } from "./cut.ts";
 import { type ClipFrame, cropPadded, figureBox } from "./frames.ts";
 
 /** The most pictures that a clip's sheet holds. It may play some of them more than once. */
-export const MAX_VIDEO_FRAMES = 24;
+const MAX_VIDEO_FRAMES = 24;
 
 /** Graphics cards take no larger picture. */
 const MAX_SHEET_WIDTH = 8192;

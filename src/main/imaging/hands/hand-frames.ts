@@ -1,5 +1,5 @@
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
-import { round2 } from "../../../shared/pictures/grip.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { alpha, type Box, bounds, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** A figure's shoulder lies this share of its height below its top. */
@@ -10,7 +10,7 @@ const HANDS_END = 0.65;
 type FoundHand = Point & Pick<HandFrame, "source">;
 
 /** The box of a figure's solid pixels. */
-export function opaqueBox(picture: Raster): Box | null {
+function opaqueBox(picture: Raster): Box | null {
   return bounds(picture, SOLID - 1);
 }
 

@@ -59,7 +59,7 @@ export function fromLab(L: number, a: number, b: number): [red: number, green: n
 export type LabStats = { L: number; a: number; b: number; sL: number; sC: number };
 
 /** The rows of a screenshot in which the game is played, as shares of its height. */
-export const PLAY_BAND = [0.35, 0.8] as const;
+const PLAY_BAND = [0.35, 0.8] as const;
 
 /** Measures the rows between two shares of the height. Null when hardly anything is there. */
 export function labStats(
@@ -114,7 +114,7 @@ export function applyFit(picture: Raster, map: ColourMap): Raster {
 const MOST_CONTRAST = 1.5;
 
 /** Moves colours from one look towards another, by the strength: their mean all the way, their spread within bounds. */
-export function colourFit(from: LabStats, to: LabStats, strength: number): ColourMap {
+function colourFit(from: LabStats, to: LabStats, strength: number): ColourMap {
   const spread = (own: number, wanted: number) => {
     const ratio = own < 0.01 ? 1 : Math.min(MOST_CONTRAST, Math.max(1 / MOST_CONTRAST, wanted / own));
     return 1 + strength * (ratio - 1);

@@ -14,7 +14,7 @@ export function bevelRadius(scale: number): number {
 }
 
 /** A field of numbers blurred twice over. Outside it is 0, so that it fades towards its borders. */
-export function blur(field: Float32Array, width: number, height: number, radius: number): Float32Array {
+function blur(field: Float32Array, width: number, height: number, radius: number): Float32Array {
   const rows = { lines: height, length: width, line: width, step: 1 };
   const columns = { lines: width, length: height, line: 1, step: width };
   const [half, out] = [new Float32Array(field.length), new Float32Array(field.length)];

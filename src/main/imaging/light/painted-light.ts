@@ -10,7 +10,7 @@ const MAX_LIGHT_SLOPE = 15;
 const MAX_TINT_SLOPE = 8;
 
 /** A value over a picture, c + u x + v y, with x and y from -1 at the left and top to 1 at the right and bottom. */
-export type Plane = [c: number, u: number, v: number];
+type Plane = [c: number, u: number, v: number];
 
 /** The light painted into a picture, and the lightness that a tenth of it exceeds. */
 export type LightPlanes = { L: Plane; a: Plane; b: Plane; high: number };

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { hexRgb, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, type Raster } from "../../../shared/pictures/raster.ts";
 import { encodePng } from "../files.ts";
@@ -18,10 +19,6 @@ function blend({ width, data }: Raster, x: number, y: number, colour: Rgb, alpha
   const whole = alpha + below;
   for (let c = 0; c < 3; c++) data[at + c] = Math.round((colour[c]! * alpha + data[at + c]! * below) / whole);
   data[at + 3] = Math.round(whole * 255);
-}
-
-function clamp(value: number, least = 0, most = 1): number {
-  return Math.min(most, Math.max(least, value));
 }
 
 function mix(from: Rgb, to: Rgb, share: number): Rgb {
@@ -106,7 +103,7 @@ export async function drawSprite(
   const R = n / 2 - (isPixelArt ? 0.5 : 1);
   const base = hexRgb(color);
   const pen: Pen = {
-    cover: isPixelArt ? (distance) => (distance < 0 ? 1 : 0) : (distance) => clamp(0.5 - distance),
+    cover: isPixelArt ? (distance) => (distance < 0 ? 1 : 0) : (distance) => clamp(0.5 - distance, 0, 1),
     isPixelArt,
     outline: isPixelArt ? 1 : Math.max(1.2, n / 18),
     ink: mix(mix([0, 0, 0], base, 0.28), INK, 0.5),
@@ -132,11 +129,11 @@ export async function drawSprite(
 
 /** The base colour under light from above, with a glint at the upper left. The place is in shares of the shape's size. */
 function litColour(base: Rgb, x: number, y: number, isPixelArt: boolean): Rgb {
-  const height = clamp(y * 0.5 + 0.5);
+  const height = clamp(y * 0.5 + 0.5, 0, 1);
   const banded = height > 0.66 ? 1.12 : height > 0.3 ? 1 : 0.82;
   const light = isPixelArt ? banded : 0.8 + 0.32 * height;
   const fill = base.map((channel) => clamp(channel * light, 0, 255)) as unknown as Rgb;
-  const glint = clamp(1 - Math.hypot((x + 0.35) / 0.3, (y - 0.42) / 0.17));
+  const glint = clamp(1 - Math.hypot((x + 0.35) / 0.3, (y - 0.42) / 0.17), 0, 1);
   if (isPixelArt) return glint > 0.3 ? mix(fill, WHITE, 0.45) : fill;
   return glint > 0 ? mix(fill, WHITE, 0.45 * glint ** 0.7) : fill;
 }

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** How a standing figure is built: each a share of its height. */
@@ -74,10 +75,6 @@ export function measureBuild(picture: Raster): BuildMeasures {
 /** Exactly what a request for a guided clip says of a build. */
 export function buildMeasures({ head, neck, shoulder, hip, hipHeight, limb, torso }: BuildMeasures): BuildMeasures {
   return { head, neck, shoulder, hip, hipHeight, limb, torso };
-}
-
-function clamp(value: number, low: number, high: number): number {
-  return Math.min(high, Math.max(low, value));
 }
 
 function runsOf({ width, height, data }: Raster): Run[][] {

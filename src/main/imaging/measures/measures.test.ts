@@ -31,11 +31,9 @@ test("seams are straight bands, in rows and columns, the most visible first", ()
   ]);
 });
 
-test("exposure counts the pixels of a box that lie in the picture", () => {
+test("exposure tells the darkest, the brightest and the nearly black", () => {
   const picture = screenshot(10, 10, [0, 0, 10, 1, 10], [0, 9, 10, 1, 250]);
-  expect(exposure(picture)).toEqual({ mean: 106, p5: 10, p50: 100, p95: 250, dark: 0.1, bright: 0.1 });
-  expect(exposure(picture, [-5, -5, 10, 5.5])).toMatchObject({ mean: 10, dark: 1 });
-  expect(exposure(picture, [20, 20, 5, 5])).toEqual({ mean: 0, p5: 0, p50: 0, p95: 0, dark: 0, bright: 0 });
+  expect(exposure(picture)).toEqual({ p5: 10, p95: 250, dark: 0.1 });
 });
 
 test("a piece covers the screen as its texture was drawn: in part, mirrored, enlarged", () => {

@@ -1,39 +1,26 @@
+import { round1, round3 } from "../../../shared/numbers.ts";
 import { luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { KEY_RGB } from "../cutout/background.ts";
 import type { LabStats } from "../light/lab.ts";
-import { round1 } from "./seams.ts";
 
 /** A rectangle as the game reports it, which may have fractions and reach out of the picture. */
 export type Rect = readonly [x: number, y: number, width: number, height: number];
 
 export type Exposure = {
-  mean: number;
   /** The brightness that so many of a hundred pixels don't exceed. */
   p5: number;
-  p50: number;
   p95: number;
-  /** The shares of nearly black and nearly white pixels. */
+  /** The share of nearly black pixels. */
   dark: number;
-  bright: number;
 };
 
 const DARK_BELOW = 24;
-const BRIGHT_FROM = 246;
 
-export function exposure(picture: Raster, box: Rect = [0, 0, picture.width, picture.height]): Exposure {
-  const [left, top, right, bottom] = clip(picture, box);
+export function exposure({ data }: Raster): Exposure {
   const levels = new Uint32Array(256);
-  const count = Math.max(0, right - left) * Math.max(0, bottom - top);
-  let sum = 0;
-  for (let y = top; y < bottom; y++) {
-    for (let x = left; x < right; x++) {
-      const at = (y * picture.width + x) * 4;
-      const own = luma(picture.data[at]!, picture.data[at + 1]!, picture.data[at + 2]!);
-      levels[(own + 0.5) | 0]!++;
-      sum += own;
-    }
-  }
+  for (let at = 0; at < data.length; at += 4) levels[(luma(data[at]!, data[at + 1]!, data[at + 2]!) + 0.5) | 0]!++;
+  const count = data.length / 4;
   const percentile = (share: number) => {
     let seen = 0;
     return levels.findIndex((own) => {
@@ -41,28 +28,8 @@ export function exposure(picture: Raster, box: Rect = [0, 0, picture.width, pict
       return seen >= share * count;
     });
   };
-  const share = (from: number, to: number) => {
-    const inside = levels.subarray(from, to).reduce((total, own) => total + own, 0);
-    return Math.round((inside / Math.max(1, count)) * 1000) / 1000;
-  };
-  return {
-    mean: round1(sum / Math.max(1, count)),
-    p5: percentile(0.05),
-    p50: percentile(0.5),
-    p95: percentile(0.95),
-    dark: share(0, DARK_BELOW),
-    bright: share(BRIGHT_FROM, 256),
-  };
-}
-
-/** The whole pixels of a picture that a rectangle touches, as [left, top, right, bottom], the last two excluded. */
-export function clip({ width, height }: Raster, [x, y, w, h]: Rect): [number, number, number, number] {
-  return [
-    Math.max(0, Math.floor(x)),
-    Math.max(0, Math.floor(y)),
-    Math.min(width, Math.ceil(x + w)),
-    Math.min(height, Math.ceil(y + h)),
-  ];
+  const dark = levels.subarray(0, DARK_BELOW).reduce((total, own) => total + own, 0);
+  return { p5: percentile(0.05), p95: percentile(0.95), dark: round3(dark / count) };
 }
 
 type PieceOptions = { region?: Rect; flipH?: boolean; flipV?: boolean };

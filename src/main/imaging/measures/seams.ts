@@ -1,3 +1,4 @@
+import { round1 } from "../../../shared/numbers.ts";
 import { luma } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 
@@ -133,8 +134,4 @@ function longestRun(
     if (end - start > last - first) [first, last] = [start, end];
   }
   return last < 0 ? null : [first, last];
-}
-
-export function round1(value: number): number {
-  return Math.round(value * 10) / 10;
 }

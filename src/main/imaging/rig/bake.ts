@@ -1,7 +1,7 @@
 import type { AnimEvent } from "../../../shared/design/records/animation.ts";
 import type { Rig, RigAnim } from "../../../shared/design/records/rig.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import type { Palette } from "../../../shared/pictures/colours.ts";
-import { round2 } from "../../../shared/pictures/grip.ts";
 import { blank, bounds, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { resolveAnim } from "../../../shared/rig/channels.ts";
 import { apply, bendAngle, bendMesh, bentPoints, limbOf, partCorners } from "../../../shared/rig/limbs.ts";
@@ -165,7 +165,7 @@ function reachOf(rig: Rig, states: readonly PartState[]): { half: number; top: n
 }
 
 /** Where the hand is in a pose, and the way its arm points there; nothing for a rig without a hand. */
-export function handOf(rig: Rig, states: readonly PartState[]): Hand | null {
+function handOf(rig: Rig, states: readonly PartState[]): Hand | null {
   const socket = rig.sockets.find(({ name }) => name === "hand");
   const state = socket && states.find(({ name }) => name === socket.part);
   const point = socketPoint(rig, states, "hand");

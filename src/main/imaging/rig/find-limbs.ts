@@ -1,4 +1,4 @@
-import { round2 } from "../../../shared/pictures/grip.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { type Box, bounds, type Point, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
 import { resize } from "../resize.ts";
 import type { FoundPart } from "./find-parts.ts";
@@ -118,7 +118,7 @@ function limbOf({ image, height, from = 0 }: LimbToFind, scale: number): Limb | 
 }
 
 /** Where a limb hangs: the middle of its upper end. */
-export function topJoint(limb: Raster): Point {
+function topJoint(limb: Raster): Point {
   const box = bounds(limb, 23) ?? wholeOf(limb);
   const band: Box = { ...box, h: Math.min(box.h, Math.max(1, Math.round(0.12 * box.h))) };
   let [x, y, count] = [0, 0, 0];

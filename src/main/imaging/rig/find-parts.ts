@@ -1,6 +1,6 @@
 import type { Rig } from "../../../shared/design/records/rig.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { luma, type Palette } from "../../../shared/pictures/colours.ts";
-import { round2 } from "../../../shared/pictures/grip.ts";
 import { type Box, bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
 import type { Placement } from "../../../shared/rig/bodies/snap.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";

@@ -1,3 +1,4 @@
+import { round4 } from "../../../shared/numbers.ts";
 import { hsv, hueGap } from "../../../shared/pictures/colours.ts";
 import { bounds, copyOf, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import type { PartMeasure } from "../../../shared/rig/bodies/fit-measures.ts";
@@ -23,11 +24,11 @@ export function measurePart(picture: Raster, above = 24): PartMeasure {
         count++;
       }
     }
-    return { x: to4(sumX / count / width), y: to4(sumY / count / height) };
+    return { x: round4(sumX / count / width), y: round4(sumY / count / height) };
   };
   return {
     aspect,
-    box: { x0: to4(x / width), y0: to4(y / height), x1: to4((x + w) / width), y1: to4((y + h) / height) },
+    box: { x0: round4(x / width), y0: round4(y / height), x1: round4((x + w) / width), y1: round4((y + h) / height) },
     ends: {
       top: middleOf(x, y, w, deep),
       bottom: middleOf(x, y + h - deep, w, deep),
@@ -35,10 +36,6 @@ export function measurePart(picture: Raster, above = 24): PartMeasure {
       right: middleOf(x + w - wide, y, wide, h),
     },
   };
-}
-
-function to4(value: number): number {
-  return Math.round(value * 1e4) / 1e4;
 }
 
 /** One of a picture's dominant hues, with the typical saturation and brightness of its colours. */

@@ -35,7 +35,7 @@ export function defaultPoseCells(rig: Pick<Rig, "anims">): PoseCell[] {
 }
 
 /** How far a pose reaches to the left and right of the feet, in game px. */
-export function poseSpan(rig: Pick<Rig, "parts" | "plan">, states: readonly PartState[]): [number, number] {
+function poseSpan(rig: Pick<Rig, "parts" | "plan">, states: readonly PartState[]): [number, number] {
   const xs = states
     .filter(({ show }) => show)
     .flatMap(({ m, index }) => partCorners(rig, rig.parts[index]!).map(([x, y]) => apply(m, x, y)[0]));

@@ -1,6 +1,7 @@
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Rig, RigAnim, RigMotion, RigView } from "../../../shared/design/records/rig.ts";
 import type { RigPart } from "../../../shared/design/records/rig-part.ts";
+import { round3, rounded } from "../../../shared/numbers.ts";
 import type { Point } from "../../../shared/pictures/raster.ts";
 import { bendMesh, limbOf, partWidth } from "../../../shared/rig/limbs.ts";
 import { rigFor } from "../../../shared/rig/views.ts";
@@ -10,13 +11,8 @@ type PictureOf = (part: string) => string | null;
 
 /**
  * The record that a game poses a character by: lengths in game px from the feet, y down, angles in degrees clockwise,
- * places in pictures as fractions of them. The game's own code reads these names. What isn't set is left out.
- */
-export type RigFile = ReturnType<typeof rigJson>;
-
-/**
- * A rig for the game. `texel` says how many pixels its pictures have for a game pixel; `height` is the object's, which the
- * rig must be scaled to already.
+ * places in pictures as fractions of them. The game's own code reads these names. What isn't set is left out. `texel` says
+ * how many pixels the rig's pictures have for a game pixel; `height` is the object's, which the rig must be scaled to already.
  */
 export function rigJson(
   rig: Rig,
@@ -30,7 +26,7 @@ export function rigJson(
   return {
     version: 1,
     texel,
-    height: to3(height),
+    height: round3(height),
     plan: rig.plan,
     ...sideOf("side"),
     ...((down || up) && { views }),
@@ -40,7 +36,7 @@ export function rigJson(
 function rigJsonSide(rig: Rig | (RigView & Pick<Rig, "plan">), pngOf: PictureOf) {
   return {
     parts: rig.parts.map((part) => partJson(rig, part, pngOf)),
-    sockets: rig.sockets.map(({ name, part, x, y }) => ({ name, part, x: to3(x), y: to3(y) })),
+    sockets: rig.sockets.map(({ name, part, x, y }) => ({ name, part, x: round3(x), y: round3(y) })),
     motion: motionJson(rig.motion),
     anims: rig.anims.map(animJson),
   };
@@ -56,9 +52,9 @@ function partJson(rig: Pick<Rig, "parts" | "plan">, part: RigPart, pngOf: Pictur
     ...(hidden && { hidden }),
     at: pair(at),
     pivot: pair(pivot),
-    width: to3(partWidth(rig, part)),
-    height: to3(height),
-    ...(turn && { turn: to3(turn) }),
+    width: round3(partWidth(rig, part)),
+    height: round3(height),
+    ...(turn && { turn: round3(turn) }),
     z,
     ...(tint !== undefined && { tint }),
     ...(flip && { flip }),
@@ -73,12 +69,12 @@ function bendJson(rig: Pick<Rig, "parts" | "plan">, part: RigPart) {
   const { points, uv, triangles } = bendMesh(rig, part, limb);
   const { tip, at, soft, end } = limb;
   const bend = {
-    tip: tip.map(to3),
+    tip: tip.map(round3),
     at,
     soft,
     ...(end !== undefined && { end }),
-    points: points.map((point) => point.map(to3)),
-    uv: uv.map((point) => point.map((value) => rounded(value, 1e5))),
+    points: points.map((point) => point.map(round3)),
+    uv: uv.map((point) => point.map((value) => rounded(value, 5))),
     triangles,
   };
   return { bend };
@@ -110,13 +106,5 @@ function animJson({ name, length, loop, stride, layer, keys, events }: RigAnim) 
 }
 
 function pair({ x, y }: Point): [number, number] {
-  return [to3(x), to3(y)];
-}
-
-function to3(value: number): number {
-  return rounded(value, 1000);
-}
-
-function rounded(value: number, scale: number): number {
-  return Math.round(value * scale) / scale + 0; // a plain result could be -0
+  return [round3(x), round3(y)];
 }

@@ -1,5 +1,5 @@
+import { round2 } from "../../../shared/numbers.ts";
 import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
-import { round2 } from "../../../shared/pictures/grip.ts";
 import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
 import { blank, bounds, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { centreLine } from "../hands/hand-frames.ts";
@@ -81,7 +81,7 @@ export function compose(
 }
 
 /** Copies what shows of a picture over another, in place. What lies outside is left out. */
-export function blit(target: Raster, source: Raster, x: number, y: number): void {
+function blit(target: Raster, source: Raster, x: number, y: number): void {
   for (let row = Math.max(0, -y); row < Math.min(source.height, target.height - y); row++) {
     for (let column = Math.max(0, -x); column < Math.min(source.width, target.width - x); column++) {
       const from = (row * source.width + column) * 4;

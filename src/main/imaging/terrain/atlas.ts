@@ -13,10 +13,10 @@ import {
 import { type BlobTexel, blobPixel, clamp01, type TerrainMetrics, type TerrainView, terrainMetrics } from "./texels.ts";
 
 /** The tiles of an atlas. */
-export const TERRAIN_ATLAS = { cols: 8, rows: 6 } as const;
+const TERRAIN_ATLAS = { cols: 8, rows: 6 } as const;
 
 /** The slot of a second tile for the inside, which makes large areas less even. */
-export const TERRAIN_VARIANT_SLOT = 47;
+const TERRAIN_VARIANT_SLOT = 47;
 
 /** How far the shade above a bottom outline goes towards the outline's colour. */
 const LIP = 0.45;

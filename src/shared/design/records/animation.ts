@@ -33,7 +33,7 @@ export const MOTION_MOVES = [
 export type MotionMove = (typeof MOTION_MOVES)[number];
 
 /** A move of the user's own: "pack:path", as in "my-pack:fighting/spin_kick". */
-export const OWN_MOVE_ID = /^[a-z0-9][a-z0-9-]{0,31}:[^:\s][^:]{0,199}$/;
+const OWN_MOVE_ID = /^[a-z0-9][a-z0-9-]{0,31}:[^:\s][^:]{0,199}$/;
 
 export function isOwnMove(value: unknown): value is `${string}:${string}` {
   return typeof value === "string" && OWN_MOVE_ID.test(value);

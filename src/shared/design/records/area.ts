@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { clamp } from "../../numbers.ts";
 import { FileKey, Hex } from "./primitives.ts";
 import { type BackdropDepth, LightShaft } from "./traits.ts";
 
@@ -155,8 +156,4 @@ export function hazeOf(area: Partial<AreaProps> = {}): Haze {
   if (!area.fog || area.haze === undefined) return { backdrop: () => 0, decor: area.fog ? 1 : 0, back: 0 };
   const haze = clamp(area.haze, 0, 1);
   return { backdrop: (depth) => BACKDROP_HAZE[depth] * haze, decor: 2 * haze, back: 0.2 * haze };
-}
-
-function clamp(value: number, min: number, max: number): number {
-  return Math.min(max, Math.max(min, value));
 }

@@ -83,7 +83,7 @@ export const PANEL_STYLES: Readonly<Record<PanelStyle, { label: string; blurb: s
   wood: { label: "Wooden", blurb: "Warm grained boards in a sturdy frame." },
 };
 
-export function uiFontPath(font: UiFont): string {
+function uiFontPath(font: UiFont): string {
   return `res://assets/fonts/${UI_FONTS[font].file}`;
 }
 

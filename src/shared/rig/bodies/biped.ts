@@ -1,11 +1,12 @@
 /** People: built in seven parts, with steps in which a planted foot stays where it stands. */
+import { round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
-import { anim, cos, cycle, hit, keys, type Poses, round, sin, steps, turnAbout } from "../clips.ts";
+import { anim, cos, cycle, hit, keys, type Poses, sin, steps, turnAbout } from "../clips.ts";
 import { solveLimb } from "../limbs.ts";
 import type { BuiltRig, Fit } from "./fit-measures.ts";
 
 /** Where the foot turns, as a share of the way from the hip to its tip. */
-export const ANKLE = 0.87;
+const ANKLE = 0.87;
 const KNEE = 0.52;
 
 type Leg = "leg_front" | "leg_back";
@@ -62,7 +63,7 @@ export function buildBiped(fit: Fit): BuiltRig {
     const hip = turnAbout(hips[name], waist, lean);
     const solved = solveLimb({ x: hip.x, y: hip.y + sink }, { x: foot.x, y: foot.y - footH }, thigh, shin, 1);
     const r = solved.upper - legRest - lean;
-    return { r, b: solved.bend, f: round(-(lean + r + solved.bend) * flat) };
+    return { r, b: solved.bend, f: round4(-(lean + r + solved.bend) * flat) };
   };
 
   const standingLegs = (sink: number, lean = 0) => {

@@ -4,7 +4,7 @@ import { anim, cos, cycle, held, hit, jolt, keys, type Poses, sin, steps } from 
 import type { BuiltRig, Fit } from "./fit-measures.ts";
 
 /** Distances given in px are for a figure this tall. */
-export const WANDERER_H = 64;
+const WANDERER_H = 64;
 
 const REST_NAIL = 62;
 

@@ -6,9 +6,9 @@ import type { RigAnim } from "../../design/records/rig.ts";
 import { anim, cos, cycle, held, hit, jolt, keys, type Poses, sin, steps } from "../clips.ts";
 import type { BuiltRig, Fit } from "./fit-measures.ts";
 
-export const HUSK_H = 109;
-export const CRAWLER_H = 35;
-export const DRIFTER_H = 42;
+const HUSK_H = 109;
+const CRAWLER_H = 35;
+const DRIFTER_H = 42;
 
 const REST_ARM = -14;
 

@@ -4,8 +4,8 @@
  */
 import type { Rig, RigAnim, RigMotion, RigView } from "../../design/records/rig.ts";
 import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
+import { round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
-import { round } from "../clips.ts";
 import { keptAboveGround, type Outline } from "../ground.ts";
 import { partWidth } from "../limbs.ts";
 import { scaleSide, viewOf } from "../views.ts";
@@ -101,7 +101,7 @@ function fitWith(
 
   const parts = built.parts.map(({ name, at, pivot, bend }): RigPart => {
     const part = planParts.find((one) => one.name === name) as PlanPart;
-    const turn = round(restTurn(part, placed));
+    const turn = round4(restTurn(part, placed));
     const width = widths.get(name);
     const parent = snap?.parents.get(name) ?? part.parent;
     const image = part.of === undefined ? pictures.get(name) : undefined;
@@ -132,7 +132,7 @@ function fitWith(
   const anims = movesOf(built.anims, { plan, parts, motion }, planParts, measures);
   return {
     plan,
-    height: round(height),
+    height: round4(height),
     parts,
     anims,
     sockets: built.sockets.map((socket) => ({ ...socket, ...rounded(socket) })),
@@ -188,11 +188,11 @@ function drawnCorners({ pivot, height, width = 0 }: RigPart, { box }: PartMeasur
 }
 
 function rounded({ x, y }: Point): Point {
-  return { x: round(x), y: round(y) };
+  return { x: round4(x), y: round4(y) };
 }
 
 function sized(value: number): number {
-  return Math.min(LARGEST_SIZE, Math.max(LEAST_SIZE, round(value)));
+  return Math.min(LARGEST_SIZE, Math.max(LEAST_SIZE, round4(value)));
 }
 
 function descriptionOf(part: PlanPart, subject: string): string {
@@ -280,10 +280,10 @@ function copyMeasure({ name, flip }: PlanPart, of: string, measures: Map<string,
 
 /** The measure of the same picture, mirrored left to right. */
 export function mirrorMeasure({ aspect, box, ends }: PartMeasure): PartMeasure {
-  const mirrored = ({ x, y }: Point) => ({ x: round(1 - x), y });
+  const mirrored = ({ x, y }: Point) => ({ x: round4(1 - x), y });
   return {
     aspect,
-    box: { x0: round(1 - box.x1), y0: box.y0, x1: round(1 - box.x0), y1: box.y1 },
+    box: { x0: round4(1 - box.x1), y0: box.y0, x1: round4(1 - box.x0), y1: box.y1 },
     ...(ends && {
       ends: {
         top: mirrored(ends.top),
@@ -380,7 +380,7 @@ export function sheetSizes(
   for (const [name, pixelHeight] of pixels) {
     const found = scales.get(sheets.get(name) ?? "")?.toSorted((a, b) => a - b);
     const scale = found?.[found.length >> 1];
-    if (scale !== undefined && pixelHeight > 0 && !placements.has(name)) sizes.set(name, round(pixelHeight * scale));
+    if (scale !== undefined && pixelHeight > 0 && !placements.has(name)) sizes.set(name, round4(pixelHeight * scale));
   }
   return sizes;
 }

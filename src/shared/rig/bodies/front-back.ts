@@ -3,7 +3,8 @@
  * little in place of bending.
  */
 import type { RigAnim } from "../../design/records/rig.ts";
-import { anim, cos, cycle, hit, keys, type Poses, round, sin, steps } from "../clips.ts";
+import { round4 } from "../../numbers.ts";
+import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "../clips.ts";
 import type { Builder, BuiltRig, Fit, Gait } from "./fit-measures.ts";
 import type { ViewFacing } from "./plans.ts";
 
@@ -22,7 +23,7 @@ const RADIANS = Math.PI / 180;
 /** Computed poses to four decimals, before a clip keeps three: the same numbers on every machine. */
 function settled(pose: (phase: number) => Poses): (phase: number) => Poses {
   const channels = (values: object) =>
-    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, round(value)]));
+    Object.fromEntries(Object.entries(values).map(([name, value]) => [name, round4(value)]));
   return (phase) =>
     Object.fromEntries(Object.entries(pose(phase)).map(([part, values = {}]) => [part, channels(values)]));
 }

@@ -2,7 +2,7 @@ import type { BoardNode } from "../../design/records/node.ts";
 import type { BodyPlan } from "./plans.ts";
 
 /** Whether a text has one of the words, by itself or with an ending: "bat" is in "Cave bats" and not in "combat". */
-export function has(text: string, words: readonly string[]): boolean {
+function has(text: string, words: readonly string[]): boolean {
   return words.length > 0 && new RegExp(`\\b(?:${words.join("|")})(?:s|es|ing|ed|ers?)?\\b`, "i").test(text);
 }
 

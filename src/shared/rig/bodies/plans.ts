@@ -76,7 +76,7 @@ function farBeetleLeg(name: string): StoredPart {
   return part(name, "leg", 0.39, 0.36, -3, { of: "leg_f0", tint: "#9a8c85" });
 }
 
-export const PLAN_DATA: Readonly<Record<BodyPlan, StoredPlan>> = {
+const PLAN_DATA: Readonly<Record<BodyPlan, StoredPlan>> = {
   biped: {
     label: "Biped",
     about:

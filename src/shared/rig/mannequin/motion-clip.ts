@@ -1,5 +1,6 @@
 /** Moves on the mannequin's skeleton, read from glTF files into the studio's motion format. */
 import { MOTION_JOINTS, type MotionJoint, type OwnMoveMotion } from "../../moves/library.ts";
+import { round3 } from "../../numbers.ts";
 import { type Gltf, type GltfAnimation, tracksOf, worldAt } from "./glb.ts";
 import { axis, dot, type Matrix, position, sub, type Vector } from "./space.ts";
 
@@ -72,8 +73,8 @@ export function motionFromGltf(gltf: Gltf, bin: Uint8Array, animation: GltfAnima
     const headUp = up(headPlace);
     const reach = HEAD_TOP * Math.hypot(...sub(position(headPlace), position(neckPlace)));
     const top = position(headPlace).map((value, i) => value + (headUp[i] as number) * reach);
-    frames.push(row(bones.flatMap((bone) => (bone === null ? top : position(placeOf(world, bone))))));
-    face.push(row([...forward(headPlace), ...headUp]));
+    frames.push(bones.flatMap((bone) => (bone === null ? top : position(placeOf(world, bone)))).map(round3));
+    face.push([...forward(headPlace), ...headUp].map(round3));
   }
   return { name, about, loop, fps, frames, face };
 }
@@ -85,8 +86,4 @@ function axisToward(rest: Matrix, wanted: Vector): (place: Matrix) => Vector {
   const k = along.findIndex((value) => Math.abs(value) === most);
   const sign = (along[k] as number) < 0 ? -1 : 1;
   return (place) => axis(place, k).map((value) => value * sign);
-}
-
-function row(values: readonly number[]): number[] {
-  return values.map((value) => Math.round(value * 1000) / 1000 + 0); // a plain result could be -0
 }

@@ -20,7 +20,7 @@ const MARK_ROWS = 3;
 const MARK_LEAST = 0.2;
 
 /** A small dark spot inside the figure: an eye, a button. */
-export type InkMark = {
+type InkMark = {
   /** Its pixels in the source. */
   pixels: number[];
   /** The cells that it covers, as [from, to). */
@@ -40,7 +40,7 @@ function medianColour(data: Uint8Array, pixels: readonly number[]): Rgb {
 }
 
 /** The marks of a picture whose cells are `sx` by `sy` pixels. */
-export function marksOf({ width, height, data }: Raster, sx: number, sy: number): InkMark[] {
+function marksOf({ width, height, data }: Raster, sx: number, sy: number): InkMark[] {
   const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID;
   const isDark = (pixel: number) => isSolid(pixel) && lumaAt(data, pixel * 4) < MARK_DARK;
   const taken = new Uint8Array(width * height);

@@ -109,7 +109,7 @@ export function despeckle({ width, height, data }: Raster): void {
 }
 
 /** Multiplies every colour, in place, and snaps it to the palette. */
-export function tint(raster: Raster, by: Rgb, palette: Palette): void {
+function tint(raster: Raster, by: Rgb, palette: Palette): void {
   const { data } = raster;
   for (let i = 0; i < data.length; i += 4) {
     if (data[i + 3] === 0) continue;

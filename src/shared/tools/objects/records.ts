@@ -1,7 +1,7 @@
 /** Making, changing and removing the design's objects and their animations. Nothing is drawn here. */
 import { z } from "zod";
-import { counted } from "../../planning/estimate.ts";
 import { recordOf } from "../../record.ts";
+import { counted } from "../../words.ts";
 import { activityCount, activityQuote, activityText, outputData } from "../activity.ts";
 import { defineTool } from "../tool.ts";
 import { ANIMATION_INPUT, CLEARABLE, OBJECT_INPUT } from "./inputs.ts";
