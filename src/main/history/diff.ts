@@ -1,6 +1,6 @@
 import type { Design } from "../../shared/design/design.ts";
 import { frozenHash, sameJson } from "../../shared/entities/canonical.ts";
-import { COLLECTIONS, type Collection, type EntityRef } from "../../shared/entities/collections.ts";
+import { type Collection, collections, type EntityRef } from "../../shared/entities/collections.ts";
 import type { ChangeItem } from "../../shared/history.ts";
 import { isRecord } from "../../shared/record.ts";
 
@@ -26,7 +26,7 @@ export function entityHash(collection: Collection, value: unknown): string {
 
 /** Every entity that differs, kind by kind: removals and changes in their old order, then additions. */
 export function diffEntities(before: Design, after: Design): EntityDiff[] {
-  return COLLECTIONS.flatMap((collection) => {
+  return collections().flatMap((collection) => {
     const [old, now] = [before[collection.field], after[collection.field]];
     if (old === now) return [];
     if (!collection.singleton) return diffLists(collection, old as Entity[], now as Entity[]);

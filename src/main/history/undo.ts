@@ -1,7 +1,7 @@
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
-import { COLLECTIONS, type Collection, collectionOf } from "../../shared/entities/collections.ts";
+import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
@@ -59,7 +59,7 @@ export function undoEdits(
   const staying = changeset.items.filter(({ key }) => !restored.has(key));
   const style = restored.has(STYLE) ? undefined : values[STYLE];
   for (const restore of restores) restore.value = besideStaying(restore.value, restore.item, { live, staying, style });
-  for (const collection of COLLECTIONS) {
+  for (const collection of collections()) {
     const ofKind = restores.filter((restore) => restore.collection === collection);
     if (!collection.singleton && ofKind.length > 0)
       place(ofKind, collection.ids(live), snaps.order[redo ? "after" : "before"][collection.kind], redo);

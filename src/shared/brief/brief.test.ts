@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { smallGame } from "../edits/testing/small-game.ts";
 import { cutPicture, frames, gameOf, person, thing } from "../planning/testing/games.ts";
-import { designBrief, firstLines, renderSection } from "./brief.ts";
+import { BRIEF_SECTIONS, designBrief, firstLines, registerBriefSection, renderSection } from "./brief.ts";
 
 test("a new game's brief says what is missing, in four sections", () => {
   const brief = designBrief(gameOf({ title: "Untitled" }));
@@ -88,6 +88,25 @@ test("no text is cut inside an emoji", () => {
   const game = gameOf({ sounds, characters });
   const texts = [renderSection(game, "audio"), renderSection(game, "story", "summary")];
   expect(() => texts.map(encodeURIComponent)).not.toThrow(); // which half an emoji makes it do
+});
+
+test("a section can be added in its place, or replaced", () => {
+  const before = [...BRIEF_SECTIONS];
+  const note = { id: "note", title: "Note", order: 20, render: () => "one" };
+  registerBriefSection(note);
+  registerBriefSection({ ...note, render: () => "two" });
+  expect(BRIEF_SECTIONS.map(({ id }) => id)).toEqual([
+    "overview",
+    "style",
+    "objects",
+    "note",
+    "mechanics",
+    "story",
+    "audio",
+  ]);
+  expect(renderSection(smallGame, "note")).toBe("two");
+  BRIEF_SECTIONS.splice(0, BRIEF_SECTIONS.length, ...before);
+  expect(renderSection(smallGame, "note")).toBe("");
 });
 
 test("the first lines are those that say anything", () => {

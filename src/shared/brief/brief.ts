@@ -18,32 +18,39 @@ export type Detail = "full" | "summary" | "index";
 /** Entities that are told in full whatever the detail: "section:s_1", "mechanic:m_1". */
 export type Focus = readonly (string | { kind: string; id: string })[];
 
-/** Empty when the section has nothing to say. */
-type Section = (design: Design, detail: Detail, focus: ReadonlySet<string>) => string;
+export type BriefSection = {
+  id: string;
+  title: string;
+  /** Lower comes first. */
+  order: number;
+  /** Empty when the section has nothing to say. */
+  render: (design: Design, detail: Detail, focus: ReadonlySet<string>) => string;
+};
 
 const PROBLEMS_SHOWN = 5;
 const BIO_SHOWN = 80;
 
-const SECTIONS: ReadonlyMap<string, Section> = new Map([
-  ["overview", overviewSection],
-  ["style", styleSection],
-  ["objects", objectsSection],
-  ["mechanics", mechanicsSection],
-  ["story", storySection],
-  ["audio", audioSection],
-]);
-export const BRIEF_SECTIONS: readonly string[] = [...SECTIONS.keys()];
+export const BRIEF_SECTIONS: BriefSection[] = [];
+
+/** Adds a section, or puts it in the place of the one with its id. */
+export function registerBriefSection(section: BriefSection): void {
+  const index = BRIEF_SECTIONS.findIndex(({ id }) => id === section.id);
+  if (index < 0) BRIEF_SECTIONS.push(section);
+  else BRIEF_SECTIONS[index] = section;
+  BRIEF_SECTIONS.sort((a, b) => a.order - b.order);
+}
 
 export function designBrief(design: Design, { focus }: { focus?: Focus } = {}): string {
   const keys = focusKeys(focus);
-  return joined([...SECTIONS.values()].map((section) => section(design, "full", keys)));
+  return joined(BRIEF_SECTIONS.map(({ render }) => render(design, "full", keys)));
 }
 
 export function renderSection(design: Design, id: string, detail: Detail = "full", focus?: Focus): string {
-  return SECTIONS.get(id)?.(design, detail, focusKeys(focus)) ?? "";
+  const section = BRIEF_SECTIONS.find((one) => one.id === id);
+  return section ? section.render(design, detail, focusKeys(focus)) : "";
 }
 
-function focusKeys(focus: Focus = []): Set<string> {
+export function focusKeys(focus: Focus = []): Set<string> {
   return new Set(focus.map((item) => (typeof item === "string" ? item : `${item.kind}:${item.id}`)));
 }
 
@@ -165,3 +172,10 @@ function problemsText(design: Design): string {
   const lines = problems.slice(0, PROBLEMS_SHOWN).map(({ severity, message }) => `- ${severity}: ${message}`);
   return `Problems: ${problems.length}${more}\n${lines.join("\n")}`;
 }
+
+registerBriefSection({ id: "overview", title: "Overview", order: 0, render: overviewSection });
+registerBriefSection({ id: "style", title: "Style", order: 10, render: styleSection });
+registerBriefSection({ id: "objects", title: "Objects", order: 20, render: objectsSection });
+registerBriefSection({ id: "mechanics", title: "Mechanics", order: 30, render: mechanicsSection });
+registerBriefSection({ id: "story", title: "Story", order: 60, render: storySection });
+registerBriefSection({ id: "audio", title: "Audio", order: 80, render: audioSection });

@@ -1,10 +1,10 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
 import {
-  COLLECTIONS,
   type Collection,
   changedFields,
   collectionOf,
+  collections,
   entityLabel,
   parseTargetKey,
 } from "./collections.ts";
@@ -16,7 +16,7 @@ const design = Design.parse({
 });
 
 test("every field of a design that can change has a collection", () => {
-  const fields = COLLECTIONS.map(({ field }) => field);
+  const fields = collections().map(({ field }) => field);
   expect(["version", "schemaRev", ...fields].sort()).toEqual(Object.keys(Design.shape).sort());
 });
 

@@ -8,7 +8,7 @@ import { isRecord } from "../record.ts";
 export const WorkspaceTab = z.enum(["flow", "blueprints", "levels", "game"]).describe("A workspace tab");
 export type WorkspaceTab = z.infer<typeof WorkspaceTab>;
 
-const TAB_NAMES: Record<WorkspaceTab, string> = {
+export const TAB_NAMES: Record<WorkspaceTab, string> = {
   flow: "Game flow",
   blueprints: "Design or Library",
   levels: "Levels",
@@ -57,7 +57,7 @@ type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | 
   summarize?: Collection["summarize"];
 };
 
-function listCollection<Field extends ListField>(options: ListOptions<Field>): Collection {
+export function listCollection<Field extends ListField>(options: ListOptions<Field>): Collection {
   const { kind, label, tab, field, keys, hashable, skip } = options;
   const read = (design: Design) => design[field] as Entity[];
   return {
@@ -80,7 +80,9 @@ function listCollection<Field extends ListField>(options: ListOptions<Field>): C
   };
 }
 
-function singletonCollection(options: Pick<Collection, "label" | "tab"> & { kind: "title" | "style" }): Collection {
+export function singletonCollection(
+  options: Pick<Collection, "label" | "tab"> & { kind: "title" | "style" },
+): Collection {
   const { kind, label, tab } = options;
   return {
     kind,
@@ -99,8 +101,7 @@ function singletonCollection(options: Pick<Collection, "label" | "tab"> & { kind
   };
 }
 
-/** Every kind of entity, in the order in which history and account sync go through them. */
-export const COLLECTIONS: readonly Collection[] = [
+const BUILTIN_COLLECTIONS: readonly Collection[] = [
   singletonCollection({ kind: "title", label: "Title", tab: "blueprints" }),
   singletonCollection({ kind: "style", label: "Style", tab: "blueprints" }),
   listCollection({
@@ -144,8 +145,21 @@ export const COLLECTIONS: readonly Collection[] = [
   listCollection({ kind: "sound", label: "Sound", tab: "blueprints", field: "sounds", keys: "file", name: named }),
 ];
 
+const registry = [...BUILTIN_COLLECTIONS];
+
+/** Adds a kind, or replaces the one of the same name in its place. Only for use while the program starts. */
+export function registerCollection(collection: Collection): void {
+  const at = registry.findIndex(({ kind }) => kind === collection.kind);
+  registry[at < 0 ? registry.length : at] = collection;
+}
+
+/** Every kind, in the order in which history and account sync go through them. */
+export function collections(): readonly Collection[] {
+  return registry;
+}
+
 export function collectionOf(kind: string): Collection | undefined {
-  return COLLECTIONS.find((collection) => collection.kind === kind);
+  return registry.find((collection) => collection.kind === kind);
 }
 
 export function targetKey(ref: EntityRef): string {
@@ -174,7 +188,7 @@ export function keyNote({ label, name }: Collection, entity: Keyed, old: string)
   return `"${name(entity)}" has the key "${entity.key}" now, since another ${noun} has "${old}": change the game's code where it means this one`;
 }
 
-function named(value: { name?: string; title?: string; key?: string; id?: string }): string {
+export function named(value: { name?: string; title?: string; key?: string; id?: string }): string {
   return value.name || value.title || value.key || value.id || "";
 }
 
@@ -188,7 +202,7 @@ export function changedFields(before: unknown, after: unknown, skip: readonly st
     .filter((field) => old[field] !== now[field] && JSON.stringify(old[field]) !== JSON.stringify(now[field]));
 }
 
-function fieldSummary(before: unknown, after: unknown, skip?: readonly string[]): string {
+export function fieldSummary(before: unknown, after: unknown, skip?: readonly string[]): string {
   if (before == null) return "added";
   if (after == null) return "removed";
   return cut(changedFields(before, after, skip).join(", ")) || "no visible change";

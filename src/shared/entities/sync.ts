@@ -6,7 +6,7 @@ import { emptyDesign } from "../design/load.ts";
 import { grouped } from "../design/lookup.ts";
 import { isRecord } from "../record.ts";
 import { canonicalJson, frozenHash, hashText, sameJson } from "./canonical.ts";
-import { COLLECTIONS, type Collection, type Keyed, keyNote, parseTargetKey, targetKey } from "./collections.ts";
+import { type Collection, collections, type Keyed, keyNote, parseTargetKey, targetKey } from "./collections.ts";
 
 /**
  * A design cut into the pieces that the account exchanges: "node:<id>" for an entity, "order:node" for the ids of a
@@ -22,7 +22,7 @@ export type SyncChange = { key: string; json: string | null };
 
 export function syncEntities(design: Design): SyncEntities {
   const entities: SyncEntities = new Map();
-  for (const { kind, singleton, ids, get } of COLLECTIONS) {
+  for (const { kind, singleton, ids, get } of collections()) {
     const order = ids(design);
     for (const id of order) entities.set(targetKey({ kind, id }), get(design, id));
     if (!singleton) entities.set(`order:${kind}`, order);
@@ -62,7 +62,7 @@ export function applySyncEntities(
 
   let changed = design;
   const warnings: string[] = [];
-  for (const collection of COLLECTIONS) {
+  for (const collection of collections()) {
     const { kind, field, singleton, put } = collection;
     const ofKind = pieces.get(kind) ?? [];
     if (singleton) {
@@ -126,6 +126,7 @@ const SyncAnswer = z.looseObject({
   rev: z.number(),
   changes: z.array(z.object({ key: z.string(), json: z.string().nullable() })),
 });
+export type SyncAnswer = z.infer<typeof SyncAnswer>;
 
 export type SyncExchange = {
   /** The open game's design at the moment of the call. */
@@ -140,7 +141,7 @@ export type SyncExchange = {
   apply: (edit: (live: Design) => SyncEdit) => Promise<{ ok: boolean; error?: string }>;
 };
 
-type SyncEdit = { type: "sync.apply"; entities: Record<string, unknown> };
+export type SyncEdit = { type: "sync.apply"; entities: Record<string, unknown> };
 
 /** The whole design out of the account's pieces. Throws the validation's error when they make no valid design. */
 export function designFromEntities(entities: Record<string, unknown>): Design {

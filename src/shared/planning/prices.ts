@@ -27,7 +27,7 @@ export const DEFAULT_IMAGE_CENTS: ImagePrice = { key: 4, low: 1 };
 /** For texts that can't know which artist the user has picked. */
 export const DEFAULT_ARTIST_CENTS: ImagePrice = IMAGE_CENTS[DEFAULT_MODELS.image] ?? DEFAULT_IMAGE_CENTS;
 
-const VIDEO_CENTS: Readonly<Record<string, number>> = { "x-ai/grok-imagine-video-1.5-lite": 9 };
+export const VIDEO_CENTS: Readonly<Record<string, number>> = { "x-ai/grok-imagine-video-1.5-lite": 9 };
 export const DEFAULT_VIDEO_CENTS = 9;
 /** Clips made for one animation and direction. */
 export const VIDEO_TAKES = 1;
@@ -86,7 +86,7 @@ export function painterModel(): string {
   return settings.painter || QUORVEL_HIGH;
 }
 
-function setAnimatorModel(id?: string): void {
+export function setAnimatorModel(id?: string): void {
   change({ animator: id });
 }
 
@@ -96,6 +96,12 @@ export function setArtLab({ animation }: ArtLab): void {
 
 export function artLab(): ArtLab {
   return settings.lab;
+}
+
+/** A valid lab out of whatever was stored. */
+export function cleanArtLab(stored: unknown): ArtLab {
+  const isFrames = typeof stored === "object" && (stored as Partial<ArtLab> | null)?.animation === "frames";
+  return { animation: isFrames ? "frames" : "strip" };
 }
 
 function imagePrice(model: string | undefined): ImagePrice {
@@ -147,7 +153,7 @@ export function artQuality(
   return use === "pass" ? "low" : (tier ?? "medium");
 }
 
-function credits(count: number): string {
+export function credits(count: number): string {
   const whole = Math.round(count);
   return `${whole.toLocaleString("en-US")} credit${whole === 1 ? "" : "s"}`;
 }

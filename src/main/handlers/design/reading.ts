@@ -37,18 +37,15 @@ const KIND_ALIASES = new Map([
 export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "find"> = {
   get_design({ sections = [], detail = "full" }, { game }) {
     const { design } = game;
+    const known = BRIEF_SECTIONS.map(({ id }) => id);
     if (sections.length > 0) {
-      const asked = sections.filter((id) => BRIEF_SECTIONS.includes(id)).map((id) => renderSection(design, id, detail));
-      const unknown = sections.filter((id) => !BRIEF_SECTIONS.includes(id));
+      const asked = sections.filter((id) => known.includes(id)).map((id) => renderSection(design, id, detail));
+      const unknown = sections.filter((id) => !known.includes(id));
       const output = toolOk(asked.filter(Boolean).join("\n\n") || "Those sections are empty.");
       if (unknown.length === 0) return output;
-      return {
-        ...output,
-        warnings: [`No sections named ${unknown.join(", ")}. Sections: ${BRIEF_SECTIONS.join(", ")}.`],
-      };
+      return { ...output, warnings: [`No sections named ${unknown.join(", ")}. Sections: ${known.join(", ")}.`] };
     }
-    const whole =
-      detail === "full" ? [designBrief(design)] : BRIEF_SECTIONS.map((id) => renderSection(design, id, detail));
+    const whole = detail === "full" ? [designBrief(design)] : known.map((id) => renderSection(design, id, detail));
     const making = [...new Set([...game.generating].map((key) => generatingName(design, key)))];
     if (making.length > 0) whole.push(`Art being made right now: ${making.join(", ")}.`);
     return toolOk(whole.filter(Boolean).join("\n\n"));

@@ -1,7 +1,7 @@
 import { expect } from "vitest";
 import type { Design } from "../../design/design.ts";
 import { freezeDeep } from "../../design/frozen.ts";
-import { COLLECTIONS } from "../../entities/collections.ts";
+import { collections } from "../../entities/collections.ts";
 import { applyEdit } from "../apply.ts";
 import type { Edit, EditResult } from "../edit.ts";
 
@@ -43,7 +43,7 @@ function undo(after: Design, before: Design): Design {
 /** Puts back every entity that differs, in one batch, as undo in the studio does. */
 export function undoOf(after: Design, before: Design): Edit {
   const edits: Edit[] = [];
-  for (const { kind, ids, get } of COLLECTIONS) {
+  for (const { kind, ids, get } of collections()) {
     const old = ids(before);
     for (const id of ids(after)) if (!old.includes(id)) edits.push({ type: "entity.restore", kind, id, value: null });
     const moved =
