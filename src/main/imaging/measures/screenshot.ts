@@ -5,7 +5,7 @@ import { KEY_RGB } from "../cutout/background.ts";
 import type { LabStats } from "../light/lab.ts";
 
 /** A rectangle as the game reports it, which may have fractions and reach out of the picture. */
-export type Rect = readonly [x: number, y: number, width: number, height: number];
+type Rect = readonly [x: number, y: number, width: number, height: number];
 
 export type Exposure = {
   /** The brightness that so many of a hundred pixels don't exceed. */
