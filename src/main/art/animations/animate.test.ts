@@ -318,3 +318,11 @@ test("frames are cut anew in the object's new size, from one decoding a clip, an
   expect(sheets().map((sheet) => sheet?.id)).toEqual(first.map((sheet) => sheet?.id));
   expect(game.server.count("POST /videos")).toBe(1);
 });
+
+test("animations follow the object's new size, though it gets another picture while it is being cut", async () => {
+  await using game = await gameWith(["walk"]);
+  await animate(game, "walk");
+  before(game, "prepareFigure", () => generateObjectImages(game.host, [OBJECT]));
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { size: 20 } });
+  await soon(() => expect(animation(game, "walk").sheet?.frameHeight).toBeLessThan(50));
+});

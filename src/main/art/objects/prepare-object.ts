@@ -170,10 +170,8 @@ async function gripFor(
   return { ...grip, x: scaled(grip.x), y: scaled(grip.y), tipX: scaled(grip.tipX), tipY: scaled(grip.tipY) };
 }
 
-/** Why a prepared picture doesn't go into the design: the object is to be cut another way by now, … */
+/** Why a prepared picture doesn't go into the design: the object is to be cut another way by now, or has another picture, … */
 const STALE = fail("stale");
-/** … it has another picture, … */
-const REPLACED = fail("replaced");
 /** … or nothing has changed. */
 const SAME = fail("same");
 
@@ -215,7 +213,7 @@ function conceptPatch(
   return { image: picture, versions: kept(image, versions, picture) };
 }
 
-/** Cuts the object's picture anew. Null when it has none, or another one by the time it is done. */
+/** Cuts the object's picture anew. Null when it has none. */
 export async function recutConcept(host: ArtHost, id: string): Promise<{ sprite: boolean } | null> {
   for (;;) {
     const { design } = host;
@@ -227,7 +225,7 @@ export async function recutConcept(host: ArtHost, id: string): Promise<{ sprite:
     const grip = asset.sprite && (await gripFor(host, object, before.id, { isSame: true, height }));
     const result = await host.edit((live) => {
       const now = byId(live.board).get(id);
-      if (now?.image?.id !== before.id) return REPLACED;
+      if (now?.image?.id !== before.id) return STALE; // its animations are to fit the new one
       if (artKey(live, now) !== artKey(design, object)) return STALE;
       const { sprite, views, ...drawn } = now.image;
       const isHeldAsBefore = isDeepStrictEqual(now.grip, object.grip); // one that the user has moved meanwhile stays
@@ -235,7 +233,6 @@ export async function recutConcept(host: ArtHost, id: string): Promise<{ sprite:
       return isDeepStrictEqual({ ...now, ...patch }, now) ? SAME : { type: "node.update", id, patch };
     });
     if (result === STALE) continue;
-    if (result === REPLACED) return null;
     if (!result.ok && result !== SAME) throw new Error(result.error);
     return { sprite: asset.sprite !== undefined };
   }
