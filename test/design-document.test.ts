@@ -59,6 +59,7 @@ test("a document is written in while others change it, and nothing is lost when 
   // An input method has its word on the page for as long as it likes, whatever comes from others.
   const devtools = await page.createCDPSession();
   await devtools.send("Input.imeSetComposition", { text: "とう", selectionStart: 2, selectionEnd: 2 });
+  await devtools.send("Input.imeSetComposition", { text: "灯台", selectionStart: 2, selectionEnd: 2 });
   await others("Audio", "Bells.");
   await new Promise((over) => setTimeout(over, 1200)); // longer than the pause after which the document is saved
   await devtools.send("Input.insertText", { text: "灯台" });
@@ -75,6 +76,28 @@ test("a document is written in while others change it, and nothing is lost when 
     "Levels: Ten, each harder. No two alike.灯台!",
   ]);
   await again.quit();
+});
+
+test("a new game gets its name and then an outline, and the next words stand under its first heading", async () => {
+  await using user = await newUser();
+  const { page, quit } = await startStudio(user);
+  await waitFor(page, "Make your first game");
+  await press(page, "Control+n");
+  await page.waitForSelector('[aria-label="The game\'s title"]:focus');
+  await page.keyboard.type("Moon Farm");
+  await press(page, "Enter");
+  await page.click("::-p-text(Start from a GDD outline)");
+  await page.waitForSelector("[contenteditable]:focus");
+  await page.keyboard.type("Plants sing.");
+  expect(((await lines(page)) as string[]).slice(0, 3)).toEqual(["The game", "Plants sing.", "Signature"]);
+
+  for (const tab of ["Story", "Game document"]) {
+    await page.locator(`::-p-xpath(//*[@role="tab"][contains(., "${tab}")])`).click();
+  }
+  await page.waitForSelector("[contenteditable] h1");
+  // Or the next key would take the place of the game's name.
+  expect(await page.evaluate(() => document.activeElement?.ariaLabel)).not.toBe("The game's title");
+  await quit();
 });
 
 test("parts are cut and joined under the writer's hands as if there were only lines", async () => {

@@ -51,10 +51,10 @@ test("a game plays in the window, stands still when asked, and leaves the keyboa
   expect(await still()).toBe(false);
   await window.locator("::-p-text(Pause)").click();
   await waitFor(window, "Paused: click to resume");
-  expect(await still()).toBe(true);
+  await expect.poll(still).toBe(true);
   await window.locator("::-p-text(Paused: click to resume)").click();
   expect(await still()).toBe(false);
   await tab(window, "Design");
-  expect(await still()).toBe(true);
+  await expect.poll(still).toBe(true);
   await again.quit();
 });

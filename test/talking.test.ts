@@ -273,9 +273,16 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
         globalThis.askForArt = listener;
         return () => {};
       };
+      const { edit } = plumora.project;
+      plumora.project.edit = async (...change) => {
+        await new Promise((later) => setTimeout(later, 700));
+        return edit(...change);
+      };
     });
     await press(page, "Control+n");
     await page.waitForSelector("[aria-label=Assistant]");
+    await page.click("[contenteditable]");
+    await page.keyboard.type("Wolves.");
     await page.evaluate(async () => {
       const [{ id: projectId = "" } = {}] = await plumora.projects.list();
       const ask = (id: string, cents: number) => ({
@@ -289,8 +296,10 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
       askForArt([ask("sprite", 40), ask("clip", 250), ask("sound", 4)]);
     });
     await waitFor(page, "· ~$2.50");
-    await page.click(button("sound", "Approve"), { count: 2, delay: 30 }); // too soon: the cards have only just come
-    await wait(600);
+    // Too soon: the cards have only just come. What was typed is still being saved, which a paid press waits for.
+    await page.click(button("sound", "Approve"), { count: 2, delay: 30 });
+    await wait(1200);
+    expect(await page.evaluate(() => answers)).toEqual([]);
     await page.click(button("sound", "Approve"), { count: 2, delay: 30 });
     await page.click(button("clip", "Approve")); // which has moved to where the other one was
     await wait(600);

@@ -1,4 +1,4 @@
-import { AppWindow, Ellipsis, FileDown, FolderOpen, Gamepad2, Play, Square, TriangleAlert } from "lucide-react";
+import { AppWindow, Ellipsis, FileDown, FolderOpen, Gamepad2, Play, Square, TriangleAlert, X } from "lucide-react";
 import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ENGINES } from "../../shared/engines.ts";
 import { gameFile, type ProjectState } from "../../shared/games.ts";
@@ -99,9 +99,10 @@ export function GameTab({ hidden }: { hidden: boolean }) {
       </div>
       {failure && <Strip tone="bad" icon={TriangleAlert} text={`The last build failed: ${failure}`} />}
       {notice && (
-        <p role="status" className={styles.notice}>
-          {notice}
-        </p>
+        <div role="status" className={styles.notice}>
+          <p>{notice}</p>
+          <IconButton size="xs" icon={X} label="Dismiss" onClick={() => setNotice(undefined)} />
+        </div>
       )}
       {build.hasWebBuild ? (
         <Preview project={project} hidden={hidden} />

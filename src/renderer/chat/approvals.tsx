@@ -1,6 +1,6 @@
 /** Paid art waits here for the user's yes or no, with what it costs. */
 import { Sparkles } from "lucide-react";
-import { useEffect, useRef } from "react";
+import { type MouseEvent, useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
 import type { ApprovalRequest } from "../../shared/chats.ts";
@@ -52,12 +52,13 @@ export function ArtApprovals({ pending, onAnswer }: ArtApprovalsProps) {
   useEffect(() => {
     changedAt.current = performance.now();
   }, [list]);
-  const answer = (id: string, approved: boolean) => {
-    if (performance.now() - changedAt.current > STILL_MS) onAnswer(id, approved);
+  // The press itself counts: what is paid for may wait until something is saved.
+  const holdBack = (event: MouseEvent) => {
+    if (performance.now() - changedAt.current <= STILL_MS) event.stopPropagation();
   };
   if (pending.length === 0) return null;
   return (
-    <ul aria-label="Art that waits for your OK" className={styles.list}>
+    <ul aria-label="Art that waits for your OK" className={styles.list} onClickCapture={holdBack}>
       {pending.map(({ id, title, lines, cents }) => (
         <li key={id} data-item className={styles.card}>
           <Sparkles className={styles.icon} />
@@ -71,10 +72,10 @@ export function ArtApprovals({ pending, onAnswer }: ArtApprovalsProps) {
             ))}
           </div>
           <div className={styles.answers}>
-            <Button size="sm" variant="ghost" {...oncePressed(() => answer(id, false))}>
+            <Button size="sm" variant="ghost" {...oncePressed(() => onAnswer(id, false))}>
               Not now
             </Button>
-            <PaidButton variant="primary" label="Approve" price={formatCents(cents)} onPay={() => answer(id, true)} />
+            <PaidButton variant="primary" label="Approve" price={formatCents(cents)} onPay={() => onAnswer(id, true)} />
           </div>
         </li>
       ))}

@@ -147,13 +147,16 @@ function ReviewBar() {
 const UNTITLED = "Untitled game";
 
 /** The open game's title, edited in place. A game that has no name yet shows an empty field: whoever clicks it names it. */
-export function GameTitle(props: { oneLine?: boolean; startsSelected?: boolean }) {
+export function GameTitle({ startsSelected, ...props }: { oneLine?: boolean; startsSelected?: boolean }) {
   const { save } = useBlueprint();
   const title = useBlueprintState(({ project }) => project.design.title);
+  const unnamed = title === UNTITLED;
+  const [starts] = useState(startsSelected && unnamed); // a name that it has got meanwhile isn't typed over
   return (
     <InlineText
       {...props}
-      value={title === UNTITLED ? "" : title}
+      startsSelected={starts}
+      value={unnamed ? "" : title}
       placeholder={UNTITLED}
       aria-label="The game's title"
       onSave={(text) => save({ type: "rename", title: text })}

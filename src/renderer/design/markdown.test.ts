@@ -30,6 +30,27 @@ test.each([
   expect(writeMarkdown(touched(block))).toBe(after);
 });
 
+test("a table from elsewhere keeps all its cells, and emphasis that overlaps stays", () => {
+  const bold = schema.mark("bold");
+  const italic = schema.mark("italic");
+  const cell = (text: string, attrs = {}, marks = [bold]) =>
+    schema.node("tableCell", attrs, schema.node("paragraph", null, schema.text(text, marks)));
+  const table = schema.node("table", null, [
+    schema.node("tableRow", null, [cell("Keys", { colspan: 2 }), cell("Since")]),
+    schema.node("tableRow", null, [cell("E", { rowspan: 2 }), cell("open"), cell("3.5", { align: "right" }, [])]),
+    schema.node("tableRow", null, [cell("shut"), cell("4", {}, [])]),
+  ]);
+  expect(writeMarkdown(table).split("\n")).toEqual([
+    "| **Keys** |  | **Since** |",
+    "| --- | --- | --- |",
+    "| **E** | **open** | 3.5 |",
+    "|  | **shut** | 4 |",
+  ]);
+  const words = [schema.text("run "), schema.text("and ", [bold]), schema.text("jump ", [bold, italic])];
+  const line = schema.node("paragraph", null, [...words, schema.text("far", [italic])]);
+  expect(writeMarkdown(line)).toBe("run **and *jump*** *far*");
+});
+
 test("code that nobody closed doesn't swallow what follows", () => {
   const [code] = readMarkdown("```js\nrun()", schema) as [Node];
   expect(writeMarkdown(code)).toBe("```js\nrun()\n```");

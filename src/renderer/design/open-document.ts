@@ -24,6 +24,8 @@ export type DocumentState = {
 const SAVE_MS = 700;
 /** Whoever writes without a pause would lose it all in a crash. */
 const LONGEST_UNSAVED_MS = 1000;
+/** So long after its end the editor has taken in what an input method wrote. */
+const COMPOSED_MS = 50;
 
 export type OpenDocument = ReturnType<typeof openDocument>;
 
@@ -37,7 +39,11 @@ export function openDocument(game: Blueprint, readOnly = false) {
     extensions: EXTENSIONS,
     content: { type: "doc", content: [{ type: "part", content: [{ type: "paragraph" }] }] },
     editable: !readOnly,
-    editorProps: { attributes: { "aria-label": "Game document", "aria-multiline": "true", spellcheck: "true" } },
+    editorProps: {
+      attributes: { "aria-label": "Game document", "aria-multiline": "true", spellcheck: "true" },
+      // A word that is taken as it stands changes nothing more, and what others wrote meanwhile still waits.
+      handleDOMEvents: { compositionend: () => void setTimeout(follow, COMPOSED_MS) },
+    },
     injectCSS: false,
   });
   const draft = readOnly ? undefined : keptDraft(game.id);
@@ -206,6 +212,8 @@ export function openDocument(game: Blueprint, readOnly = false) {
         GDD_PARTS.map(({ title }) => ({ title, body: "" })),
         schema,
       );
+      // Or Chrome, which has had the cursor in the empty line, writes into the heading that now stands before it.
+      editor.view.focus();
       editor.view.dispatch(state.tr.replaceWith(0, state.doc.content.size, outline.content));
       editor.commands.focus((outline.firstChild?.nodeSize ?? 0) - 2); // the first part's line
       save();

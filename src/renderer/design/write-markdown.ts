@@ -1,4 +1,5 @@
 import type { Mark, Node } from "@tiptap/pm/model";
+import { TableMap } from "@tiptap/pm/tables";
 import { readMarkdown, sourceOf } from "./read-markdown.ts";
 
 /** Each block keeps its Markdown: after a key, only the block that was typed in is written anew. */
@@ -95,15 +96,35 @@ function items(list: Node, marker: (at: number) => string, manner: Manner): stri
 }
 
 function tableText(table: Node, manner: Manner): string {
-  const [head, ...rows] = table.children.map((row) =>
-    row.children.map((cell) => lineText(cell.firstChild, manner).replaceAll("\n", "<br>").replaceAll("|", "\\|")),
+  const cells = cellsOf(table);
+  const [head, ...rows] = cells.map((row) =>
+    row.map((cell) => lineText(cell?.firstChild, manner).replaceAll("\n", "<br>").replaceAll("|", "\\|")),
   );
-  const line = (cells: readonly string[] = []) => `| ${cells.join(" | ")} |`;
-  const rule = (table.firstChild?.children ?? []).map(
-    ({ attrs }) => ({ left: ":---", center: ":---:", right: "---:" })[attrs.align as string] ?? "---",
+  const line = (texts: readonly string[] = []) => `| ${texts.join(" | ")} |`;
+  const rule = alignsOf(cells).map(
+    (align) => ({ left: ":---", center: ":---:", right: "---:" })[align as string] ?? "---",
   );
   return [line(head), line(rule), ...rows.map(line)].join("\n");
 }
+
+/**
+ * A table's cells, every row as long as the others: Markdown drops what stands behind the end of the first one. A cell
+ * from elsewhere can cover several places, and leaves all but its first one empty.
+ */
+function cellsOf(table: Node): (Node | null)[][] {
+  const { map, width } = TableMap.get(table);
+  const taken = new Set([0]); // where a row is too short
+  return table.children.map((_, row) =>
+    map.slice(row * width, (row + 1) * width).map((at) => {
+      if (taken.has(at)) return null;
+      taken.add(at);
+      return table.nodeAt(at);
+    }),
+  );
+}
+
+/** The first row's cells speak for their columns. */
+const alignsOf = ([head = []]: (Node | null)[][]): unknown[] => head.map((cell) => cell?.attrs.align ?? null);
 
 /** What would make a line something else than text. */
 const LINE_STARTS = /^(#{1,6}(?=\s|$)|[-+*](?=\s|$)|>|\||=+\s*$|-{2,}\s*$|`{3}|~{3}|<(?=[a-z/!?]))/i;
@@ -191,7 +212,9 @@ function wordsOf(line: Node | null | undefined): Run[] {
     }
     const before = words.at(-1);
     if (gap && before) {
-      const shared = gap.marks.filter((mark) => before.marks.includes(mark) && piece.marks.includes(mark));
+      // A mark goes on over the blank only if those around it do: where one ends, all inside it are written anew.
+      const ends = before.marks.findIndex((mark, at) => mark !== piece.marks[at]);
+      const shared = before.marks.slice(0, ends < 0 ? undefined : ends).filter((mark) => gap?.marks.includes(mark));
       words.push({ text: gap.text, marks: shared });
     }
     gap = undefined;
@@ -213,11 +236,15 @@ function meaning(block: Node | undefined): string {
   return JSON.stringify(contentOf(block));
 }
 
-function contentOf(block: Node | undefined): unknown {
+function contentOf(block: Node | null | undefined): unknown {
   if (!block || (block.type.name === "paragraph" && runsOf(block).length === 0)) return null;
   const { type, attrs, children, isTextblock } = block;
   if (type.spec.code) return [type.name, attrs.language, block.textContent];
   if (isTextblock) return [type.name, attrs.level, runsOf(block)];
+  if (type.name === "table") {
+    const cells = cellsOf(block);
+    return [type.name, alignsOf(cells), cells.map((row) => row.map((cell) => contentOf(cell?.firstChild)))];
+  }
   const inner = children.map(contentOf);
-  return [type.name, attrs.start, attrs.align, type.name === "blockquote" ? inner.filter(Boolean) : inner];
+  return [type.name, attrs.start, type.name === "blockquote" ? inner.filter(Boolean) : inner];
 }

@@ -510,6 +510,21 @@ describe("overlays", () => {
     expect(await stage("heard")).toEqual(["one false", "two true", "three true"]);
   });
 
+  test("a double click looks closer at a picture, and two quick presses on a button are only that", async () => {
+    const src = await page.evaluate(() => {
+      const canvas = Object.assign(document.createElement("canvas"), { width: 400, height: 300 });
+      return canvas.toDataURL();
+    });
+    await show("Picture", { src });
+    const scale = () => page.$eval("[role=dialog]", (viewer) => viewer.textContent?.match(/\d+%/)?.[0]);
+    const picture = await page.waitForSelector("[role=dialog] img:not([hidden])");
+    expect(await scale()).toBe("100%");
+    await picture?.click({ count: 2 });
+    expect(await scale()).toBe("200%");
+    await page.click("[aria-label='Zoom in (+)']", { count: 2 });
+    expect(await scale()).toBe("450%");
+  });
+
   test("a menu opens in the corner, goes round by keyboard and says why a row can't be chosen", async () => {
     await show("Menu", { x: 1090, y: 670 });
     const [left = 0, top = 0, width = 0, height = 0] = await box("[role=menu]");

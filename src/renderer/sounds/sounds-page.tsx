@@ -202,7 +202,7 @@ function Group({ title, count, hint, wide, right, children }: GroupProps) {
         <SectionLabel>
           {title} · {count}
         </SectionLabel>
-        <span title={hint}>{hint}</span>
+        {hint && <span>{hint}</span>}
         {right}
       </header>
       {typeof children === "string" ? (

@@ -132,7 +132,9 @@ function Stage({ images, first, stage }: StageProps) {
 
   function onPointerDown(event: PointerEvent<HTMLDivElement>): void {
     const target = event.target as Element;
-    if (event.button !== 0 || drag.current || target.closest("[data-controls]")) return;
+    if (event.button !== 0 || drag.current) return;
+    pressed.current = undefined;
+    if (target.closest("[data-controls]")) return;
     const { pointerId, clientX, clientY, currentTarget } = event;
     currentTarget.setPointerCapture(pointerId);
     drag.current = { pointer: pointerId, x: clientX, y: clientY, moves: false, onPicture: target.matches("img") };

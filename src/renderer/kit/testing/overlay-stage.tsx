@@ -1,4 +1,4 @@
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useEffect, useState } from "react";
 import { flushSync } from "react-dom";
 import { createRoot } from "react-dom/client";
 import "../base.css";
@@ -8,6 +8,7 @@ import { TextInput } from "../fields/text-fields.tsx";
 import { MenuItem } from "../overlays/menu.tsx";
 import { Modal, PointMenu, Popover, type PopoverProps } from "../overlays/panels.tsx";
 import { WindowOverlays } from "../overlays/telling.tsx";
+import { ViewerHost, viewImages } from "../pictures/viewer.tsx";
 
 const root = createRoot(document.body);
 
@@ -83,6 +84,11 @@ const SCENES = {
   },
 
   Questions: () => <WindowOverlays />,
+
+  Picture({ src }: { src: string }) {
+    useEffect(() => viewImages([{ src }]), [src]);
+    return <ViewerHost />;
+  },
 
   Menu({ x, y }: { x: number; y: number }) {
     const [open, setOpen] = useState(true);
