@@ -1,7 +1,7 @@
 import { AudioLines, CloudRain, Music, Play, Plus, Sparkles, Square, Volume2 } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useState } from "react";
 import { toMake } from "../../shared/brief/sounds.ts";
-import { byId } from "../../shared/design/lookup.ts";
+import { byId, byKey } from "../../shared/design/lookup.ts";
 import { type Sound, STANDARD_SOUND_PROMPTS, type StandardSoundKey } from "../../shared/design/records/sound.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
@@ -34,6 +34,11 @@ export function SoundsPage({ id }: { id?: string }) {
   });
   useEffect(() => select(sound ? [{ kind: "sound", id: sound.id, label: sound.name.slice(0, 80) }] : []));
   useEffect(() => stopSound, []);
+  const playing = usePlaying();
+  const isLost = playing !== undefined && !byKey(sounds).has(playing);
+  useEffect(() => {
+    if (isLost) stopSound(); // it was renamed or removed, and no button could end it
+  }, [isLost]);
 
   async function add(kind: Sound["kind"]): Promise<void> {
     const { ok, id: made } = await apply((newest) => newSoundEdit(newest, kind));

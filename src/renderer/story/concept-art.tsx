@@ -57,9 +57,9 @@ export function DrawButton({
       size={size}
       icon={Sparkles}
       variant={el.concept ? "secondary" : "primary"}
-      label={art.busy ? "Drawing…" : el.concept ? "Draw again" : first}
+      label={art.drawing ? "Drawing…" : el.concept ? "Draw again" : first}
       price={formatCents(imageCents(style, "key", model))}
-      busy={art.busy}
+      busy={art.drawing}
       disabled={art.busy}
       title={whyNotDrawn(el) ?? "Drawn after your moodboard"}
       onPay={art.draw}
@@ -156,7 +156,7 @@ function ConceptPicture({ el, art }: { el: StoryElement; art: Art }) {
       ) : (
         !art.busy && form !== "map" && <p>{DRAWN[form]}</p>
       )}
-      {art.busy && (
+      {art.drawing && (
         <span className={styles.veil}>
           <Spinner /> Drawing after your moodboard…
         </span>
@@ -206,7 +206,6 @@ export function ConceptArtCard({ el, className }: { el: StoryElement; className?
 }
 
 function SendButton({ el, art, isUpdate }: { el: StoryElement; art: Art; isUpdate: boolean }) {
-  const [sending, setSending] = useState(false);
   const isPlace = formOf(kindOf(el)) === "place";
   if (useReadOnly()) return null;
   return (
@@ -214,8 +213,8 @@ function SendButton({ el, art, isUpdate }: { el: StoryElement; art: Art; isUpdat
       size="sm"
       icon={Library}
       variant={el.concept ? "primary" : "secondary"}
-      busy={sending}
-      disabled={!el.concept || art.busy || sending}
+      busy={art.sending}
+      disabled={!el.concept || art.busy || art.sending}
       title={
         !el.concept
           ? "It needs concept art first"
@@ -223,11 +222,7 @@ function SendButton({ el, art, isUpdate }: { el: StoryElement; art: Art; isUpdat
             ? "Break it into the pieces it's built from, in the Library"
             : "Make it an object in the Library, drawn after this art"
       }
-      onClick={async () => {
-        setSending(true);
-        await art.send();
-        setSending(false);
-      }}
+      onClick={art.send}
     >
       {isPlace ? "Send pieces to Library" : isUpdate ? "Update in Library" : "Send to Library"}
     </Button>

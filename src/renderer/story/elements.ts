@@ -136,14 +136,29 @@ function upsertOf(el: StoryElement): Edit {
   return isLore(el) ? { type: "lore.upsert", entry: el } : { type: "character.upsert", character: el };
 }
 
-/** Makes an element of a module, with a name that no other has and the panels that its page starts with. */
-export function newElement(design: Design, kind: ModuleKind, parent?: string): { edit: Edit; ref: ElementRef } {
+/**
+ * Makes an element of a module, with a name that no other has and the panels that its page starts with. `generating` lists
+ * what is being made for the game.
+ */
+export function newElement(
+  design: Design,
+  kind: ModuleKind,
+  parent?: string,
+  generating: readonly string[] = [],
+): { edit: Edit; ref: ElementRef } {
   const { noun } = storyModule(kind);
   const names = new Set(elementsOf(design).map(({ name }) => name.toLowerCase()));
   let name = `New ${noun}`;
   for (let n = 2; names.has(name.toLowerCase()); n++) name = `New ${noun} ${n}`;
+  const collection = kind === "character" ? "character" : "lore";
   const others = kind === "character" ? design.characters : design.lore;
-  const key = slugKey(name, new Set(others.map((el) => el.key)), "key", noun.replaceAll(" ", "_"));
+  // The objects of an element that was removed still name it, and so does art on its way: a new one under its key would
+  // take them over.
+  const objects = design.board.flatMap(({ from }) => (from?.kind === collection ? [from.key] : []));
+  const jobs = busyKey({ kind: collection, key: "" });
+  const art = generating.flatMap((job) => (job.startsWith(jobs) ? [job.slice(jobs.length)] : []));
+  const taken = new Set([...others.map((el) => el.key), ...objects, ...art]);
+  const key = slugKey(name, taken, "key", noun.replaceAll(" ", "_"));
   const made = { key, name, panels: templatePanels(kind), ...(parent === undefined ? {} : { parent }) };
   if (kind === "character") {
     return { edit: { type: "character.upsert", character: made }, ref: { kind: "character", key } };

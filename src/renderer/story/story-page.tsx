@@ -1,5 +1,5 @@
 import { ChevronLeft } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
@@ -43,12 +43,14 @@ export function firstView(projectId: string, design: Design): View {
 export function StoryPage({ id }: { id?: string }) {
   const { id: projectId, apply, latest, select } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
+  const generating = useBlueprintState(({ project }) => project.generating);
   const [view, setView] = useState(() => firstView(projectId, latest()));
   const [fresh, setFresh] = useState<string>();
   /** In a narrow window, whether the list is shown rather than what is open. */
   const [listing, setListing] = useState(true);
   /** Raised each time something is opened: then a search is over. */
   const [opened, setOpened] = useState(0);
+  const content = useRef<HTMLDivElement>(null);
 
   const ref = refFrom(view.element);
   const el = ref && elementOf(design, ref);
@@ -66,6 +68,7 @@ export function StoryPage({ id }: { id?: string }) {
     setView(next);
     setListing(false);
     setOpened((count) => count + 1);
+    content.current?.scrollTo(0, 0); // what is opened from far down a page begins at its name
   }
   function open(to: ElementRef): void {
     const found = elementOf(latest(), to);
@@ -74,7 +77,7 @@ export function StoryPage({ id }: { id?: string }) {
   async function create(kind: ModuleKind, parent?: string): Promise<void> {
     let made: ElementRef | undefined;
     const result = await apply((newest) => {
-      const { edit, ref } = newElement(newest, kind, parent);
+      const { edit, ref } = newElement(newest, kind, parent, generating);
       made = ref;
       return edit;
     });
@@ -91,7 +94,7 @@ export function StoryPage({ id }: { id?: string }) {
         onModule={(module) => show({ module, element: null })}
         onCreate={(kind) => void create(kind)}
       />
-      <div className={styles.content}>
+      <div ref={content} className={styles.content}>
         <button type="button" className={styles.back} onClick={() => setListing(true)}>
           <ChevronLeft />
           {el ? storyModule(active).label : "Your world"}

@@ -36,6 +36,12 @@ test("a new element gets the next free name, whoever has it, and the panels of i
   const two = made(world({ key: "a", name: "New creature" }, { key: "b", name: "new creature 2" }), "creature", "a");
   expect([two.name, two.key, two.el?.parent]).toEqual(["New creature 3", "new_creature_3", "a"]);
   expect(made(emptyDesign(), "magic").key).toBe("new_magic_system");
+
+  const from = { kind: "character", key: "new_character" }; // a hero who was removed, and is still in the Library
+  const left = applyEdit(emptyDesign(), { type: "node.add", node: { name: "Mira", kind: "character", from } });
+  expect(left.ok && made(left.design, "character").key).toBe("new_character_2");
+  const next = newElement(emptyDesign(), "character", undefined, ["story:character:new_character"]); // being drawn
+  expect(next.ref.key).toBe("new_character_2");
 });
 
 test("events stand in their order, the undated last, and a new one comes after them all", () => {

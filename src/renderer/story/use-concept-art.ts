@@ -37,6 +37,7 @@ export function useConceptArt(el: StoryElement) {
   const { change } = useElementEdits(ref);
   const busy = useBlueprintState(({ project }) => project.generating.includes(busyKey(ref)));
   const [uploading, setUploading] = useState(false);
+  const [sending, setSending] = useState(false);
 
   async function upload(file: File | undefined): Promise<void> {
     if (!file || uploading) return;
@@ -59,6 +60,9 @@ export function useConceptArt(el: StoryElement) {
 
   return {
     busy,
+    /** While the pieces of a place are looked for it is busy too, and nothing is drawn. */
+    drawing: busy && !sending,
+    sending,
     uploading,
     upload,
     use: (picture: ImageRef) => change((newest) => setConcept(newest, picture)),
@@ -71,7 +75,9 @@ export function useConceptArt(el: StoryElement) {
       if (!answer.ok) say(because("Couldn't draw it", answer.error || "unknown error"), "warn");
     },
     async send(): Promise<void> {
+      setSending(true);
       const answer = await plumora.project.storyToLibrary(id, ref).catch(failed);
+      setSending(false);
       if (!answer.ok) return say(because("Couldn't send it to the Library", answer.error || "unknown error"), "warn");
       if (formOf(kindOf(el)) !== "place") {
         return say(`${el.name} is in the Library: its art is drawn after this concept art.`);

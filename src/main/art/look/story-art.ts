@@ -1,7 +1,8 @@
 /** Concept art of the story's people, creatures, places and things, and how they become objects of the game. */
 import type { Done } from "../../../shared/bridge.ts";
-import { kept, objectOfCharacter } from "../../../shared/design/cast.ts";
+import { kept, objectOfCharacter, objectsOf, playing } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
+import { newId } from "../../../shared/design/keys.ts";
 import { byId, byKey } from "../../../shared/design/lookup.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
@@ -139,15 +140,9 @@ export async function sendToLibrary(host: ArtHost, ref: ElementRef): Promise<Sen
   if (!concept) return fail("Generate its concept art first");
 
   if (!isLore(entry)) {
-    const sent = await sendAsObject(host, entry, ref, "character", concept, objectOfCharacter(design, entry));
-    if (!sent.ok || !sent.isNew) return sent;
-    const linked = await host.edit((live) => {
-      const character = byKey(live.characters).get(ref.key);
-      return character
-        ? { type: "character.upsert", character: { ...character, object: sent.objectId } }
-        : missing(ref);
-    });
-    return linked.ok ? sent : linked;
+    // An object made of it that plays nobody now is taken up again, or the game would have two of them.
+    const parted = objectsOf(design, ref).find((object) => playing(design, object).length === 0);
+    return sendAsObject(host, entry, ref, "character", concept, objectOfCharacter(design, entry) ?? parted);
   }
   if (form === "place") {
     const from = { kind: ref.kind, key: ref.key, image: concept };
@@ -158,30 +153,40 @@ export async function sendToLibrary(host: ArtHost, ref: ElementRef): Promise<Sen
   return sendAsObject(host, entry, ref, kind, concept, made);
 }
 
-/** Puts an entry on the board, or brings the object that was made of it up to date. */
+/** Has an object play the character that it stands for, if none does. */
+function cast(design: Design, { kind, key }: ElementRef, object: string): Edit[] {
+  const character = kind === "character" ? byKey(design.characters).get(key) : undefined;
+  if (!character || objectOfCharacter(design, character)) return [];
+  return [{ type: "character.upsert", character: { ...character, object } }];
+}
+
+/** Puts an entry on the board, or brings the object that was made of it up to date: one step, also for undo. */
 async function sendAsObject(
   host: ArtHost,
   entry: Character | LoreEntry,
-  { kind: from, key }: ElementRef,
+  ref: ElementRef,
   kind: BoardNode["kind"],
   concept: ImageRef,
   existing?: BoardNode,
-): Promise<Failure | { ok: true; added: string[]; objectId: string; isNew: boolean }> {
-  const origin = { from: { kind: from, key, image: concept }, imagePrompt: looksOf(entry) };
+): Promise<Sent> {
+  const origin = { from: { kind: ref.kind, key: ref.key, image: concept }, imagePrompt: looksOf(entry) };
   const hasSheet = kind === "character" || kind === "creature";
   if (existing) {
     const result = await host.edit((live) => {
       const { sheet, sheetVersions } = byId(live.board).get(existing.id) ?? existing;
       const drawn = hasSheet && { sheet: concept, sheetVersions: kept(sheet, sheetVersions, concept) };
-      return { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
+      const update = { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
+      return { type: "batch", edits: [...cast(live, ref, existing.id), update] };
     });
-    return result.ok ? { ok: true, added: [existing.name], objectId: existing.id, isNew: false } : result;
+    return result.ok ? { ok: true, added: [existing.name], objectId: existing.id } : result;
   }
   const description = storyText(entry).slice(0, STORY_LENGTH);
-  const node = { name: entry.name, kind, description, ...origin, ...(hasSheet && { sheet: concept }) };
-  const result = await host.edit({ type: "node.add", node });
-  if (!result.ok) return result;
-  return result.id
-    ? { ok: true, added: [entry.name], objectId: result.id, isNew: true }
-    : fail("the object wasn't made");
+  const id = newId("n_");
+  const node = { id, name: entry.name, kind, description, ...origin, ...(hasSheet && { sheet: concept }) };
+  const result = await host.edit((live) =>
+    elementOf(live, ref)
+      ? { type: "batch", edits: [{ type: "node.add", node }, ...cast(live, ref, id)] }
+      : missing(ref),
+  );
+  return result.ok ? { ok: true, added: [entry.name], objectId: id } : result;
 }
