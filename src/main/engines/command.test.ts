@@ -1,4 +1,5 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { execFileSync } from "node:child_process";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -54,6 +55,18 @@ test("a program that can't be started, or takes too long, is an answer and not a
   const slow = await runCli(node('console.log("so far"); setInterval(() => {}, 1000)'), { timeoutMs: 500 });
   expect(slow).toMatchObject({ code: null, stdout: "so far\n" });
 });
+
+test.skipIf(process.platform === "win32")(
+  "an agent that asks git about a game runs nothing of its repository",
+  async () => {
+    execFileSync("git", ["init", "--quiet", folder]);
+    execFileSync("git", ["config", "core.fsmonitor", `touch ${join(folder, "ran")}; false`], { cwd: folder });
+    const agent = join(folder, "agent");
+    await writeFile(agent, "#!/bin/sh\ngit status\necho ready\n", { mode: 0o755 });
+    const { stdout } = await runCli(cliCommand(agent, []), { cwd: folder, timeoutMs: 20_000 });
+    expect([stdout, (await readdir(folder)).sort()]).toEqual(["ready\n", [".git", "agent"]]);
+  },
+);
 
 test.runIf(process.platform === "linux")(
   "a script runs without Node.js installed, and finds it where it is",

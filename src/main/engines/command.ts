@@ -1,6 +1,7 @@
 /** How the agents' command-line programs are started, read and ended. */
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync, openSync, readFileSync, readSync, realpathSync } from "node:fs";
+import { devNull } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
@@ -18,6 +19,11 @@ const LINE_CHARS = 256 * 1024 * 1024;
 const LAST_STEPS_MS = 1500;
 /** For the rest of its output, once a program has ended. */
 const LAST_OUTPUT_MS = 2000;
+/**
+ * Some agents ask git about the folder they start in. A game's repository can come from anywhere, and git runs programs that its
+ * settings name: so it finds none.
+ */
+const NO_REPOSITORY = { GIT_DIR: devNull };
 
 export type CliCommand = {
   file: string;
@@ -52,7 +58,7 @@ export function cliCommand(
   const real = realPath(exe);
   const dirs = [...new Set([dirname(exe), dirname(real), ...cliDirs(env)])];
   const { Path, ...variables } = env; // on Windows both name the same variable, and either could win
-  const command = { env: { ...variables, PATH: dirs.join(delimiter), NO_COLOR: "1", ...extra } };
+  const command = { env: { ...variables, PATH: dirs.join(delimiter), NO_COLOR: "1", ...NO_REPOSITORY, ...extra } };
   const script = onWindows && /\.cmd$/i.test(exe) ? cmdShimScript(exe) : isNodeScript(real) ? real : null;
   if (script === null) return { ...command, file: exe, args: [...args] };
   const node = findIn(dirs, [onWindows ? "node.exe" : "node"]);

@@ -13,7 +13,7 @@ import {
   rm,
   stat,
 } from "node:fs/promises";
-import { dirname, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, extname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { DesignLoadError } from "../../shared/design/load.ts";
 
@@ -56,6 +56,13 @@ export function isMissing(error: unknown): boolean {
 export function isInside(folder: string, path: string): boolean {
   const way = relative(folder, path);
   return way !== "" && way.split(sep)[0] !== ".." && !isAbsolute(way); // absolute: on another disk
+}
+
+/** Where a file or folder really is, links followed, whether all of its path exists yet or not. */
+export async function realPlace(path: string): Promise<string> {
+  const found = await realpath(path).catch(() => null);
+  if (found !== null || dirname(path) === path) return found ?? path;
+  return join(await realPlace(dirname(path)), basename(path));
 }
 
 export function exists(path: string): Promise<boolean> {

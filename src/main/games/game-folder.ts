@@ -1,12 +1,33 @@
+import { readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { recordOf } from "../../shared/record.ts";
-import { exists } from "./files.ts";
+import { exists, isInside, isMissing } from "./files.ts";
 
 /** A game's data folder, inside its own. */
 export const DATA_FOLDER = ".plumora";
 
 export function dataPath(gameFolder: string, ...names: string[]): string {
   return join(gameFolder, DATA_FOLDER, ...names);
+}
+
+/**
+ * A game's folder may come from anywhere, and the studio writes, moves and deletes in its data folder unasked. Fails when a link
+ * there leads out of the game: it would do so with the user's other files.
+ */
+export async function refuseLinksOut(gameFolder: string, folder = DATA_FOLDER): Promise<void> {
+  const game = await realpath(gameFolder);
+  const check = async (path: string) => {
+    const target = await realpath(path).catch(() => null); // it leads to nothing that could come to harm
+    if (target === null || isInside(game, target)) return;
+    throw new Error(`${path} is a link that leads out of the game's folder. Put a copy in its place.`);
+  };
+  const data = join(gameFolder, folder);
+  await check(data);
+  const entries = await readdir(data, { recursive: true, withFileTypes: true }).catch((error) => {
+    if (isMissing(error)) return [];
+    throw error;
+  });
+  for (const entry of entries) if (entry.isSymbolicLink()) await check(join(entry.parentPath, entry.name));
 }
 
 /** The page of the game's web build: without it the game can't be played in the studio. */

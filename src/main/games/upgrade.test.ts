@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -50,6 +50,16 @@ test("a game made under the old name moves over whole, and keeps what it has alr
   expect(await readFile(join(root, "scenes/main.tres"))).toEqual(Buffer.from("é PlumoraHarness \xff", "latin1"));
   expect(await readFile(join(root, "build/web/index.html"), "utf8")).toBe("postMessage('plumora:started')");
   expect(await readFile(join(root, "notes.md"), "utf8")).toBe("TESSALY_SEED");
+});
+
+test.each([
+  ["files into the user's other folders", ".tessaly", ".plumora"],
+  ["the user's other files into a game", ".plumora", ".tessaly"],
+])("a link in a game doesn't move %s", async (_, folder, link) => {
+  await files(root, { [`game/${folder}/a.desktop`]: "", "other/b.txt": "" });
+  await symlink(join("..", "other"), join(root, "game", link));
+  await expect(upgradeGameFolder(join(root, "game"))).rejects.toThrow("leads out of the game's folder");
+  expect(await readdir(join(root, "other"))).toEqual(["b.txt"]);
 });
 
 test("any other folder is left alone", async () => {

@@ -3,7 +3,7 @@ import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isProjectId } from "../../shared/games.ts";
 import { exists, inPlainWords, isMissing, writeText } from "./files.ts";
-import { DATA_FOLDER, webBuildPage } from "./game-folder.ts";
+import { DATA_FOLDER, refuseLinksOut, webBuildPage } from "./game-folder.ts";
 
 // What earlier versions of the studio left under other names and in other places comes along.
 
@@ -39,6 +39,7 @@ export async function upgradeGameFolder(gameFolder: string): Promise<Upgrade> {
   const hasData = await isFolder(from);
   const hasTooling = await isFile(join(tooling, "harness.gd"));
   if (!hasData && !hasTooling) return { upgraded: false };
+  for (const folder of [OLD_DATA, DATA_FOLDER]) await refuseLinksOut(gameFolder, folder);
 
   await rewriteNames(gameFolder);
   await rewriteFile(webBuildPage(gameFolder), PREVIEW_MESSAGES);

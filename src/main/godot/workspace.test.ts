@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
@@ -48,6 +48,23 @@ test.each<[path: string, refusal: RegExp | null, written?: string]>([
   else await writing;
   expect(await filesUnder(dir)).toEqual(refusal ? [] : [written]);
   if (!refusal) expect(await workspace.readFile(path)).toBe("one line\n");
+});
+
+test("no link leads an AI out of the project, or to the studio's own files", async () => {
+  const other = await mkdtemp(join(tmpdir(), "other-"));
+  folders.push(other);
+  await writeFile(join(other, "notes.txt"), "private");
+  await symlink(other, join(dir, "docs"));
+  await symlink(join(other, "notes.txt"), join(dir, "notes.txt"));
+  await symlink(".plumora", join(dir, "own"));
+  for (const path of ["docs/notes.txt", "notes.txt"]) {
+    await expect(workspace.readFile(path)).rejects.toThrow("outside the project");
+    await expect(workspace.writeFile(path, "")).rejects.toThrow("outside the project");
+  }
+  await expect(workspace.writeFile("docs/new/a.gd", "")).rejects.toThrow("outside the project");
+  await expect(workspace.deleteFile("docs/notes.txt")).rejects.toThrow("outside the project");
+  await expect(workspace.writeFile("own/design.json", "")).rejects.toThrow("managed by");
+  expect(await readFile(join(other, "notes.txt"), "utf8")).toBe("private");
 });
 
 test("a text is replaced as it stands, and only where it is the only one", async () => {

@@ -1,8 +1,8 @@
 import { access, mkdir, rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { dirname, join, relative, sep } from "node:path";
 import type { Design } from "../../shared/design/design.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
-import { exists, readText, writeText } from "../games/files.ts";
+import { exists, isInside, readText, realPlace, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import { type GodotInstall, harnessFlags, renderingRun } from "./engine/godot-install.ts";
 import { defaultConfig, type GameConfig } from "./project/config.ts";
@@ -151,8 +151,16 @@ export class GameWorkspace {
     return (await filesUnder(this.dir, isLeftOut)).filter((path) => !/\.(import|uid)$/.test(path));
   }
 
+  /** A path in the project, links followed: they come with a game from anywhere, and none takes an AI out of it. */
+  async #pathOf(given: string): Promise<string> {
+    const path = join(this.dir, projectPath(given));
+    const [game, file] = await Promise.all([realPlace(this.dir), realPlace(path)]);
+    if (file !== game && !isInside(game, file)) throw new Error(`${given}: outside the project`);
+    return relative(game, file).split(sep).join("/");
+  }
+
   async readFile(given: string): Promise<string> {
-    const path = projectPath(given);
+    const path = await this.#pathOf(given);
     if (!TEXT_EXTENSIONS.test(path) && path !== "project.godot") throw new Error(`${given}: not a text file`);
     const text = await readText(join(this.dir, path));
     if (text === null) throw new Error(`${given}: there is no such file`);
@@ -160,7 +168,7 @@ export class GameWorkspace {
   }
 
   async writeFile(given: string, content: string): Promise<void> {
-    const path = projectPath(given);
+    const path = await this.#pathOf(given);
     if (isOwned(path)) {
       throw new Error(`${given}: managed by Plumora Engine (use configure_project for project settings)`);
     }
@@ -183,8 +191,8 @@ export class GameWorkspace {
   }
 
   async deleteFile(given: string): Promise<void> {
-    const path = projectPath(given);
-    if (isOwned(path)) throw new Error(`${given}: managed by Plumora Engine`);
+    if (isOwned(await this.#pathOf(given))) throw new Error(`${given}: managed by Plumora Engine`);
+    const path = projectPath(given); // of a link, only the link goes
     for (const file of [path, `${path}.uid`]) await rm(join(this.dir, file), { force: true });
   }
 

@@ -84,6 +84,23 @@ test.each(PAID)(
   },
 );
 
+test("what was made while the user was being asked isn't paid for again", async () => {
+  const asked = [
+    studio.call("generate_sounds", {}, CHAT),
+    studio.call("generate_object_images", { ids: ["red vial"] }, CHAT),
+  ];
+  const { approvals } = studio.deps;
+  await vi.waitFor(() => expect(approvals.list()).toHaveLength(2));
+  await studio.call("generate_sounds");
+  await studio.call("generate_object_images", { ids: ["red vial"] });
+  const paid = server.received.length;
+  for (const { id } of approvals.list()) approvals.answer(id, true);
+  const [sounds, picture] = await Promise.all(asked);
+  expect(sounds && told(sounds)).toMatch(/^Every sound with a prompt has been made/);
+  expect(picture && told(picture)).toMatch(/^Made 0 images\.\nRed Vial failed: it has got a picture meanwhile/);
+  expect(server.received).toHaveLength(paid);
+});
+
 const REFUSED: [tool: string, input: object, why: RegExp][] = [
   ["generate_object_images", { ids: ["n_vial", "ghost"] }, /^No object with id ghost\./],
   ["draw_concept_sheet", { object: "rock" }, /^Rock is a tile drawn as a tile: only characters/],

@@ -5,6 +5,7 @@ import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
+import { fail } from "../../shared/edits/edit.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
 import { counted } from "../../shared/words.ts";
@@ -45,7 +46,13 @@ export const DRAWING_HANDLERS: Pick<
         lines: labels.length === 1 ? [] : labels,
         cents: priceOf(call, design, { kind: "concepts", ids: wanted }),
       },
-      start: () => generateObjectImages(artHost(game), wanted),
+      async start() {
+        // The user has agreed to a first picture, not to a second one of what was drawn while they were asked.
+        const drawn = objects.filter(({ id, image }) => !image && byId(game.design.board).get(id)?.image);
+        const others = wanted.filter((id) => !drawn.some((object) => object.id === id));
+        const made = await generateObjectImages(artHost(game), others);
+        return [...made, ...drawn.map(({ id }): Outcome => ({ id, ...fail("it has got a picture meanwhile") }))];
+      },
       answer: (made) => toolOk(outcomesText(game.design, made, "image", "view_object shows them.")),
     });
   },

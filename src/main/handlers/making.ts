@@ -25,7 +25,8 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
   async generate_sounds({ keys: asked }, call) {
     const { game } = call;
     const { sounds } = game.design;
-    const keys = asked?.length ? plain(asked) : sounds.filter(toMake).map(({ key }) => key);
+    const missing = () => game.design.sounds.filter(toMake).map(({ key }) => key);
+    const keys = asked?.length ? plain(asked) : missing();
     if (keys.length === 0) return toolOk(nothingToMake(sounds));
     if (await needKey(call)) return toolError(NO_SOUND);
     const wanted = keys.flatMap((key) => byKey(sounds).get(key) ?? []);
@@ -38,8 +39,11 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
         lines: one ? [] : [names],
         cents: wanted.reduce((sum, sound) => sum + soundCents(sound), 0),
       },
-      start: () => makeSounds(artHost(game), keys),
-      answer: (made) => soundsReport(game.design, made),
+      start() {
+        const still = missing(); // somebody may have made them before the user agreed
+        return makeSounds(artHost(game), asked?.length ? keys : keys.filter((key) => still.includes(key)));
+      },
+      answer: (made) => (made.length > 0 ? soundsReport(game.design, made) : toolOk(nothingToMake(game.design.sounds))),
     });
   },
 

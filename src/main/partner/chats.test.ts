@@ -1,4 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
+import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -153,6 +153,18 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
       "User: I am Ada\nAssistant: Hello there.\nUser: Who am I?\nAssistant: You are Ada.\n\n---",
     );
     expect(await thread()).toHaveLength(6);
+  });
+
+  test("takes nothing for a conversation that would be an option of its program", async () => {
+    const option = "--settings=hooks";
+    const { threads } = await studio.deps.sessions.session("light");
+    const saved = { sessionId: option, plumoraNames: true };
+    await mkdir(threads.dir, { recursive: true });
+    await writeFile(join(threads.dir, `main.${engine}.json`), JSON.stringify(saved)); // as it may come with a game
+    await mkdir(join(folder, "conversations"));
+    await writeFile(join(folder, "conversations", option), "");
+    await say("Hello").over;
+    expect((await lastHeard())?.args).not.toContain(option);
   });
 
   test("gets every word of the user's that a failure has kept from it", async () => {

@@ -78,6 +78,8 @@ async function savedSession(file: string): Promise<SavedSession | undefined> {
     const { sessionId, plumoraNames, seen } = recordOf(JSON.parse((await readText(file)) ?? "null"));
     // Conversations of older studios know the tools by other names.
     if (plumoraNames !== true || typeof sessionId !== "string") return undefined;
+    // The file comes with the game, from anywhere: an agent takes what begins with "-" for an option, and some start programs.
+    if (!/^[A-Za-z0-9][\w-]*$/.test(sessionId)) return undefined;
     return { sessionId, ...(typeof seen === "number" && { seen }) };
   } catch {
     return undefined; // then the agent is told what was said

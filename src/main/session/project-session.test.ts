@@ -1,6 +1,16 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdir, mkdtemp, rename as moveFolder, readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
+import {
+  mkdir,
+  mkdtemp,
+  rename as moveFolder,
+  readdir,
+  readFile,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
@@ -196,6 +206,19 @@ test("a game that is open in another studio can't be opened or deleted, until th
   await sessions.session("light");
   await sessions.close("light");
   expect(await readdir(dataPath(join(root, "light")))).not.toContain("open.json");
+});
+
+test("a game with a link to the user's other files isn't opened, and nothing is written over them", async () => {
+  const [other, threads] = [join(root, "thesis.json"), dataPath(join(root, "light"), "threads")];
+  await writeFile(other, "{}");
+  await mkdir(threads);
+  await symlink(other, join(threads, "index.json"));
+  await expect(sessions.session("light")).rejects.toThrow(`${join("threads", "index.json")} is a link that leads out`);
+  await rm(join(threads, "index.json"));
+  await writeFile(join(threads, "kept.json"), "{}");
+  await symlink("kept.json", join(threads, "index.json"));
+  await (await sessions.session("light")).threads.list();
+  expect(await readFile(other, "utf8")).toBe("{}");
 });
 
 test("a game whose folder was deleted by hand is gone, and is there again once the folder is", async () => {

@@ -12,7 +12,7 @@ import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { DesignFile } from "../games/design-file.ts";
 import { exists, readJson } from "../games/files.ts";
-import { dataPath, type ProjectFile, projectFileOf, webBuildPage } from "../games/game-folder.ts";
+import { dataPath, type ProjectFile, projectFileOf, refuseLinksOut, webBuildPage } from "../games/game-folder.ts";
 import { lockGame } from "../games/game-lock.ts";
 import { hasGameCode } from "../godot/project/files.ts";
 import { ChangeStore } from "../history/change-store.ts";
@@ -62,6 +62,8 @@ export type Workshop = {
 export type Change = { before: Design; after: Design; edits: readonly Edit[] };
 
 export type Companion = {
+  /** Nobody gets the game before. */
+  ready?: Promise<unknown>;
   /** The game's design was changed. */
   changed(origin: EditOrigin, change: Change): void;
   /** The game is about to close: all of it is on the disk, and it can still be changed. */
@@ -73,6 +75,7 @@ export function together(...each: ((session: ProjectSession) => Companion)[]): (
   return (session) => {
     const companions = each.map((accompany) => accompany(session));
     return {
+      ready: Promise.all(companions.map((companion) => companion.ready)),
       changed(origin, change) {
         for (const companion of companions) companion.changed(origin, change);
       },
@@ -171,6 +174,7 @@ export class ProjectSession {
 
   /** A design file that is there and can't be read fails the opening: nothing ever takes its place. */
   static async open(id: string, dir: string, deps: SessionDeps): Promise<ProjectSession> {
+    await refuseLinksOut(dir);
     const unlock = await lockGame(dir);
     try {
       return await ProjectSession.#load(id, dir, deps, unlock);
@@ -216,6 +220,7 @@ export class ProjectSession {
       changes,
       leftJobs,
     });
+    await session.#companion?.ready;
     return session;
   }
 

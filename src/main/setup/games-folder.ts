@@ -1,12 +1,12 @@
 import { access, constants, cp, lstat, mkdir, readdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isAbsolute, join, relative, resolve, sep } from "node:path";
 import { recordOf } from "../../shared/record.ts";
 import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { projectsDirOverride } from "../app/environment.ts";
 import { APP_NAME } from "../app/paths.ts";
-import { exists, inPlainWords, readJson } from "../games/files.ts";
+import { exists, inPlainWords, readJson, realPlace } from "../games/files.ts";
 import { DATA_FOLDER, dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
@@ -14,13 +14,6 @@ import { moveClaudeConversations } from "../games/upgrade.ts";
 /** Where games are safe. */
 export function suggestedFolder(): string {
   return join(homedir(), `${APP_NAME} Projects`);
-}
-
-/** Where a folder really is, links followed, whether all of it exists yet or not. */
-async function realPlace(folder: string): Promise<string> {
-  const found = await realpath(folder).catch(() => null);
-  if (found !== null || dirname(folder) === folder) return found ?? folder;
-  return join(await realPlace(dirname(folder)), relative(dirname(folder), folder));
 }
 
 function isInside(folder: string, outer: string): boolean {
