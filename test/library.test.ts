@@ -179,6 +179,28 @@ test("the user's own picture takes the place of the former one, a file that is n
   await studio.quit();
 });
 
+test("what was undone comes back from the history, also over what was changed since", async () => {
+  await using user = await newUser();
+  const studio = await startStudio(user);
+  const { page } = studio;
+  const state = await openGame(page, { name: "Lamp", kind: "prop" }, { name: "Owl", kind: "creature" });
+  const { id, design } = await state();
+  const lamp = async () => (await state()).design.board[0];
+  const change = async (patch: object) => {
+    const edit = JSON.stringify({ type: "node.update", id: design.board[0]?.id, patch });
+    await page.evaluate(`plumora.project.edit("${id}", ${edit})`);
+  };
+  await change({ description: "Brass" });
+  await press(page, "Control+z");
+  await vi.waitFor(async () => expect((await lamp())?.description).toBe(""));
+  await change({ cells: 3 });
+  await page.locator('[aria-label="History"]').click();
+  await page.locator("::-p-text(Redo):is(button)").click();
+  await page.locator("::-p-text(Restore anyway):is(button)").click();
+  await vi.waitFor(async () => expect((await lamp())?.description).toBe("Brass"));
+  await studio.quit();
+});
+
 test("an animation named by keyboard is added, and its menu doesn't open again", async () => {
   await using user = await newUser();
   const studio = await startStudio(user);
@@ -192,6 +214,24 @@ test("an animation named by keyboard is added, and its menu doesn't open again",
   await settled(page);
   expect(await page.$$("[role=dialog], [role=menu]")).toEqual([]);
   expect((await state()).design.board[0]?.animations.map(({ name }) => name)).toEqual(["big_jump"]);
+  await studio.quit();
+});
+
+test("Enter adds the move whose name was typed, not one that it is also said of", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
+  const { page } = studio;
+  const state = await openGame(page, { name: "Mira", kind: "character" });
+  await page.click('[aria-label^="Mira"]');
+  await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
+  await page.waitForSelector('[aria-label="Search animations"]');
+  await page.keyboard.type("idle");
+  await press(page, "Enter");
+  await vi.waitFor(async () =>
+    expect((await state()).design.board[0]?.animations.map(({ move }) => move)).toEqual(["idle"]),
+  );
   await studio.quit();
 });
 

@@ -9,6 +9,15 @@ import { confirm, say, sayWhy } from "../window/telling.ts";
 
 type Step = Pick<ChangesetInfo, "id" | "title">;
 
+/** Later changes give way only when the user says so. They can: or a paid picture that was undone could be out of reach. */
+function isWantedAnyway(title: string, count: number): Promise<boolean> {
+  return confirm({
+    title: "Changed since",
+    note: `${count === 1 ? "One thing" : `${count} things`} in “${title}” changed after it. Restore anyway?`,
+    confirm: "Restore anyway",
+  });
+}
+
 /** What is done to one step, each with a word on how it went. None of these fails. */
 export function stepActions(gameId: string) {
   const tell =
@@ -27,14 +36,16 @@ export function stepActions(gameId: string) {
     const asks = conflicts.length > 0 && !force;
     if (ok) say(`Undid “${title}”${warning ? `. ${warning}` : ""}`);
     else if (!asks) say(`Couldn't undo “${title}”${warning ? `: ${warning}` : "."}`, "warn");
-    if (!asks) return;
-    const things = conflicts.length === 1 ? "One thing" : `${conflicts.length} things`;
-    const isWanted = await confirm({
-      title: "Changed since",
-      note: `${things} in “${title}” changed after it. Restore anyway?`,
-      confirm: "Restore anyway",
-    });
-    if (isWanted) await undo({ id, title }, true);
+    if (asks && (await isWantedAnyway(title, conflicts.length))) await undo({ id, title }, true);
+  }
+
+  async function redo({ id, title }: Step, force = false): Promise<void> {
+    const { ok, conflicts, missing = [] } = await plumora.changes.redo(gameId, id, { force });
+    const asks = conflicts.length > 0 && !force;
+    const why = missing.length > 0 ? ": the app stopped before its copy was saved" : "";
+    if (ok) say(`Redid “${title}”`);
+    else if (!asks) say(`Couldn't redo “${title}”${why}.`, "warn");
+    if (asks && (await isWantedAnyway(title, conflicts.length))) await redo({ id, title }, true);
   }
 
   return {
@@ -43,14 +54,7 @@ export function stepActions(gameId: string) {
       say(`Kept “${title}”`);
     }),
     undo: tell("undo", (step) => undo(step)),
-    redo: tell("redo", async ({ id, title }) => {
-      const { ok, missing = [] } = await plumora.changes.redo(gameId, id);
-      if (ok) say(`Redid “${title}”`);
-      else {
-        const why = missing.length > 0 ? "the app stopped before its copy was saved" : "it changed since";
-        say(`Couldn't redo “${title}”: ${why}.`, "warn");
-      }
-    }),
+    redo: tell("redo", (step) => redo(step)),
   };
 }
 

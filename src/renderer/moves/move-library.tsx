@@ -60,12 +60,13 @@ export function MoveLibrary({ title, taken, current, actionLabel, onPick, onClos
     return move.tooLong ? "Too long to animate: a guided clip holds 13 s at most" : undefined;
   }
 
-  /** What Enter would choose is always in the list: when the filter hides it, the best that is left takes its place. */
+  /** What Enter would choose is always in the list: what fits a search best, or what was selected while it is shown. */
   function narrow(next: MoveFilter): void {
     const left = filterMoves(moves, next);
     setFilter(next);
     point(undefined); // another move lies under a resting pointer now
-    if (left.some((move) => move.id === selected)) return;
+    const isSearched = next.query !== query && searchTerms(next.query).length > 0;
+    if (!isSearched && left.some((move) => move.id === selected)) return;
     setSelected((left.find((move) => !blockedOf(move)) ?? left[0])?.id);
   }
 

@@ -99,11 +99,13 @@ type RunsProps = {
  */
 export function Runs({ object, view, extra, outdated }: RunsProps) {
   const { run, alt, warning, stage } = view ?? {};
+  // A sprite that is drawn can do without a sheet.
+  const isDone = view?.state === "made" || (stage === "sheet" && view?.state === "empty" && object.image !== undefined);
   const editsOf = ({ label, edits }: AttentionAction) => edits && stage && stageEdits(object.id, stage, label);
   if (!run && !alt && !extra) return null;
   return (
     <>
-      <div className={styles.runs}>
+      <div className={styles.runs} data-done={isDone || undefined}>
         {run && (
           <RunButton
             action={run}

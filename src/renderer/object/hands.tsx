@@ -1,7 +1,7 @@
 /** How an object has to do with hands: a character's that are empty, an item's place in them. */
 import { Hand } from "lucide-react";
 import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
-import { formatOf, handsOf } from "../../shared/design/node-facts.ts";
+import { emptyHandedIn, formatOf, handsOf } from "../../shared/design/node-facts.ts";
 import { spriteVersion } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Grip, HeldUse } from "../../shared/design/records/traits.ts";
@@ -61,6 +61,7 @@ function usePixels(src: string | undefined): Raster | undefined {
 export function Hands({ object }: { object: BoardNode }) {
   const { update } = useUpdate(object.id);
   const readOnly = useReadOnly();
+  const isEmpty = useBlueprintState(({ project }) => emptyHandedIn(project.design, object));
   if (formatOf(object) !== "sprite" || (object.kind !== "character" && object.kind !== "creature")) return null;
   const hands = handsOf(object);
   const found = object.image?.sprite?.hand !== undefined;
@@ -69,7 +70,9 @@ export function Hands({ object }: { object: BoardNode }) {
       ? "Whatever it holds is part of its art (a signature weapon that never changes)."
       : found
         ? "Its art is drawn empty-handed; the front hand was found, so the game draws whatever is selected there."
-        : "Its art is drawn empty-handed, with a hand marker the processing finds and paints out. Make (or remake) its image to find the hand.";
+        : !isEmpty
+          ? "Once an item of the game is held, its art is drawn empty-handed. Until then it's drawn as described."
+          : "Its art is drawn empty-handed, with a hand marker the processing finds and paints out. Make (or remake) its image to find the hand.";
   return (
     <div className={styles.part}>
       <span className={styles.label}>Hands</span>
