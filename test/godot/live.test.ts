@@ -54,6 +54,11 @@ func _ready() -> void:
 		button.position = Vector2(10 + 60 * get_child_count() - 240, 10)
 		button.pressed.connect(pressed.bind(button))
 		add_child(button)
+	var mute := TextureButton.new()
+	mute.texture_normal = load("res://assets/box.png")
+	mute.position = Vector2(280, 10)
+	mute.set_meta("id", "mute")
+	add_child(mute)
 	var door := thing("Door", Vector2(290, 120))
 	door.input_event.connect(func(_view: Node, _event: InputEvent, _shape: int) -> void: pass)
 	door.get_child(1).free()
@@ -96,7 +101,7 @@ test.each([
   const told = describeStep(await game.step(undefined, { settle: 240 }));
   for (const part of [
     "Nothing is moving.",
-    /Clickable.*:\n- "Start" button at .*\n- "Start#2" button at .*\n- "Chest120" object \(chest\) at \[120, 120\]\n- "Door" object at \[290, 120\]\n/,
+    /Clickable.*:\n- "Start" button at .*\n- "Start#2" button at .*\n- "mute" button at .*\n- "Chest120" object \(chest\) at \[120, 120\]\n- "Door" object at \[290, 120\]\n/,
     `Can't be clicked now (something in front takes the clicks): "Chest220".`,
     'Turned off (disabled): "Off".',
     'Hidden behind something: "Chest220".',

@@ -140,6 +140,54 @@ test("a scenario plays its steps and says what came of each check", async () => 
   expect(markers.end?.t).toBeLessThan(2);
 });
 
+test("what is pressed again while it is down stays down for its own time, and a scenario that isn't over has no result", async () => {
+  const body = `var presses := 0
+func _ready() -> void:
+	harness.probe("right", func() -> bool: return Input.is_action_pressed("ui_right"))
+	harness.probe("presses", func() -> int: return presses)
+func _process(_delta: float) -> void:
+	presses += int(Input.is_action_just_pressed("ui_right"))
+`;
+  const steps = [
+    { do: "press", action: "ui_right", hold: 0.3 },
+    { do: "wait", seconds: 0.2 },
+    { do: "press", action: "ui_right", hold: 0.5 },
+    { do: "wait", seconds: 0.3 },
+    { do: "expect", expr: "right and presses == 2" },
+    { do: "wait", seconds: 0.3 },
+    { do: "expect", expr: "not right" },
+    { do: "wait", seconds: 60 },
+  ];
+  const { run: markers } = await run(body, ["--plumora-seconds=2", "--plumora-scenario=/userfs/scenario.json"], {
+    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify({ steps })) },
+  });
+  expect(markers.expects).toMatchObject([{ ok: true }, { ok: true }]);
+  expect([markers.end, markers.result]).toEqual([{ t: 2 }, undefined]);
+});
+
+test("an animated thing is lit when its frames have a light map behind them", async () => {
+  const { output } = await run(
+    `func _ready() -> void:
+	var sheet := CanvasTexture.new()
+	sheet.diffuse_texture = ImageTexture.create_from_image(Image.create(8, 8, false, Image.FORMAT_RGBA8))
+	var frame := AtlasTexture.new()
+	frame.atlas = sheet
+	frame.region = Rect2(0, 0, 4, 4)
+	var hero := AnimatedSprite2D.new()
+	hero.sprite_frames = SpriteFrames.new()
+	hero.sprite_frames.add_frame("default", frame)
+	var lamp := PointLight2D.new()
+	add_child(hero)
+	add_child(lamp)
+	for map: Texture2D in [null, sheet.diffuse_texture]:
+		sheet.normal_texture = map
+		print("lit: ", load("res://plumora/pieces.gd").new().list([hero, lamp] as Array[CanvasItem], Rect2(0, 0, 9, 9))[0].lit)
+`,
+    ["--plumora-seconds=0"],
+  );
+  expect(output.match(/lit: \w+/g)).toEqual(["lit: false", "lit: true"]);
+});
+
 test("a start that the game can't make is told", async () => {
   const problem = async (body: string) =>
     (await run(body, ["--plumora-seconds=1", "--plumora-start=cellar:1"])).run.start;
@@ -150,6 +198,7 @@ test("a start that the game can't make is told", async () => {
 test("the check scene names every script and scene that can't be used", async () => {
   const more = {
     "game/broken.gd": 'extends Node\nvar x: int = "text"\n',
+    "plumora/older.gd": "extends Gone\n",
     "game/plan.gd": "@abstract class_name Plan extends RefCounted\n",
     "game/lost.tscn":
       '[gd_scene load_steps=2 format=3]\n[ext_resource type="Script" path="res://gone.gd" id="1"]\n[node name="A" type="Node"]\nscript = ExtResource("1")\n',

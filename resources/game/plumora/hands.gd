@@ -17,9 +17,13 @@ func play(run: Node, input: Dictionary) -> void:
 	var event := event_of(run, input)
 	if not event:
 		return
-	var frames := maxi(1, roundi(input.get("hold", 0.1) * run.FPS))
+	var until: int = run.frame + maxi(1, roundi(input.get("hold", 0.1) * run.FPS))
+	for hold in held.filter(func(hold: Dictionary) -> bool: return hold.event.is_match(event)):
+		send(hold.event, false) # what is down can't be pressed, and its end mustn't end this one
+		held.erase(hold)
+		until = maxi(until, hold.until)
 	send(event, true)
-	held.append({"event": event, "since": run.frame, "until": run.frame + frames})
+	held.append({"event": event, "since": run.frame, "until": until})
 
 
 ## Moves the mouse there, with its button held or not.

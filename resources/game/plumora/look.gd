@@ -81,7 +81,7 @@ func control_as_thing(run: Node, control: Control, controls: Array[Control], vie
 	var text := text_of(control)
 	if kind == "text" and text == "":
 		return []
-	var thing := {"name": text.left(60) if text else str(control.name), "kind": kind, "rect": rounded(rect)}
+	var thing := {"name": text.left(60) if text else called(control), "kind": kind, "rect": rounded(rect)}
 	var is_on: bool = control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
 	if kind in ["button", "field", "area"] and is_on:
 		aim(run, thing, shown, controls, control)
@@ -99,6 +99,11 @@ static func kind_of(control: Control) -> String:
 		if control.gui_input.has_connections() or (control.get_script() and control.has_method("_gui_input")):
 			return "area"
 	return "picture" if control is TextureRect else ""
+
+
+## A node that was made without a name has another at every start, so the game's own id for it comes first.
+static func called(node: Node) -> String:
+	return str(node.get_meta("id", node.name))
 
 
 static func text_of(control: Control) -> String:
@@ -152,8 +157,8 @@ func world(run: Node, items: Array[CanvasItem], controls: Array[Control], view: 
 			thing.numbers = [piece.probe]
 		if piece.role == "backdrop":
 			thing.kind = "picture"
-		if not node.name.begins_with("@"):
-			thing.name = node.name
+		if not node.name.begins_with("@") or node.has_meta("id"):
+			thing.name = called(node)
 		if "object" in piece:
 			thing.key = piece.object
 			if piece.role == "object" and objects.get(piece.object, {}).get("kind") in CHARACTERS:

@@ -35,7 +35,8 @@ func list(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
 		piece.order = told.size()
 		piece.probe = told.size() + 1
 		if has_lights:
-			piece.lit = texture is CanvasTexture and texture.normal_texture != null
+			var shaped: Texture2D = texture.atlas if texture is AtlasTexture else texture
+			piece.lit = shaped is CanvasTexture and shaped.normal_texture != null
 		numbered[piece.probe] = item
 		told.append(piece)
 	note_layers(told)

@@ -150,7 +150,7 @@ func finish() -> void:
 	if not shots.is_empty():
 		shoot("end")
 		await shoot_shapes()
-	if scenario:
+	if scenario and scenario.is_done:
 		scenario.tell()
 	var facts := {"frames": frames, "sound": sound.facts(self), "levels": level.facts}
 	if level.rise > 0:

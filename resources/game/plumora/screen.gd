@@ -84,8 +84,8 @@ static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]
 			continue
 		var facts := {"path": str(control.get_path()), "class": control.get_class(), "rect": rect.abs()}
 		facts.out = 0.0 if is_in_world(control) else 1 - inside.get_area() / shown.get_area()
-		if text != "":
-			facts.text = text.left(60)
+		if text != "" or control.has_meta("id"):
+			facts.text = text.left(60) if text else str(control.get_meta("id"))
 		var needed := needed_size(control)
 		if needed.x > control.size.x + 1 or needed.y > control.size.y + 1:
 			facts.cut = on_picture(control).get_scale() * needed

@@ -527,6 +527,24 @@ test.each<[string, Told, string[]]>([
     [],
   ],
   [
+    "a scenario that ran without an error and proved nothing",
+    {
+      scenario: {
+        finished: false,
+        expects: [
+          { label: "hp == 2", ok: false, t: 1.5 },
+          { label: "alive", ok: true, t: 2 },
+        ],
+        timeouts: [{ label: "the boss dies", ok: false, t: 9 }],
+      },
+    },
+    [
+      'The check "hp == 2" failed at 1.5s.',
+      `"the boss dies" didn't come about: the scenario gave up waiting at 9s.`,
+      "The 10 seconds were up before the scenario's last step: give it more, or fewer steps.",
+    ],
+  ],
+  [
     "one seam in two pictures, and one that belongs to the interface",
     {
       screens: [
@@ -539,6 +557,7 @@ test.each<[string, Told, string[]]>([
           seams: [
             { axis: "row", from: 20, to: 21, step: 30, along: [0, 1279] },
             { axis: "row", from: 320, to: 320, step: 12, along: [0, 1279] },
+            { axis: "col", from: 64, to: 67, step: -4, along: [0, 719] }, // the grain of the ground
           ],
         },
         { ...shot, shot: "t002", seams: [{ axis: "row", from: 640, to: 643, step: -20, along: [0, 1279] }] },

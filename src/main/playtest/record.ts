@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { ScenarioResult } from "../godot/runs/scenario.ts";
 import type { LabStats } from "../imaging/light/lab.ts";
 import type { Exposure } from "../imaging/measures/screenshot.ts";
 import type { Seam } from "../imaging/measures/seams.ts";
@@ -291,6 +292,8 @@ export type Playtest = {
   /** How long it was asked to run. */
   seconds: number;
   errors: string[];
+  /** What came of the steps that it was played by. */
+  scenario?: Pick<ScenarioResult, "finished" | "expects" | "timeouts" | "startProblem">;
   ended?: RunEnding;
   heard?: HeardReport;
   pictures?: ShotMeasure[];

@@ -4,11 +4,12 @@ import { type Finding, plural, shape } from "./finding.ts";
 import { levelFindings, sceneFindings } from "./level-findings.ts";
 import { lightFindings, pictureFindings } from "./light-findings.ts";
 import type { Playtest } from "./record.ts";
-import { playerOffFindings, replayFindings, runFindings, screenFindings } from "./run-findings.ts";
+import { playerOffFindings, replayFindings, runFindings, scenarioFindings, screenFindings } from "./run-findings.ts";
 import { heardFindings, soundFindings } from "./sound-findings.ts";
 
 const RULES = [
   runFindings,
+  scenarioFindings,
   replayFindings,
   levelFindings,
   soundFindings,

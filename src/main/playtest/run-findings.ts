@@ -39,6 +39,21 @@ function unfinished({ how, at, signal, backtrace = [] }: RunEnding, seconds: num
   return { area: "run", kind: "problem", severity: 3, ...(first && { where: `${first.file}:${first.line}` }), text };
 }
 
+/** Which checks of a scenario failed: a run without any error may have proved nothing. */
+export function scenarioFindings({ scenario, finished, seconds }: Playtest): Finding[] {
+  if (!scenario) return [];
+  const { startProblem, expects, timeouts } = scenario;
+  const texts = [
+    ...(startProblem ? [`The scenario began where the game always does: ${startProblem}.`] : []),
+    ...expects.filter(({ ok }) => !ok).map(({ label, t }) => `The check "${label}" failed at ${t}s.`),
+    ...timeouts.map(({ label, t }) => `"${label}" didn't come about: the scenario gave up waiting at ${t}s.`),
+    ...(finished && !scenario.finished
+      ? [`The ${round1(seconds)} seconds were up before the scenario's last step: give it more, or fewer steps.`]
+      : []),
+  ];
+  return texts.map((text) => ({ area: "run", kind: "problem", text }));
+}
+
 /** Whether the same seed and input give the same game. */
 export function replayFindings({ replay, replayEnded, seconds }: Playtest): Finding[] {
   if (replayEnded) {

@@ -7,6 +7,8 @@ const SEAM_COVER = 0.5;
 const SIDE_COVER = 0.6;
 const LEAST_TILE = 8;
 const LEAST_SIDE = 24;
+/** What differs less all along is the grain of a texture, whose rows are told as seams wherever they fall on the grid. */
+const LEAST_STEP = 6;
 
 type Rect = PieceFacts["rect"];
 
@@ -26,6 +28,7 @@ export function seamFindings({ pictures = [], screens, design }: Playtest): Find
     const screen = screens.find((screen) => screen.shot === shot);
     if (!screen) continue;
     for (const seam of seams) {
+      if (Math.abs(seam.step) < LEAST_STEP) continue;
       const place = inUi(seam, screen.ui ?? []) ? null : seamPlace(seam, screen, ...size);
       if (!place) continue;
       const strength = Math.abs(seam.step) * (seam.along[1] - seam.along[0]);

@@ -67,11 +67,13 @@ export async function playGame(
   const isOwn = ({ path }: { path: string }) => isInside(workspace.dir, path);
   const shots = markers.shots.filter(isOwn);
   const probes = markers.probes.filter(isOwn);
+  const played = scenario && scenarioResult(scenario, run, seed);
   const playtest: Playtest = {
     ...(await measurePlaytest(workspace.dir, design, { ...markers, shots, probes }, pictures, run.heard)),
     finished: run.finished,
     seconds: run.finished ? Number(markers.end?.t ?? seconds) : seconds, // a scenario is over with its last step
     errors: run.errors,
+    ...(played && { scenario: played }),
     ...(!run.finished && { ended: runEnding(run, markers) }),
     ...(replay && run.finished && (await checkReplay(workspace, options, run))),
   };
@@ -88,7 +90,7 @@ export async function playGame(
     seed: markers.seed ?? seed,
     events: markers.events,
     runs: markers.runs,
-    ...(scenario && { scenario: scenarioResult(scenario, run, seed) }),
+    ...(played && { scenario: played }),
   };
 }
 

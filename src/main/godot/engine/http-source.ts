@@ -19,7 +19,7 @@ export async function openHttpSource(url: string): Promise<HttpSource> {
     try {
       return await open(url);
     } catch (error) {
-      const isRefused = !(error as Error).cause; // and would be again
+      const isRefused = !(error as Error).cause; // and would be again; a line that fails or a busy server has a cause
       if (isRefused || tries >= TRIES) throw error;
       await wait(FIRST_WAIT_MS * 2 ** (tries - 1));
     }
@@ -58,7 +58,10 @@ async function open(url: string): Promise<HttpSource> {
 
   const probe = await request(0, 0);
   await probe.body?.cancel();
-  if (probe.status !== 206) throw new Error(`${url}: range requests not supported (HTTP ${probe.status})`);
+  if (probe.status !== 206) {
+    const isBusy = probe.status === 429 || probe.status >= 500;
+    throw new Error(`${url}: range requests not supported (HTTP ${probe.status})`, isBusy ? { cause: probe } : {});
+  }
   const size = /\/(\d+)\s*$/.exec(probe.headers.get("content-range") ?? "")?.[1];
   if (size === undefined) throw new Error(`${url}: response has no Content-Range`);
   return { size: Number(size), read: (offset, length) => buffer(stream(offset, length)), stream };

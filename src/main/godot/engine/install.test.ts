@@ -176,6 +176,13 @@ test.each<[string, () => void]>([
     },
   ],
   [
+    "a server that is busy for a moment",
+    () => {
+      let left = 1;
+      mood = (response) => left-- > 0 && !!response.writeHead(503).end();
+    },
+  ],
+  [
     "a signed address that has run out",
     () => {
       let until = 4;

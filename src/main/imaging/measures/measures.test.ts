@@ -50,6 +50,7 @@ test("a piece covers the screen as its texture was drawn: in part, mirrored, enl
 test("magenta left at an outline is counted", () => {
   const sprite = fromRects(20, 20, [5, 5, 10, 10, "G"], [5, 5, 10, 1, "K"]);
   expect(keyFringe(sprite)).toEqual({ count: 10, edge: 36 });
+  expect(keyFringe(fromRects(20, 20, [5, 5, 10, 10, "K"]))).toEqual({ count: 0, edge: 36 }); // its own colour
   expect(keyFringe(sprite, [0, 255, 0])).toEqual({ count: 0, edge: 0 });
 });
 

@@ -50,9 +50,13 @@ export function pieceMask(texture: Raster, w: number, h: number, options: PieceO
   return mask;
 }
 
-/** How many pixels of a texture's outline are tinted by the magenta key, and how many it has. */
+/**
+ * How many pixels of a texture's outline are tinted by the magenta key, and how many it has. A purple thing is tinted inside
+ * as well: that is its own colour.
+ */
 export function keyFringe({ width, height, data }: Raster, key: Rgb = KEY_RGB): { count: number; edge: number } {
   let [count, edge] = [0, 0];
+  let [own, inside] = [0, 0];
   if (key[0] <= 200 || key[1] >= 60 || key[2] <= 200) return { count, edge };
   const isClear = (x: number, y: number) =>
     x < 0 || y < 0 || x >= width || y >= height || data[(y * width + x) * 4 + 3]! < 16;
@@ -62,14 +66,20 @@ export function keyFringe({ width, height, data }: Raster, key: Rgb = KEY_RGB): 
       if (data[at + 3]! < 16) continue;
       const isInside =
         data[at + 3]! >= 250 && !isClear(x - 1, y) && !isClear(x + 1, y) && !isClear(x, y - 1) && !isClear(x, y + 1);
-      if (isInside) continue;
-      edge++;
       const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
       const top = Math.max(red, green, blue);
-      if (top >= 96 && Math.min(red, blue) - green >= 0.45 * top && Math.abs(red - blue) <= 0.45 * top) count++;
+      const isTinted =
+        top >= 96 && Math.min(red, blue) - green >= 0.45 * top && Math.abs(red - blue) <= 0.45 * top ? 1 : 0;
+      if (isInside) {
+        inside++;
+        own += isTinted;
+      } else {
+        edge++;
+        count += isTinted;
+      }
     }
   }
-  return { count, edge };
+  return own * edge >= 0.5 * count * inside && own > 0 ? { count: 0, edge } : { count, edge };
 }
 
 type Mean = Pick<LabStats, "L" | "a" | "b">;

@@ -150,8 +150,8 @@ Two autoloads: Save, which has the values (saves-and-settings), and Dialogue:
     func apply(effects: String) -> void:
     	for effect in effects.split("; "):
     		var parts := effect.split(" ")
-    		var change := float(parts[2]) * (-1 if parts[1] == "-=" else 1)
-    		Save.values[parts[0]] = float(Save.values.get(parts[0], 0)) + change
+    		var before := 0.0 if parts[1] == "=" else float(Save.values.get(parts[0], 0))
+    		Save.values[parts[0]] = before + float(parts[2]) * (-1 if parts[1] == "-=" else 1)
 
 - The text box: a CanvasLayer with a panel, the speaker's name and portrait (their art) and a RichTextLabel whose visible_characters grows by about 40 a second, with a blip. The first press completes the line, the next calls next. Choices are buttons that keyboard and gamepad can reach.
 - A talk pauses the world (get_tree().paused), the box runs on (PROCESS_MODE_ALWAYS). A bark pauses nothing.
