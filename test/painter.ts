@@ -1,7 +1,7 @@
 /**
  * Paints what a prompt of the studio's asks for, in plain shapes: the figures, views or pieces that it counts, in the order and
  * the proportions it names, with a marker where one is asked for, on the background that it wants. Each name has a colour of
- * its own, so that one sees what became whose picture.
+ * its own, so that one sees what became whose picture. What the game of `npm run try` is made of looks like itself.
  */
 import sharp from "sharp";
 
@@ -42,6 +42,11 @@ function things(prompt: string, width: number, height: number): string {
       const x = ((index % columns) + 0.5) * cellWidth;
       const y = (Math.floor(index / columns) + 0.5) * cellHeight;
       const box = /exact (\d+):(\d+) rectangle/.exec(text) ?? (/exact square/.test(text) ? [0, 1, 1] : null);
+      const known = OWN_SHAPES[name];
+      if (known && !marker) {
+        const size = 0.4 * Math.min(cellWidth, cellHeight);
+        return `<g transform="translate(${x} ${y}) scale(${size / 100})" stroke="#101014" stroke-width="3">${known}</g>`;
+      }
       if (!box)
         return figure(x, y, Math.min(0.36 * cellWidth, 0.2 * cellHeight), 0.4 * cellHeight, colourOf(name), marker);
       const aspect = Number(box[1]) / Number(box[2]);
@@ -51,13 +56,34 @@ function things(prompt: string, width: number, height: number): string {
     .join("");
 }
 
+/** From -100 to 100 each way, looking right. */
+const OWN_SHAPES: Readonly<Record<string, string>> = {
+  "Cave rat": `<path d="M-60 40Q-100 40 -98 -10" fill="none" stroke="#b98a80" stroke-width="9"/>
+    <path d="M-72 52Q-78 -30 0 -34Q30 -50 56 -30L98 14Q92 34 60 38L50 56H-50Z" fill="#7b5a41"/>
+    <path d="M-40 56Q-30 10 30 56Z" fill="#a58567"/><circle cx="34" cy="-38" r="20" fill="#c08f80"/>
+    <circle cx="62" cy="-4" r="5" fill="#101014"/><circle cx="96" cy="14" r="6" fill="#d98f8f"/>`,
+  Chest: `<path d="M-90 -10Q-90 -66 -50 -66H50Q90 -66 90 -10Z" fill="#a06a35"/><rect x="-90" y="-10" width="180" height="80" fill="#875528"/>
+    <path d="M-58 -64V70M58 -64V70" stroke="#4d4a52" stroke-width="14"/><rect x="-16" y="-24" width="32" height="36" rx="5" fill="#d9b04a"/>
+    <circle cx="0" cy="-8" r="5" fill="#101014"/>`,
+  Sword: `<path d="M-11 40V-78L0 -98L11 -78V40Z" fill="#c3cbd6"/><path d="M0 34V-76" stroke="#8d97a6"/>
+    <rect x="-34" y="38" width="68" height="12" rx="5" fill="#c9973f"/><rect x="-8" y="50" width="16" height="36" fill="#6b4428"/>
+    <circle cx="0" cy="90" r="9" fill="#c9973f"/>`,
+};
+
+const OWN_COLOURS: Readonly<Record<string, string>> = { Hero: "#4a6fb5", Rock: "#6a6070", Plank: "#94683f" };
+
 /** Someone with a head, a body and a fist. */
 function figure(x: number, y: number, w: number, h: number, colour: string, marker?: string): string {
   const hand = marker
     ? `<rect x="${x + 0.55 * w}" y="${y}" width="${0.1 * h}" height="${0.1 * h}" fill="${marker}"/>`
     : "";
   return `<g stroke="#101014" stroke-width="5"><ellipse cx="${x}" cy="${y + 0.3 * h}" rx="${w}" ry="${0.7 * h}" fill="${colour}"/>
-    <circle cx="${x}" cy="${y - 0.6 * h}" r="${0.36 * h}" fill="#e8c8a0"/></g>${hand}`;
+    <circle cx="${x}" cy="${y - 0.6 * h}" r="${0.36 * h}" fill="#e8c8a0"/>${colour === OWN_COLOURS.Hero ? helmet(x, y - 0.6 * h, 0.36 * h) : ""}</g>${hand}`;
+}
+
+function helmet(x: number, y: number, r: number): string {
+  return `<path d="M${x - r} ${y}A${r} ${r} 0 0 1 ${x + r} ${y}Z" fill="#aab2c0"/>
+    <path d="M${x - 0.1 * r} ${y + 0.25 * r}h${0.2 * r}M${x + 0.5 * r} ${y + 0.25 * r}h${0.2 * r}" stroke-width="${0.22 * r}"/>`;
 }
 
 function block(x: number, y: number, w: number, h: number, colour: string): string {
@@ -88,6 +114,8 @@ function scene(width: number, height: number): string {
 
 /** The same colour for the same words, far from the key and from every marker. */
 function colourOf(words: string): string {
+  const own = OWN_COLOURS[/^\w*/.exec(words)?.[0] ?? ""];
+  if (own) return own;
   const sum = [...words].reduce((total, letter) => (total * 31 + letter.charCodeAt(0)) % 9973, 7);
   return `hsl(${[4, 16, 28, 205, 218, 232, 248][sum % 7]}, 45%, ${34 + 4 * (sum % 5)}%)`;
 }

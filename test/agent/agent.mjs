@@ -38,6 +38,15 @@ function variablesAround(dir = process.cwd()) {
   return dirname(dir) === dir ? {} : variablesAround(dirname(dir));
 }
 
+/** The orders of Codex and Gemini CLI: one file a folder, from theirs up to the first with a mark, or theirs alone. */
+function ordersAround(names, marks = [".git"]) {
+  const folders = [process.cwd()];
+  while (dirname(folders[0]) !== folders[0]) folders.unshift(dirname(folders[0]));
+  const first = folders.findLastIndex((dir) => marks.some((mark) => existsSync(join(dir, mark))));
+  const files = folders.slice(first).flatMap((dir) => names.map((name) => join(dir, name)).find(existsSync) ?? []);
+  return files.map((file) => readFileSync(file, "utf8")).join("\n");
+}
+
 function hear(message) {
   const variables = { ...(agent === "gemini" && variablesAround()), ...process.env };
   const environment = Object.fromEntries(Object.entries(variables).filter(([name]) => name.startsWith("PLUMORA_")));
@@ -90,7 +99,9 @@ async function turn(server, tell) {
       const input = step.input ?? {};
       tell.calls(id, step.call, input);
       const made = step.gives === undefined ? null : { content: [{ type: "text", text: step.gives }] };
-      tell.called(id, step.call, input, made ?? (await callTool(server, step.call, input)));
+      const result = made ?? (await callTool(server, step.call, input));
+      tell.called(id, step.call, input, result);
+      if (result.isError && step.refused) writeFileSync(scriptFile, JSON.stringify(step.refused));
     } else {
       await tell.says(step.say, step.pace ?? 0);
       if (!step.goesOn) return tell.done(step.say);
@@ -126,6 +137,8 @@ async function claude() {
   }
   const { plumora } = JSON.parse(argument("--mcp-config")).mcpServers;
   const server = plumora && { url: plumora.url, headers: filled(plumora.headers) };
+  const guide = argument("--append-system-prompt-file");
+  const orders = guide ? readFileSync(guide, "utf8") : "";
   const waiting = [];
   let wake = () => {};
   const input = createInterface({ input: process.stdin });
@@ -143,7 +156,7 @@ async function claude() {
     if (messages.length === 0) return;
     for (const content of messages) {
       const pictures = content.filter(({ type }) => type === "image").length;
-      hear({ text: textIn({ content }), pictures, resumed });
+      hear({ text: textIn({ content }), pictures, resumed, orders });
     }
     print({ type: "user", message: { role: "user", content: messages.flat() }, isReplay: true, session_id });
   }
@@ -207,7 +220,9 @@ async function codex() {
   const pictures = args
     .filter((arg) => arg.startsWith("--image="))
     .map((arg) => readFileSync(arg.slice(8)).length).length;
-  hear({ text, pictures, resumed });
+  const marks = args.find((arg) => arg.startsWith("project_root_markers="))?.split("=")[1];
+  const orders = ordersAround(["AGENTS.override.md", "AGENTS.md"], marks && JSON.parse(marks));
+  hear({ text, pictures, resumed, orders });
   const setting = (name) => {
     const found = args.find((arg) => arg.startsWith(`mcp_servers.plumora.${name}=`));
     return found?.slice(found.indexOf("=") + 1);
@@ -247,8 +262,9 @@ async function gemini() {
   const session_id = conversation(resumed);
   if (!session_id) return die(1, `Error resuming session: Invalid session identifier "${resumed}".`);
   const pictures = (text.match(/pictures\/picture-\S+/g) ?? []).map((path) => readFileSync(path).length).length;
-  hear({ text, pictures, resumed });
-  const { plumora } = JSON.parse(readFileSync(".gemini/settings.json", "utf8")).mcpServers ?? {};
+  const { context, mcpServers = {} } = JSON.parse(readFileSync(".gemini/settings.json", "utf8"));
+  hear({ text, pictures, resumed, orders: ordersAround(["GEMINI.md"], context?.memoryBoundaryMarkers) });
+  const { plumora } = mcpServers;
   print({ type: "init", session_id });
   await turn(plumora && { url: plumora.url, headers: filled(plumora.headers) }, {
     calls: (id, name, parameters) =>

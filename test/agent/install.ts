@@ -14,6 +14,8 @@ export type Step = {
       call: string;
       input?: object /** Then it only says that it called it, and that this came of it. */;
       gives?: string;
+      /** What it does from then on when the studio refuses the call, in place of all that was planned. */
+      refused?: Step[];
     }
   | { fail: string }
   /** Ends at once with this exit code, and these words as its error output. */
@@ -31,6 +33,8 @@ export type Heard = {
   text: string;
   /** How many pictures it saw. */
   pictures: number;
+  /** What it obeys beside the message. */
+  orders: string;
   /** The conversation that it carried on. */
   resumed?: string;
 };

@@ -55,6 +55,12 @@ const WORLD: Step[] = [
   },
 ];
 
+/** No game is finished without one. */
+const SIGNATURE: Step = {
+  call: "write_concept_section",
+  input: { title: "Signature", body: "The rat talks. It wants company more than it wants the gold." },
+};
+
 const IDEA: Step[] = [
   { say: "A cave, then. One thing first: ", goesOn: true, pace: 30 },
   {
@@ -74,10 +80,7 @@ const IDEA: Step[] = [
     call: "write_concept_section",
     input: { title: "The game", body: "A knight jumps through a cave, past a rat, to the chest that it guards." },
   },
-  {
-    call: "write_concept_section",
-    input: { title: "Signature", body: "The rat talks. It wants company more than it wants the gold." },
-  },
+  SIGNATURE,
   { call: "set_style", input: { preset: "cartoon", camera: "side", ui: { body: "tiny5", frame: "#b5673f" } } },
   ...WORLD,
   ...END,
@@ -132,6 +135,43 @@ const ART: Step[] = [
   { say: "It's drawn. Say **build** next.", pace: 30 },
 ];
 
+const PLAYED = {
+  title: "The cave opens",
+  steps: [
+    { do: "press", action: "ui_accept" },
+    { do: "wait_until", expr: "player_cell == 1", timeout: 5 },
+    { do: "shot" },
+  ],
+};
+const FINISH = {
+  call: "finish_request",
+  input: { summary: "The cave can be played.", controls: "A and D walk, Space jumps." },
+};
+const BUILT: Step = { say: "It's built: press Play.", pace: 30 };
+
+/** The user may have taken back what the game needs. */
+const FINISHED: Step[] = [
+  {
+    ...FINISH,
+    refused: [
+      {
+        say: "Something that the game needs is gone. I see to its document's Signature, and try again. ",
+        goesOn: true,
+        pace: 30,
+      },
+      SIGNATURE,
+      {
+        ...FINISH,
+        refused: [
+          { fail: "The game can't be built without what was taken out of it. Start over with: npm run try -- --new" },
+        ],
+      },
+      BUILT,
+    ],
+  },
+  BUILT,
+];
+
 /** What the agents do for whoever tries the studio by hand: a whole game in four messages, whatever these say. */
 export async function story(taughtGame: string): Promise<Step[]> {
   const written = [...(await readProject(taughtGame))].map(([path, text]) => [path, `${text}`]);
@@ -152,8 +192,7 @@ export async function story(taughtGame: string): Promise<Step[]> {
       },
     },
     { call: "check_game" },
-    { call: "run_game", input: { seconds: 5, inputs: [{ at: 1, action: "ui_accept" }], screenshots: [4] } },
-    { call: "finish_request", input: { summary: "The cave can be played.", controls: "A and D walk, Space jumps." } },
-    { say: "It's built: press Play.", pace: 30 },
+    { call: "run_game", input: { seconds: 10, scenario: PLAYED } },
+    ...FINISHED,
   ];
 }

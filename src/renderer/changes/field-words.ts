@@ -8,7 +8,7 @@ import { parseTargetKey } from "../../shared/entities/collections.ts";
 type Words<Entity> = Readonly<Record<Exclude<keyof Entity, "id">, string>>;
 
 const OBJECT: Words<BoardNode> = {
-  key: "key",
+  key: "name in the game's files",
   name: "name",
   kind: "what it is",
   description: "how it plays",
@@ -17,7 +17,7 @@ const OBJECT: Words<BoardNode> = {
   size: "height on screen",
   cells: "height on screen",
   footprint: "cells wide and tall",
-  solid: "solid",
+  solid: "whether it blocks walking",
   tiling: "how it's used in levels",
   animations: "animations",
   image: "picture",
@@ -34,24 +34,24 @@ const OBJECT: Words<BoardNode> = {
   versions: "earlier versions",
   sheet: "concept sheet",
   sheetVersions: "earlier versions",
-  from: "where it is in the Story",
+  from: "the story it belongs to",
 };
 
 const IN_STORY = {
-  key: "key",
+  key: "name in the game's files",
   name: "name",
   parent: "what it's part of",
   looks: "appearance",
   panels: "panels",
   concept: "concept art",
   concepts: "earlier concept art",
-  storyOnly: "story only",
-  origin: "where it comes from",
+  storyOnly: "whether it's only in the story",
+  origin: "who made it",
 };
 const CHARACTER: Words<Character> = {
   ...IN_STORY,
-  object: "who plays them",
-  many: "one or many",
+  object: "which object they are in the game",
+  many: "whether there are many of them",
   color: "name colour",
   role: "role",
   bio: "overview",
@@ -61,7 +61,7 @@ const LORE: Words<LoreEntry> = {
   kind: "module",
   type: "what it is",
   description: "overview",
-  pins: "pins",
+  pins: "pins on its map",
   when: "date",
 };
 
@@ -69,21 +69,21 @@ const SOUND: Words<Sound> = {
   key: "key",
   name: "name",
   kind: "kind",
-  source: "where its audio comes from",
+  source: "audio",
   prompt: "what it sounds like",
   seconds: "length",
-  file: "its audio",
+  file: "audio",
   volume: "volume",
   pitch_var: "pitch variation",
-  loop: "loops",
-  origin: "where it comes from",
+  loop: "whether it loops",
+  origin: "who made it",
 };
 
 const MECHANIC: Words<Mechanic> = {
   name: "name",
   description: "description",
   numbers: "numbers",
-  object: "whose numbers they are",
+  object: "which object it belongs to",
 };
 
 const SECTION: Words<ConceptSection> = { title: "title", body: "text" };
@@ -93,17 +93,17 @@ const STYLE: Words<Style> = {
   camera: "camera",
   direction: "notes on the look",
   palette: "colours",
-  references: "references",
-  quality: "quality",
+  references: "pictures that art is drawn after",
+  quality: "how detailed art is",
   scale: "sizes and movement",
   backdropReferences: "what backgrounds are drawn after",
-  reference: "the game it follows",
+  reference: "the game it takes after",
   ui: "menus and fonts",
   bible: "lines, shading and proportions",
   moodboard: "moodboard",
-  snapshots: "looks",
+  snapshots: "looks to choose from",
   snapshot: "look in use",
-  fit: "how art is fitted together",
+  fit: "how closely art matches the game's colours",
 };
 
 const WORDS: Readonly<Record<string, Readonly<Record<string, string>>>> = {

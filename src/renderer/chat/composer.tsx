@@ -86,8 +86,11 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
 
   return (
     <div className={styles.composer}>
-      <div className={styles.box} data-disabled={disabled || undefined}>
+      {/* Always there: whatever is selected, the conversation above stands still. */}
+      <div className={styles.context}>
         <ContextChips chips={chips} onRemove={onRemoveChip} />
+      </div>
+      <div className={styles.box} data-disabled={disabled || undefined}>
         {(pictures.length > 0 || uploading > 0) && (
           <div className={styles.pictures}>
             <Pictures

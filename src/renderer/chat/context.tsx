@@ -48,11 +48,17 @@ export function useChips(live: ChatContext) {
 export function ContextChips({ chips, onRemove }: { chips: readonly ContextChip[]; onRemove(key: string): void }) {
   if (chips.length === 0) return null;
   return (
-    <ul aria-label="What “this” and “here” mean" className={styles.chips}>
+    <ul
+      aria-label="What “this” and “here” mean"
+      className={styles.chips}
+      onWheel={({ currentTarget, deltaY }) => currentTarget.scrollBy({ left: deltaY })}
+    >
       {chips.map(({ key, label }) => (
         <li key={key} data-item className={styles.chip}>
           <MousePointer2 />
-          <Words className={styles.label}>{label}</Words>
+          <Words className={styles.label} title={label}>
+            {label}
+          </Words>
           <IconButton size="xs" icon={X} label={`Remove ${label}`} onClick={() => onRemove(key)} />
         </li>
       ))}

@@ -57,7 +57,8 @@ const labels = new WeakMap<ChatPart, string>();
 export function labelOf(part: ChatPart): string {
   let label = labels.get(part);
   if (label === undefined) {
-    label = activityLabel(toolOf(part), recordOf(part.input), part.output);
+    // Only the engine writes a file's path with that in front.
+    label = activityLabel(toolOf(part), recordOf(part.input), part.output).replaceAll("res://", "");
     labels.set(part, label);
   }
   return label;

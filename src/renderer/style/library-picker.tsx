@@ -73,7 +73,10 @@ export function LibraryPicker({ title, hint, max, onPick, onClose }: LibraryPick
         ) : !result ? (
           <Spinner className={styles.spinner} />
         ) : !result.available ? (
-          <p>There's no game art library on this computer (Plumora looks for it in your plumora-refs folder).</p>
+          <p className={styles.none}>
+            <Library />
+            There's no game art library on this computer (Plumora looks for it in your plumora-refs folder).
+          </p>
         ) : result.hits.length === 0 ? (
           <p>Nothing matches. Try other words, or another game.</p>
         ) : (

@@ -36,6 +36,7 @@ func end() -> void:
 	Save.values.apples = 100
 	if Save.load_game() and Save.values.apples == 1:
 		harness.event("won")
+	Dialogue.apply("coins = 2")
 	harness.probe("coins", func() -> int: return int(Save.values.coins))
 	var gardener: CharacterBody2D = load("res://game/topdown_player.gd").new()
 	add_sibling(gardener)
