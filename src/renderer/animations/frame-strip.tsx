@@ -1,5 +1,5 @@
 import { Plus, X } from "lucide-react";
-import { type DragEvent, type MouseEvent, useState } from "react";
+import { type DragEvent, type KeyboardEvent, type MouseEvent, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { isEmptyHanded, sheetFor } from "../../shared/design/node-facts.ts";
 import {
@@ -11,6 +11,7 @@ import {
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../shared/design/records/traits.ts";
 import { animationEvents, animationHolds, isUseAnimation, STRIP_FRAMES } from "../../shared/moves/presets.ts";
+import type { Point } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { fieldLook } from "../kit/fields/text-fields.tsx";
@@ -33,6 +34,8 @@ const HOLD_STEPS = [1, 2, 3, 4, 0.5];
 const EVENT_DRAG = "application/x-plumora-frame-event";
 const CELL_PX = 76;
 
+const isSame = (one: AnimEvent, other: AnimEvent) =>
+  one.frame === other.frame && one.type === other.type && one.name === other.name;
 const byFrame = (events: readonly AnimEvent[]) => events.toSorted((a, b) => a.frame - b.frame);
 
 type FrameStripProps = AnimationProps & { facing?: Facing };
@@ -44,6 +47,8 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
   const { change, save } = useAnimation({ object, animation });
   const readOnly = useReadOnly();
   const [picked, setPicked] = useState<number>();
+  /** The event that a key has just moved: the focus goes with it. */
+  const [moved, setMoved] = useState<AnimEvent>();
   const sheet = sheetFor(animation, facing);
   const count = sheet?.frames ?? animation.frames;
   const events = animationEvents(animation);
@@ -60,9 +65,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
   const putEvent = (event: AnimEvent, frame?: number) =>
     change((live) => {
       const now = animationEvents(live);
-      const at = now.findIndex(
-        (one) => one.frame === event.frame && one.type === event.type && one.name === event.name,
-      );
+      const at = now.findIndex((one) => isSame(one, event));
       const moved = frame === undefined ? [] : [{ ...event, frame }];
       return at < 0 ? undefined : { events: byFrame(now.toSpliced(at, 1, ...moved)) };
     });
@@ -75,7 +78,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
     });
   }
 
-  function placeHand(frame: number, x: number, y: number): void {
+  function placeHand(frame: number, to: (hand: Point) => Point): void {
     if (!sheet || frame !== picked) {
       setPicked(frame);
       return;
@@ -84,7 +87,8 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
       const own = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
       const live = own && sheetFor(own, facing);
       if (live?.id !== sheet.id) return null; // it was drawn anew: the hand is elsewhere there
-      const hands = placedHands(live, frame, { x, y });
+      const hand = live.hands?.[frame] ?? { x: live.frameWidth / 2, y: live.frameHeight / 2 };
+      const hands = placedHands(live, frame, to(hand));
       return { type: "animation.sheet", nodeId: object.id, id: own?.id, facing, sheet: { ...live, hands } };
     });
   }
@@ -124,7 +128,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
             <FrameCell
               {...{ sheet, frame, pixel }}
               isPicked={picked === frame}
-              onPlace={readOnly ? undefined : (x, y) => placeHand(frame, x, y)}
+              onPlace={readOnly ? undefined : (to) => placeHand(frame, to)}
             />
             <button
               type="button"
@@ -150,7 +154,14 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
                     event={event}
                     index={index}
                     isOwn={ownEvents}
-                    onMove={(way) => putEvent(event, Math.min(Math.max(frame + way, 0), count - 1))}
+                    isMoved={moved !== undefined && isSame(moved, event)}
+                    onMove={(way) => {
+                      const to = Math.min(Math.max(frame + way, 0), count - 1);
+                      if (to === frame) return;
+                      setMoved({ ...event, frame: to });
+                      putEvent(event, to);
+                    }}
+                    onFocus={() => setMoved(undefined)}
                     onRemove={() => putEvent(event)}
                   />
                 ),
@@ -187,8 +198,8 @@ type FrameCellProps = {
   frame: number;
   pixel: boolean;
   isPicked: boolean;
-  /** Where it was clicked, in the frame's own pixels. */
-  onPlace: ((x: number, y: number) => void) | undefined;
+  /** Picks the frame, or puts its hand somewhere else, in the frame's own pixels. */
+  onPlace: ((to: (hand: Point) => Point) => void) | undefined;
 };
 
 function FrameCell({ sheet, frame, pixel, isPicked, onPlace }: FrameCellProps) {
@@ -199,11 +210,22 @@ function FrameCell({ sheet, frame, pixel, isPicked, onPlace }: FrameCellProps) {
   const hand = sheet?.hands?.[frame];
   const shoulder = sheet?.hands && shoulderFrom(sheet.hands, frameWidth, frameHeight);
   let title = `Frame ${frame + 1} (not made yet)`;
-  if (sheet) title = isPicked ? "Click where the front hand is" : "Pick this frame to move its hand";
+  if (sheet)
+    title = isPicked
+      ? "Click where the front hand is, or move it with the arrow keys"
+      : "Pick this frame to move its hand";
 
-  function onClick({ currentTarget, clientX, clientY }: MouseEvent): void {
+  function onClick({ currentTarget, clientX, clientY, detail }: MouseEvent): void {
+    if (isPicked && detail === 0) return; // a key was pressed, which is nowhere in the picture
     const { left, top } = currentTarget.getBoundingClientRect();
-    onPlace?.((clientX - left) / zoom, (clientY - top) / zoom);
+    onPlace?.(() => ({ x: (clientX - left) / zoom, y: (clientY - top) / zoom }));
+  }
+  function onKeyDown(event: KeyboardEvent): void {
+    const way = { ArrowLeft: [-1, 0], ArrowRight: [1, 0], ArrowUp: [0, -1], ArrowDown: [0, 1] }[event.key];
+    if (!way || !isPicked) return;
+    event.preventDefault();
+    const [dx = 0, dy = 0] = way;
+    onPlace?.(({ x, y }) => ({ x: x + dx, y: y + dy }));
   }
   return (
     <button
@@ -214,6 +236,7 @@ function FrameCell({ sheet, frame, pixel, isPicked, onPlace }: FrameCellProps) {
       className={styles.cell}
       style={{ width, height }}
       onClick={onClick}
+      onKeyDown={onKeyDown}
     >
       {sheet && (
         <span
@@ -242,16 +265,19 @@ type EventChipProps = {
   event: AnimEvent;
   index: number;
   isOwn: boolean;
+  isMoved: boolean;
   onMove(way: -1 | 1): void;
+  onFocus(): void;
   onRemove(): void;
 };
 
-function EventChip({ event, index, isOwn, onMove, onRemove }: EventChipProps) {
+function EventChip({ event, index, isOwn, isMoved, onMove, onFocus, onRemove }: EventChipProps) {
   const readOnly = useReadOnly();
   const text = event.name ? `${event.type}:${event.name}` : event.type;
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: by keyboard, the button in it moves it
     <span
+      data-item
       className={styles.event}
       data-own={isOwn || undefined}
       title={isOwn ? "Drag to another frame" : "A default event for this animation; editing makes it yours"}
@@ -262,9 +288,12 @@ function EventChip({ event, index, isOwn, onMove, onRemove }: EventChipProps) {
       {!readOnly && (
         <button
           type="button"
+          // biome-ignore lint/a11y/noAutofocus: it had the focus on the frame that the event came from
+          autoFocus={isMoved}
           aria-label="Remove event"
           title={`Remove ${text}, or move it with the arrow keys`}
           onClick={onRemove}
+          onFocus={onFocus}
           onKeyDown={(press) => {
             const way = { ArrowLeft: -1, ArrowRight: 1 }[press.key] as -1 | 1 | undefined;
             if (!way) return;
@@ -279,9 +308,18 @@ function EventChip({ event, index, isOwn, onMove, onRemove }: EventChipProps) {
   );
 }
 
+/** In a list that is closed, the first arrow key would choose already. */
+function openList(list: HTMLSelectElement | null): void {
+  try {
+    list?.showPicker();
+  } catch {
+    // Nobody has just pressed anything: it opens at the next press.
+  }
+}
+
 /** Asks for an event's type, and then for its name where it has one. */
 function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): void }) {
-  const [asked, setAsked] = useState<"type" | AnimEventType>();
+  const [asked, setAsked] = useState<"type" | AnimEventType | "answered">();
   const close = () => setAsked(undefined);
   if (asked === "type") {
     return (
@@ -291,11 +329,17 @@ function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): vo
         aria-label={`The event on frame ${frame + 1}`}
         className={`${fieldLook} ${styles.ask}`}
         value=""
+        ref={openList}
         onBlur={close}
+        onKeyDown={(event) => {
+          if (event.key !== "Escape") return;
+          event.preventDefault();
+          setAsked("answered");
+        }}
         onChange={({ target }) => {
           const type = AnimEventType.safeParse(target.value).data;
           if (type && NAMED[type]) return setAsked(type);
-          close();
+          setAsked("answered");
           if (type) onAdd({ frame, type });
         }}
       >
@@ -306,7 +350,7 @@ function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): vo
       </select>
     );
   }
-  if (asked) {
+  if (asked && asked !== "answered") {
     const limit = asked === "sound" || asked === "spawn" ? 80 : 40; // those are keys
     return (
       <input
@@ -322,7 +366,7 @@ function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): vo
           if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
           event.preventDefault();
           const name = event.currentTarget.value.trim();
-          close();
+          setAsked("answered");
           if (event.key === "Enter") onAdd({ frame, type: asked, ...(name && { name }) });
         }}
       />
@@ -331,6 +375,9 @@ function AddEvent({ frame, onAdd }: { frame: number; onAdd(event: AnimEvent): vo
   return (
     <button
       type="button"
+      // biome-ignore lint/a11y/noAutofocus: it comes back in place of what has just been answered
+      autoFocus={asked === "answered"}
+      data-item
       className={styles.more}
       aria-label={`Add an event on frame ${frame + 1}`}
       title="Add an event on this frame"

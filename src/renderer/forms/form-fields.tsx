@@ -1,5 +1,6 @@
 import { ChevronDown, ChevronRight } from "lucide-react";
 import { useState } from "react";
+import { round4 } from "../../shared/numbers.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { ListField } from "../kit/fields/list-field.tsx";
 import type { SaveAnswer } from "../kit/fields/use-draft.ts";
@@ -156,7 +157,7 @@ function summaryOf(fields: readonly FieldSpec[], record: FormRecord): string {
     if (value === undefined || kind === "object") return [];
     if (kind === "rows") return [`${(value as unknown[]).length} ${label.toLowerCase()}`];
     if (kind === "enum" || kind === "text") return [String(value).replaceAll("_", " ") || "none"];
-    return [`${label.toLowerCase()} ${value}`];
+    return [`${label.toLowerCase()} ${typeof value === "number" ? round4(value) : value}`];
   });
   return told.join(" · ");
 }

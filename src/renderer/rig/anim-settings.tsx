@@ -1,6 +1,7 @@
 import { Plus, Trash2 } from "lucide-react";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Rig, RigAnim } from "../../shared/design/records/rig.ts";
+import { isPastEnd } from "../../shared/rig/validate.ts";
 import { AnimForm } from "../forms/rig-forms.tsx";
 import { Button } from "../kit/buttons.tsx";
 import { Field, TextInput } from "../kit/fields/text-fields.tsx";
@@ -19,6 +20,13 @@ type AnimSettingsProps = {
   side: RigSide;
 };
 
+/** The design would name each key that is past the end. */
+function endsTooSoon(anim: RigAnim): string | undefined {
+  const last = [...anim.keys, ...anim.events].toSorted((a, b) => b.t - a.t)[0];
+  if (!last || !isPastEnd(anim, last)) return undefined;
+  return `it would end at ${anim.length} s, but there is a key or an event at ${last.t} s`;
+}
+
 /** A move's name and everything about it in numbers, and the way to a new one. */
 export function AnimSettings({ object, rig, name, onName, side }: AnimSettingsProps) {
   const readOnly = useReadOnly();
@@ -32,6 +40,15 @@ export function AnimSettings({ object, rig, name, onName, side }: AnimSettingsPr
     }));
     if (refused === undefined) onName(next);
     return refused;
+  }
+
+  async function save(change: (live: RigAnim) => RigAnim): Promise<string | undefined> {
+    let next: RigAnim | undefined;
+    const refused = await side.saveMove(name, (live) => {
+      next = change(live);
+      return next;
+    });
+    return refused && ((next && endsTooSoon(next)) ?? refused);
   }
 
   async function add(): Promise<void> {
@@ -56,7 +73,7 @@ export function AnimSettings({ object, rig, name, onName, side }: AnimSettingsPr
             <Field label="Name">
               <TextInput key={name} value={name} maxLength={40} required savesWhole onSave={rename} />
             </Field>
-            <AnimForm key={name} rig={rig} anim={anim} onChange={(change) => side.saveMove(name, change)} />
+            <AnimForm key={name} rig={rig} anim={anim} onChange={save} />
           </>
         ) : (
           <p>

@@ -56,13 +56,18 @@ function triangleAffine(from: readonly Pair[], to: readonly Pair[]): Affine | nu
   return [a, b, c, d, x0 - a * p0 - c * q0, y0 - b * p0 - d * q0];
 }
 
-/** Each corner that much further from the middle, so that neighbours overlap and no line shows between them. */
-function grown(corners: readonly Pair[], by: number): Pair[] {
-  const middle = [0, 1].map((axis) => corners.reduce((sum, corner) => sum + (corner[axis] ?? 0), 0) / corners.length);
-  return corners.map(([x, y]) => {
-    const [dx, dy] = [x - (middle[0] ?? 0), y - (middle[1] ?? 0)];
-    const far = Math.hypot(dx, dy) || 1;
-    return [x + (dx / far) * by, y + (dy / far) * by];
+/** Each side of a triangle that much further out, so that neighbours overlap and no line shows between them. */
+function grown(corners: readonly Pair[], distance: number): Pair[] {
+  const [[ax, ay], [bx, by], [cx, cy]] = corners as [Pair, Pair, Pair];
+  const out = distance * Math.sign((bx - ax) * (cy - ay) - (cx - ax) * (by - ay));
+  return corners.flatMap(([x, y], i): Pair[] => {
+    const [nextX, nextY] = corners[(i + 1) % corners.length] as Pair;
+    const [dx, dy] = [nextX - x, nextY - y];
+    const far = out / (Math.hypot(dx, dy) || 1);
+    return [
+      [x + dy * far, y - dx * far],
+      [nextX + dy * far, nextY - dx * far],
+    ];
   });
 }
 
@@ -104,7 +109,7 @@ export function drawPart(
         open = placed;
         pen.beginPath();
       }
-      const [first, ...others] = grown(to, 0.6) as [Pair, Pair, Pair];
+      const [first, ...others] = grown(to, 0.6) as [Pair, ...Pair[]];
       pen.moveTo(...first);
       for (const corner of others) pen.lineTo(...corner);
     }

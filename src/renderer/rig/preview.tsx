@@ -23,6 +23,8 @@ import type { RigSide } from "./use-rig.ts";
 
 /** What a hand does to a part until it lets go. */
 type Drag = {
+  /** Somebody else may remove it meanwhile: then the canvas shows another one. */
+  move: string;
   part: string;
   kind: "turn" | "bend" | "reach" | "shift";
   centre: Pair;
@@ -107,14 +109,15 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
   }
 
   function onPointerDown(event: PointerEvent): void {
-    if (!isPosed) return;
+    if (!isPosed || !stored) return;
     const from = placeOf(event);
     const part = partAt(rig, states, ...from);
     setSelected(part);
     if (!part || readOnly) return;
     const grab = grabAt(rig, states, part, ...from);
     const kind = event.shiftKey ? "shift" : grab.kind;
-    drag.current = { part, kind, centre: grab.centre, from, start: channels.get(part) ?? REST };
+    const start = channels.get(part) ?? REST;
+    drag.current = { move: stored.name, part, kind, centre: grab.centre, from, start };
     event.currentTarget.setPointerCapture(event.pointerId);
   }
 
@@ -141,10 +144,10 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
   }
 
   async function onPointerUp(): Promise<void> {
-    const made = drag.current?.posing;
+    const { move: posed, posing: made } = drag.current ?? {};
     drag.current = null;
-    if (!made || !stored) return;
-    await side.changeMove(stored.name, (anim) => setKeyPose(anim, time, made.part, made.channels));
+    if (!posed || !made) return;
+    await side.changeMove(posed, (anim) => setKeyPose(anim, time, made.part, made.channels));
     // It stays on the canvas until the design has it, or else the part would jump back for a moment.
     setPosing((now) => (now === made ? undefined : now));
   }

@@ -1,4 +1,4 @@
-import type { Page } from "puppeteer-core";
+import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { openStage, type Stage } from "../../../test/stage.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
@@ -59,6 +59,19 @@ test("posing: a drag is one change, and a key that is held counts each time", as
   expect(await changes()).toBe(before); // nobody sees at which time it would be
 });
 
+test("a pose goes to no other move when its own is removed under the hand", async () => {
+  await page.click("button::-p-text(Pose)");
+  await page.mouse.move(...(await place(0.5, 0.84)));
+  await page.mouse.down();
+  await page.mouse.move(...(await place(0.6, 0.8)), { steps: 3 });
+  await page.evaluate(`import("/rig/testing/rig-show.tsx").then(({ game }) =>
+    game.apply({ type: "rig.anim.remove", nodeId: game.latest().board[0].id, name: "idle" }))`);
+  await page.mouse.move(...(await place(0.75, 0.7)), { steps: 3 });
+  await page.mouse.up();
+  await settled();
+  expect(await changes()).toBe(1);
+});
+
 test("setting up: the wheel makes one change, and so does a drag", async () => {
   const height = async () => (await rig()).parts.find(({ name }) => name === "head")?.height ?? 0;
   const before = await height();
@@ -82,6 +95,19 @@ test("a new row waits until it has what the design asks for", async () => {
   await page.keyboard.press("Enter");
   await page.waitForFunction("stage.changes === 1");
   expect((await rig()).anims.find(({ name }) => name === "idle")?.keys.map(({ t }) => t)).toContain(0.33);
+
+  // A second one at that time is refused as a whole. Its own field has what was typed, and must not look saved.
+  await add?.click();
+  await page.waitForSelector("[placeholder=required][value='']:focus");
+  await page.keyboard.type("0.33");
+  await page.keyboard.press("Tab");
+  await page.waitForSelector("li [role=alert]::-p-text(two keys share a time)");
+  await page.click("[aria-label='Remove row 14']");
+
+  const length = await page.$("::-p-aria([name='Length'][role='textbox'])");
+  await length?.click({ count: 3 });
+  await length?.type("0.3\n");
+  await page.waitForSelector("::-p-text(Not saved: it would end at 0.3 s, but there is a key or an event at 2.2 s)");
 });
 
 test("a move that the game needs comes once; one that no part can make is opened to be posed", async () => {
@@ -98,4 +124,23 @@ test("a move that the game needs comes once; one that no part can make is opened
   await page.click("button::-p-text(swim)");
   await page.waitForSelector("summary::-p-text(Animation settings: swim)");
   expect((await rig()).anims.at(-1)).toMatchObject({ name: "swim", keys: [] });
+});
+
+test("drawn frames are set by keyboard alone", async () => {
+  const frame = (n: number) => `[aria-label="Frame ${n}"]`;
+  const press = async (...keys: KeyInput[]) => {
+    for (const key of keys) await page.keyboard.press(key);
+  };
+  await page.focus(`${frame(1)} button`);
+  await press("Enter", "Enter", "ArrowRight");
+  await page.waitForSelector(`${frame(1)} [data-source=user] circle[cx="14"]`);
+
+  await page.focus("[aria-label='Add an event on frame 1']");
+  await press("Enter", "ArrowDown", "ArrowDown", "ArrowDown", "Enter");
+  await page.waitForSelector(`${frame(1)} ::-p-text(step)`);
+  await page.focus(`${frame(1)} [aria-label="Remove event"]`);
+  for (const next of [2, 3]) {
+    await press("ArrowRight");
+    await page.waitForSelector(`${frame(next)}:focus-within ::-p-text(step)`);
+  }
 });

@@ -104,8 +104,10 @@ export function usePlanSwitch({ id }: BoardNode): (plan: BodyPlan) => Promise<vo
         confirm: `Switch to ${label}`,
       };
     };
-    const hasDrawnParts = object.image && object.rig?.parts.some(({ image, of }) => image && of === undefined);
-    if (!hasDrawnParts) {
+    const { parts = [], spare = [] } = object.rig ?? {};
+    // Pictures of an earlier body are fitted as well: the new one may use them again.
+    const hasDrawnParts = spare.length > 0 || parts.some(({ image, of }) => image && of === undefined);
+    if (!object.image || !hasDrawnParts) {
       const planned: EditPlan = (design) => {
         const live = byId(design.board).get(id);
         if (!live) return { error: `${object.name} is gone` };

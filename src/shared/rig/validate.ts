@@ -36,14 +36,17 @@ function sideProblems(side: Side): string[] {
   return problems;
 }
 
+export function isPastEnd({ length }: Pick<RigAnim, "length">, { t }: { t: number }): boolean {
+  return t > length + SLACK_SECONDS;
+}
+
 /** The problems of one clip played by the parts of `side`. */
 export function animProblems(side: Pick<Side, "parts">, anim: RigAnim): string[] {
   const { keys, events, length } = anim;
   const names = new Set(["", ...side.parts.map((part) => part.name)]); // "" poses the whole rig
-  const isPastEnd = ({ t }: { t: number }) => t > length + SLACK_SECONDS;
   const problems: string[] = [];
   for (const key of keys) {
-    if (isPastEnd(key)) problems.push(`keys: a key at ${key.t}s is past the end (${length}s)`);
+    if (isPastEnd(anim, key)) problems.push(`keys: a key at ${key.t}s is past the end (${length}s)`);
     const posed = new Set<string>();
     for (const { part } of key.poses) {
       if (!names.has(part)) problems.push(`keys: no part "${part}" (at ${key.t}s)`);
@@ -53,7 +56,7 @@ export function animProblems(side: Pick<Side, "parts">, anim: RigAnim): string[]
   }
   if (new Set(keys.map((key) => key.t)).size < keys.length)
     problems.push("keys: two keys share a time; merge their poses");
-  for (const event of events.filter(isPastEnd))
+  for (const event of events.filter((one) => isPastEnd(anim, one)))
     problems.push(`events: a ${event.type} event at ${event.t}s is past the end (${length}s)`);
   return problems;
 }

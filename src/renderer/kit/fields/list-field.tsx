@@ -41,6 +41,8 @@ const changed = <Item,>(item: Item, changes: Changes<Item>): Item =>
 
 /** A row keeps its `id` for as long as it is on the page, whatever of it changes: its fields stay, and so does the focus. */
 type Row<Item> = { id: number; item: Item };
+/** One that the list doesn't have yet, with the reason if it was refused as a whole. */
+type BegunRow<Item> = Row<Item> & { problem?: string | undefined };
 
 let ids = 0;
 
@@ -65,7 +67,7 @@ export function ListField<Item extends object>({
   const newest = useRef<Row<Item>[]>([]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another list has other rows
   const saved = useMemo(() => follow(newest.current, items, nameOf), [items]);
-  const [begun, setBegun] = useState<Row<Item>[]>([]);
+  const [begun, setBegun] = useState<BegunRow<Item>[]>([]);
   const [problem, setProblem] = useState<string>();
   const added = useRef<number>(undefined);
   const list = useRef<HTMLUListElement>(null);
@@ -75,7 +77,7 @@ export function ListField<Item extends object>({
     setBegun((rows) => rows.filter(({ id }) => !saved.some((row) => row.id === id)));
   }, [saved]);
 
-  const rows = [...saved, ...begun.filter(({ id }) => !saved.some((row) => row.id === id))];
+  const rows: BegunRow<Item>[] = [...saved, ...begun.filter(({ id }) => !saved.some((row) => row.id === id))];
 
   useEffect(() => {
     const row = rows.findIndex(({ id }) => id === added.current);
@@ -117,7 +119,9 @@ export function ListField<Item extends object>({
         const isThere = rows.some((row) => row.id === id); // with what was filled in first, whose answer is still under way
         return isThere ? rows.map((row) => (row.id === id ? { id, item } : row)) : [...rows, { id, item }];
       };
-      return (await change(add)) || undefined;
+      const problem = await answerOf(label, () => change(add));
+      setBegun((rows) => rows.map((row) => (row.id === id ? { ...row, problem } : row)));
+      return undefined; // the field has what it was given
     }
     let isThere = false;
     const problem = await change((rows) =>
@@ -154,7 +158,10 @@ export function ListField<Item extends object>({
       <ul ref={list}>
         {rows.map((row, index) => (
           <li key={row.id} data-item className={styles.row}>
-            <div className={styles.content}>{children(row.item, (changes) => set(row, changes))}</div>
+            <div className={styles.content}>
+              {children(row.item, (changes) => set(row, changes))}
+              <FieldNote problem={row.problem} />
+            </div>
             {!readOnly && (
               <IconButton icon={X} label={removeLabel ?? `Remove row ${index + 1}`} onClick={() => remove(row)} />
             )}
