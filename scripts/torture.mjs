@@ -21,8 +21,10 @@ if (process.argv.includes("--sync")) {
 if (process.argv.includes("--art")) {
   process.env.STUDIO_BUILD = await prepare();
   const { tortureArt } = await program(await buildProgram(["test/torture/art.ts"]), "art.js");
-  const { kills, priced, paid, lost, surplus } = await tortureArt(given("--art") || 20);
-  console.log(`kills ${kills} priced ${priced} paid ${paid} lost on their way ${lost} surplus ${surplus}`);
+  const { kills, priced, paid, lost, late, surplus } = await tortureArt(given("--art") || 20);
+  console.log(
+    `kills ${kills} priced ${priced} paid ${paid} lost on their way ${lost} (one answered ${late} ms before the end) surplus ${surplus}`,
+  );
   process.exit(surplus === 0 ? 0 : 1);
 }
 

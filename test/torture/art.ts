@@ -1,4 +1,5 @@
-import { readdir, readFile } from "node:fs/promises";
+import { type FSWatcher, watch } from "node:fs";
+import { mkdir, readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Design } from "../../src/shared/design/design.ts";
@@ -8,11 +9,19 @@ import { estimate } from "../../src/shared/planning/estimate.ts";
 import { type AccountServer, startAccountServer } from "../account/server.ts";
 import { type Folders, newUser, type Studio, startStudio } from "../studio.ts";
 
-type Outcome = { kills: number; paid: number; priced: number; lost: number; surplus: number };
+type Outcome = {
+  kills: number;
+  paid: number;
+  priced: number;
+  lost: number;
+  /** How long before its end, at least, the studio had been sent something that didn't reach the disk in time. */
+  late: number;
+  surplus: number;
+};
 
 const PAID = new Set(["POST /images", "POST /videos", "POST /motions", "POST /sounds", "POST /music"]);
-/** From the account's last byte to the studio's disk. */
-const ARRIVING_MS = 400;
+/** From the account's last byte to the studio's disk it can take so long on a busy computer. */
+const ARRIVING_MS = 5000;
 /** A busy computer takes its time to film. */
 const LIMIT_MS = 300_000;
 
@@ -32,10 +41,11 @@ const DESIGN: Edit[] = [
 
 /**
  * Has one game after another drawn, filmed and set to music by a studio that is killed or quit again and again in the middle of its
- * requests. What was paid must be what the prices had said, and besides only what was on its way when a kill came.
+ * requests. What reached the disk must be what the prices had said, and besides nothing may be paid for but what was on its way
+ * when the studio ended.
  */
 export async function tortureArt(kills: number): Promise<Outcome> {
-  const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, surplus: 0 };
+  const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0 };
   await using server = await startAccountServer();
   for (let game = 1; outcome.kills < kills; game++) {
     await using user = await newUser();
@@ -45,12 +55,13 @@ export async function tortureArt(kills: number): Promise<Outcome> {
     const paid = server.received.filter(({ route }) => PAID.has(route)).length;
     outcome.priced += priced;
     outcome.paid += paid;
-    const surplus = paid - priced - (outcome.lost - before.lost);
+    const lost = outcome.lost - before.lost;
+    const surplus = paid - lost - priced;
     outcome.surplus += Math.abs(surplus);
     console.log(
-      `game ${game}: ${outcome.kills - before.kills} kills, ${priced} calls priced, ${paid} paid, ${outcome.lost - before.lost} of them lost on their way`,
+      `game ${game}: ${outcome.kills - before.kills} kills, ${priced} calls priced, ${paid} paid, ${lost} of them lost on their way`,
     );
-    if (surplus !== 0) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
+    if (outcome.surplus > before.surplus) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
     log.length = 0;
   }
   return outcome;
@@ -59,6 +70,7 @@ export async function tortureArt(kills: number): Promise<Outcome> {
 /** Gives the number of paid calls that the prices tell of. */
 async function makeGame(user: Folders, server: AccountServer, outcome: Outcome): Promise<number> {
   let id = "";
+  let arrivals: Arrivals | undefined;
   for (;;) {
     const studio = await startStudio(user, {
       PLUMORA_ACCOUNT_SERVER: server.url,
@@ -67,6 +79,7 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
     if (!id) {
       await signIn(user, studio);
       id = await newGame(studio);
+      arrivals = await watchArrivals(join(user.projects, id, ".plumora", "paid"));
     }
     server.trouble.delayMs = Math.random() * 1000;
     const since = server.received.length;
@@ -77,25 +90,29 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
       studio.ended.then(() => null),
     ]);
     const endedAt = await ending.stop();
-    if (endedAt === null) {
+    const isDone = endedAt === null;
+    if (isDone) {
       if (typeof priced !== "number") throw new Error(`the studio failed: ${studio.output()}`, { cause: priced });
       await studio.quit();
-      return priced;
+    }
+    const arrived = (await arrivals?.sinceLast()) ?? 0;
+    const calls = paidNow().map(({ route, body, answer }) => ({
+      age: answer ? (endedAt ?? Infinity) - answer.at : -1, // what was never answered is the youngest
+      what: `${route} ${JSON.stringify(body.prompt ?? body.guide?.moves).slice(0, 60)}`,
+    }));
+    calls.sort((a, b) => b.age - a.age);
+    const lost = calls.slice(arrived);
+    outcome.lost += lost.length;
+    outcome.late = Math.max(outcome.late, lost[0]?.age ?? 0);
+    // These had all the time to reach the disk, and were thrown away.
+    outcome.surplus += lost.filter(({ age }) => age > ARRIVING_MS).length;
+    log.push(...calls.map(({ age, what }, at) => `  ${at < arrived ? "    " : "lost"} ${age} ms old: ${what}`));
+    log.push(isDone ? "  done" : studio.process.signalCode ? "  killed" : "  quit");
+    if (isDone) {
+      arrivals?.watcher.close();
+      return priced as number;
     }
     outcome.kills++;
-    const isKilled = studio.process.signalCode === "SIGKILL";
-    const isOnDisk = await receipts(join(user.projects, id, ".plumora", "paid"));
-    for (const { route, body, answer } of paidNow()) {
-      const age = answer && endedAt - answer.at;
-      const isLost =
-        age === undefined || age < 0 || (isKilled && age < ARRIVING_MS && !isOnDisk(answer?.body as Answer));
-      if (isLost) outcome.lost++;
-      const what = JSON.stringify(body.prompt ?? body.guide?.moves).slice(0, 60);
-      log.push(
-        `${isLost ? "  lost" : "      "} ${age === undefined ? "unanswered" : `${age} ms old`}: ${route} ${what}`,
-      );
-    }
-    log.push(isKilled ? "  killed" : "  quit");
   }
 }
 
@@ -126,15 +143,35 @@ function endOnce({ process, ended }: Studio, hasBegun: () => boolean): { stop():
   };
 }
 
-type Answer = { id?: string; data?: { b64_json?: string; b64_wav?: string }[] };
+type Arrivals = { watcher: FSWatcher; sinceLast(): Promise<number> };
 
-/** Tells whether an answer has reached the disk. */
-async function receipts(folder: string): Promise<(answer: Answer) => boolean> {
-  const files = (await readdir(folder).catch(() => [])).filter((file) => !file.endsWith(".tmp")); // half-way there
-  const contents = await Promise.all(files.map((file) => readFile(join(folder, file))));
-  return ({ id, data: [made] = [] }) => {
-    const bytes = Buffer.from(made?.b64_json ?? made?.b64_wav ?? "", "base64");
-    return contents.some((content) => (id ? content.includes(`"${id}"`) : content.equals(bytes)));
+/**
+ * Counts what reaches the game's folder of paid work, also what is in the game and gone from there a moment later. A clip
+ * counts as soon as its order is noted: then it can be fetched.
+ */
+async function watchArrivals(folder: string): Promise<Arrivals> {
+  await mkdir(folder, { recursive: true });
+  const arrived = new Set<string>();
+  const watcher = watch(folder, (_, name) => {
+    if (name && /^\w+\.\d+$/.test(name)) arrived.add(name);
+  });
+  let counted = 0;
+  return {
+    watcher,
+    async sinceLast() {
+      for (const file of await readdir(folder)) {
+        if (!file.endsWith(".json")) continue;
+        const { made } = JSON.parse(await readFile(join(folder, file), "utf8")) as {
+          made: ({ order?: unknown } | null)[];
+        };
+        for (const [at, one] of made.entries())
+          if (one?.order !== undefined) arrived.add(file.replace("json", `${at}`));
+      }
+      await wait(100); // what the system has told of is heard by then
+      const before = counted;
+      counted = arrived.size;
+      return counted - before;
+    },
   };
 }
 

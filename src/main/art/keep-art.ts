@@ -47,8 +47,10 @@ const ARRIVAL_MS = 3000;
 /** Looks after the art of an open game; for the open games' `accompany`. */
 export function keepArt(session: ProjectSession): Companion {
   const host = artHost(session);
-  void takeUp(host);
+  const left = finishLeft(host, PIPELINES);
+  void left.then(({ finished }) => finished).then(() => clearUp(host));
   return {
+    ready: left,
     changed(origin, change) {
       const stale = staleArt(change);
       const recut: EditOrigin = { author: origin.author, isRecut: true };
@@ -67,9 +69,8 @@ async function paidForIsThere({ awaited }: ProjectSession): Promise<void> {
   for (const since = performance.now(); awaited.size > 0 && performance.now() - since < ARRIVAL_MS; ) await wait(20);
 }
 
-/** Goes on where the last studio was ended, then clears up behind it. */
-async function takeUp(host: ArtHost): Promise<void> {
-  await finishLeft(host, PIPELINES);
+/** What the last studio left undone, or lying about. */
+async function clearUp(host: ArtHost): Promise<void> {
   await queueTerrainLooks(host);
   await collectImages(host).catch(() => {}); // nothing was deleted: the next opening tries again
 }

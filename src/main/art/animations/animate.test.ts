@@ -1,4 +1,5 @@
 import { readFile, rm } from "node:fs/promises";
+import sharp from "sharp";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { json, problem } from "../../../../test/generation-server.ts";
 import type { Outcome } from "../../../shared/art.ts";
@@ -8,6 +9,8 @@ import { estimate } from "../../../shared/planning/estimate.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
+import { setObjectImage } from "../objects/prepare-object.ts";
+import { uploaded } from "../road/art-host.ts";
 import { recut } from "../road/recuts.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { filmFor } from "../testing/films.ts";
@@ -323,6 +326,25 @@ test("animations follow the object's new size, though it gets another picture wh
   await using game = await gameWith(["walk"]);
   await animate(game, "walk");
   before(game, "prepareFigure", () => generateObjectImages(game.host, [OBJECT]));
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { size: 20 } });
+  await soon(() => expect(animation(game, "walk").sheet?.frameHeight).toBeLessThan(50));
+});
+
+test("frames follow the object's new size, though nothing can be cut out of the picture that it has got since", async () => {
+  await using game = await gameWith(["walk"]);
+  await animate(game, "walk");
+  const backdrop = sharp({
+    create: {
+      width: 64,
+      height: 64,
+      channels: 3,
+      background: "grey",
+      noise: { type: "gaussian", mean: 128, sigma: 60 },
+    },
+  });
+  const id = await game.host.storeImage(await backdrop.png().toBuffer());
+  await setObjectImage(game.host, OBJECT, uploaded(id));
+  expect(game.design.board[0]?.image).not.toHaveProperty("sprite");
   await game.session.edit({ type: "node.update", id: OBJECT, patch: { size: 20 } });
   await soon(() => expect(animation(game, "walk").sheet?.frameHeight).toBeLessThan(50));
 });

@@ -37,6 +37,7 @@ export async function generateAnimations(
   ids?: readonly string[],
   { missingOnly = false, noConcept = false }: AnimateOptions = {},
 ): Promise<Outcome[]> {
+  const refusal = await host.whyNot();
   const { design } = host;
   const object = byId(design.board).get(objectId);
   if (!object) return [{ id: objectId, ok: false, error: "no such object" }];
@@ -53,7 +54,6 @@ export async function generateAnimations(
   );
   if (views.length === 0) return [];
   const allFail = (error: string) => chosen.map(({ animation }): Outcome => ({ id: animation.id, ok: false, error }));
-  const refusal = await host.whyNot();
   if (refusal !== null) return allFail(refusal);
   if (formatOf(object) !== "sprite") return allFail("only sprites can be animated");
   const uncut = cuttable(design, object);

@@ -21,7 +21,10 @@ export async function recutAnimations(host: ArtHost, objectId: string): Promise<
 async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
   const { design } = host;
   const object = byId(design.board).get(objectId);
-  if (!object?.image) return true;
+  // Where nothing could be cut out of its picture, a backdrop say, its frames show the one before.
+  const image = object?.image && [object.image, ...object.versions].find(({ sprite }) => sprite);
+  if (!object || !image) return true;
+  const shown = { ...object, image };
   const made = object.animations.flatMap((animation) =>
     FACINGS.flatMap((facing): Made[] => {
       const sheet = sheetFor(animation, facing);
@@ -34,7 +37,7 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
   for (const { animation, facing, sheet } of made.filter((one) => !one.sheet.video)) {
     const view = { animation: animation.id, facing };
     const counts = stripCounts(sheet, animation);
-    const cut = await cutStrips(host, object, animation, { view, sheet, counts });
+    const cut = await cutStrips(host, shown, animation, { view, sheet, counts });
     if ("error" in cut) continue; // uploaded frames have no strips, and older ones may have lost theirs
     const { hands: _, ...known } = cut;
     const hands = keepUserHands(sheet, cut, emptyHandedIn(design, object));
@@ -55,7 +58,7 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
     if (!pngs) continue;
     const places = own.map(({ sheet, facing }) => placeIn(sheet, facing));
     const wanted = own.map(({ animation }, i) => ({ animation, ...(places[i] as Place).place }));
-    const cuts = await cutParts(host, object, { pngs, parts: places[0]?.parts, fps }, wanted);
+    const cuts = await cutParts(host, shown, { pngs, parts: places[0]?.parts, fps }, wanted);
     const frames: NewFrames[] = [];
     for (const [i, { animation, facing, sheet }] of own.entries()) {
       const cut = cuts[i];

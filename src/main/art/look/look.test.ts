@@ -157,7 +157,10 @@ test("concept art of the story leads to objects of the game", async () => {
     description: "She keeps the light.",
   });
   expect(game.design.characters[0]?.object).toBe(made?.id);
+  const { object, ...parted } = game.design.characters[0] ?? {}; // as an older game may have it
+  await game.host.edit({ type: "character.upsert", character: parted });
   expect(await sendToLibrary(game.host, ada)).toMatchObject({ objectId: made?.id });
+  expect(game.design.characters[0]?.object).toBe(made?.id);
   expect(await sendToLibrary(game.host, lore("cart"))).toMatchObject({ ok: true });
   expect(game.design.board.at(-1)).toMatchObject({ name: "Fish cart", kind: "vehicle" });
 

@@ -153,7 +153,6 @@ test("an earlier picture that the user has gone back to stays, while another pie
   await game.session.edit({ type: "batch", edits: [object && restoreConceptEdit(object, first)] });
   await game.close();
   await game.open();
-  await game.host.takenOver;
   await soon(() => expect([...game.session.generating]).toEqual([]));
   expect(image(game, "n_0")?.id).toBe(first);
 });

@@ -213,13 +213,13 @@ function conceptPatch(
   return { image: picture, versions: kept(image, versions, picture) };
 }
 
-/** Cuts the object's picture anew. Null when it has none. */
-export async function recutConcept(host: ArtHost, id: string): Promise<{ sprite: boolean } | null> {
+/** Cuts the object's picture anew, if it has one. */
+export async function recutConcept(host: ArtHost, id: string): Promise<void> {
   for (;;) {
     const { design } = host;
     const object = byId(design.board).get(id);
     const before = object?.image;
-    if (!object || !before) return null;
+    if (!object || !before) return;
     const asset = await prepareAsset(host, object, before);
     const height = before.sprite?.height;
     const grip = asset.sprite && (await gripFor(host, object, before.id, { isSame: true, height }));
@@ -234,6 +234,6 @@ export async function recutConcept(host: ArtHost, id: string): Promise<{ sprite:
     });
     if (result === STALE) continue;
     if (!result.ok && result !== SAME) throw new Error(result.error);
-    return { sprite: asset.sprite !== undefined };
+    return;
   }
 }

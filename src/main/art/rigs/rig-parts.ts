@@ -119,9 +119,9 @@ export async function generateRig(
   { plan: asked, noConcept = false }: RigOptions = {},
 ): Promise<Outcome[]> {
   const failed = (error: string): Outcome[] => [{ id: objectId, ok: false, error }];
+  const refusal = await host.whyNot();
   const object = byId(host.design.board).get(objectId);
   if (!object) return failed("no such object");
-  const refusal = await host.whyNot();
   if (refusal !== null) return failed(refusal);
   if (formatOf(object) !== "sprite") return failed("only sprites can be rigged");
   const notYet = cuttable(host.design, object);

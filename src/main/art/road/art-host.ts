@@ -46,8 +46,8 @@ export function artHost(session: ProjectSession): ArtHost {
 /** What a pipeline reaches a game through: its design as it is at that moment, its pictures, and what art is made with. */
 export class ArtHost {
   readonly session: ProjectSession;
-  /** Resolves once what earlier studios have paid for is being finished: nobody may ask for the same before. */
-  takenOver: Promise<unknown> = Promise.resolve();
+  /** The requests that have come and claimed nothing yet. */
+  readonly #asking = new Set<Promise<unknown>>();
   readonly #recent = new Map<string, Promise<unknown>>();
   /** The tail of the pictures' writes; it never fails. */
   #writes: Promise<void> = Promise.resolve();
@@ -79,14 +79,21 @@ export class ArtHost {
   }
 
   /**
-   * Why nothing can be made here that costs something; null when it can. Asked before any work. What goes `beside` the
-   * design can be made for a read-only game, too.
+   * Why nothing can be made here that costs something; null when it can. Asked before any work, and the keys are claimed
+   * right after the answer, without another wait. What goes `beside` the design can be made for a read-only game, too.
    */
-  async whyNot(signedOut = NOT_SIGNED_IN, { beside = false } = {}): Promise<string | null> {
-    await this.takenOver;
+  whyNot(signedOut = NOT_SIGNED_IN, { beside = false } = {}): Promise<string | null> {
     const refusal = beside ? this.session.refusalBeside : this.session.refusal;
-    if (refusal !== null) return refusal;
-    return this.paying().then((account) => (account ? null : signedOut), inPlainWords);
+    if (refusal !== null) return Promise.resolve(refusal);
+    const answer = this.paying().then((account) => (account ? null : signedOut), inPlainWords);
+    this.#asking.add(answer);
+    void answer.then(() => this.#asking.delete(answer));
+    return answer;
+  }
+
+  /** Resolves once all who are asking have claimed what they want, or were refused. */
+  async othersHaveClaimed(): Promise<void> {
+    while (this.#asking.size > 0) await Promise.all(this.#asking);
   }
 
   /** The file, or null when there is none or it can't be read. */

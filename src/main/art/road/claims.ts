@@ -21,17 +21,19 @@ export function makeAll<Result>(
 
 /** The same for work in several steps, which runs its jobs itself. What none of them has freed is free at the end. */
 export async function claiming<Result, All>(
-  { session }: ArtHost,
+  host: ArtHost,
   keys: readonly string[],
   work: (free: ReadonlySet<string>, run: (job: Job<Result>) => Promise<Result>) => Promise<All>,
 ): Promise<All> {
+  const { session } = host;
   const claimed = new Set(keys.filter((key) => !session.generating.has(key)));
   for (const key of claimed) session.generating.add(key);
   // What was cut short and is being made again needs no mention any more.
   const names = new Set([...claimed].map((key) => generatingName(session.design, key)));
   session.interrupted.splice(0, Infinity, ...session.interrupted.filter(({ name }) => !names.has(name)));
   session.changedSoon();
-  const release = (ended: Iterable<string>) => {
+  const release = async (ended: Iterable<string>) => {
+    await host.othersHaveClaimed(); // who asked while it was being made must find it busy, or it is paid for again
     for (const key of [...ended]) if (claimed.delete(key)) session.generating.delete(key);
     session.changedSoon();
   };
@@ -40,12 +42,12 @@ export async function claiming<Result, All>(
       try {
         return await run();
       } finally {
-        release(own);
+        await release(own);
       }
     };
     return await work(new Set(claimed), runAndRelease);
   } finally {
-    release(claimed);
+    await release(claimed);
   }
 }
 

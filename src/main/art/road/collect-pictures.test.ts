@@ -16,6 +16,7 @@ import { collectImages } from "./collect-pictures.ts";
 
 /** As if nothing had been made just now. */
 const ALL = { grace: -10_000 };
+const MONTH_MS = 30 * 24 * 3_600_000;
 
 const drawing = await encodePng(fromRects(16, 16, [0, 0, 16, 16, "K"], [5, 3, 6, 12, "G"]));
 
@@ -85,14 +86,23 @@ test("a picture that is taken up again while it is being cleared away stays, or 
   await using game = await ArtGame.with(smallGame);
   for (let ms = 0; ms < 12; ms += 0.5) {
     const id = await game.host.storeImage(drawing);
-    for (const file of [`${id}.png`, `${id}.thumb.png`]) await utimes(dataPath(game.dir, "images", file), 0, 0);
+    const stored = Date.now() + 1;
+    while (Date.now() <= stored) await turn();
     const since = performance.now();
-    const collecting = collectImages(game.host);
+    const collecting = collectImages(game.host, { grace: 0, now: () => stored });
     while (performance.now() - since < ms) await turn();
     const { ok } = await attachImage(game.host, { style: true }, id);
     await collecting;
     expect((await storedIn(game)).has(id)).toBe(ok);
   }
+});
+
+test("a picture that was drawn long ago on another computer can come before the design that names it", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const id = await game.host.storeImage(drawing);
+  for (const file of await game.files("images")) await utimes(dataPath(game.dir, "images", file), 0, 0);
+  expect((await collectImages(game.host)).removed).toEqual([]);
+  expect((await collectImages(game.host, { now: () => Date.now() + MONTH_MS })).removed).toEqual([id]);
 });
 
 test("nothing is deleted while a file that could name a picture can't be read, or is being made", async () => {

@@ -4,8 +4,8 @@ import { isMissing, readText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
-/** A picture that was made so recently may be about to be named. */
-const GRACE_MS = 600_000;
+/** A picture that came so recently may be about to be named: where a sync program brings the game, its design can be days behind. */
+const GRACE_MS = 7 * 24 * 3_600_000;
 /** While the game is being changed, what was read of it may be out of date. */
 const MOST_PASSES = 3;
 
@@ -73,13 +73,13 @@ async function forEachName(folder: string, tell: (name: string) => void): Promis
   }
 }
 
-/** Removes pictures, each with all its files, unless one of these was written since. */
+/** Removes pictures, each with all its files, unless one of these came since. A copy has its original's time, but not its `ctime`. */
 async function removeOld(pictures: Map<string, string[]>, since: number): Promise<Collected> {
   const removed: string[] = [];
   let bytes = 0;
   for (const [id, paths] of pictures) {
     const files = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
-    if (files.some((file) => !file || file.mtimeMs > since)) continue;
+    if (files.some((file) => !file || Math.max(file.mtimeMs, file.ctimeMs) > since)) continue;
     await Promise.all(paths.map((path) => rm(path, { force: true }).catch(() => {}))); // one that is in use: the next time
     removed.push(id);
     bytes += files.reduce((sum, file) => sum + (file?.size ?? 0), 0);

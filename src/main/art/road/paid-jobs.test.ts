@@ -245,10 +245,9 @@ test.each(Object.entries(CASES))(
     // What is on the disk is what the design names, and nobody is kept from asking again.
     const { id } = picture() ?? {};
     const files = drawn ? [`${id}.cut.png`, `${id}.png`, `${id}.thumb.png`] : [];
-    await soon(async () => expect(await game.files("paid")).toEqual([]));
+    await soon(async () => expect([...(await game.files("paid")), ...game.session.generating]).toEqual([]));
     await collectImages(game.host, { grace: -1000 });
     expect(await game.files("images")).toEqual(files);
-    expect([...game.session.generating]).toEqual([]);
     expect(game.server.count("POST /images")).toBe(paid);
     expect(game.session.interrupted).toEqual([]);
   },

@@ -131,7 +131,6 @@ export class PaidJob {
     const data = dataOf?.(made.length);
     const at = made.push({ request: hash, data, tries: 0 }) - 1;
     await this.#checkRoom();
-    await this.#host.takenOver;
     const unused = await takeUnused(session.dir, hash);
     const tries = unused?.tries ?? 0;
     const coming = { keys: this.receipt.keys, hasCome: false };
@@ -232,16 +231,17 @@ export class PaidJob {
 
   /** Takes the receipt away, once all of it is in the game or nothing was paid for. Left there, it would do no harm. */
   async end(): Promise<void> {
-    this.#close();
+    this.#isOver = true;
     this.withdraw();
     const files = [...this.receipt.made.keys()].map((at) => `${this.file}.${at}`);
     for (const file of [...files, `${this.file}.json`]) await rm(file, { force: true }).catch(() => {});
     underWay.delete(this.file);
+    this.#awaitNoMore();
   }
 
   /** Keeps what is paid for and not in the game. What has failed often enough is given up. */
   async leave(): Promise<void> {
-    this.#close();
+    this.#isOver = true;
     const { made } = this.receipt;
     for (const [at, one] of made.entries()) {
       const tries = (one?.tries ?? 0) + (this.isLate ? 0 : 1);
@@ -252,10 +252,11 @@ export class PaidJob {
     this.offer();
     await this.#save();
     if (this.#held.size === 0) underWay.delete(this.file); // the next opening reads it from the disk
+    this.#awaitNoMore();
   }
 
-  #close(): void {
-    this.#isOver = true;
+  /** The last step, right before the job's keys are free: a game that closes any sooner would call the job interrupted. */
+  #awaitNoMore(): void {
     const { awaited } = this.#host.session;
     for (const one of awaited) if (one.hasCome && one.keys === this.receipt.keys) awaited.delete(one);
   }
@@ -315,16 +316,18 @@ async function finished<Result>(job: PaidJob, work: () => Promise<Result>): Prom
   }
 }
 
-/** Brings into the game what earlier studios have paid for and not finished. It never fails. */
-export async function finishLeft(host: ArtHost, pipelines: readonly Pipeline<never, unknown>[]): Promise<void> {
-  const reading = readLeft(host).then((jobs) => {
-    // All of it is claimed before anyone can ask for the same things, and pay for them again.
-    const ready = jobs.filter(({ isWaiting }) => !isWaiting);
-    for (const job of jobs) if (job.isWaiting) void finishAll(host, [job], pipelines); // a clip can take hours
-    return { finished: finishAll(host, ready, pipelines) };
-  });
-  host.takenOver = reading;
-  await (await reading).finished;
+/**
+ * Brings into the game what earlier studios have paid for and not finished. Resolves as soon as all of it is claimed: before
+ * that, nobody may ask for the same things, and pay for them again. It never fails.
+ */
+export async function finishLeft(
+  host: ArtHost,
+  pipelines: readonly Pipeline<never, unknown>[],
+): Promise<{ finished: Promise<void> }> {
+  const jobs = await readLeft(host);
+  const ready = jobs.filter(({ isWaiting }) => !isWaiting);
+  for (const job of jobs) if (job.isWaiting) void finishAll(host, [job], pipelines); // a clip can take hours
+  return { finished: finishAll(host, ready, pipelines) };
 }
 
 /** What was left is offered at once to whoever asks for the same. */

@@ -71,8 +71,7 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
     };
   };
   const isOver = async (game: ArtGame, requests = paid) => {
-    await soon(async () => expect(await game.files("paid")).toEqual([]));
-    expect([...game.session.generating]).toEqual([]);
+    await soon(async () => expect([...(await game.files("paid")), ...game.session.generating]).toEqual([]));
     expect(game.server.count(route)).toBe(requests);
   };
 
@@ -82,6 +81,21 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
     expect(first).toMatchObject([{ ok: true }]);
     expect(second).toMatchObject([{ ok: false, error: busy }]);
     expect(result(game)).toBeDefined();
+    await isOver(game);
+  });
+
+  test("when it is asked for again just before it is there, and the account is found just after", async () => {
+    await using game = await ArtGame.with(design);
+    let again: Promise<readonly Made[]> | undefined;
+    midway(game, () => {
+      game.beforePaying = async () => {
+        game.beforePaying = () => {};
+        await soon(async () => expect([result(game) !== undefined, await game.files("paid")]).toEqual([true, []]));
+      };
+      again = ask(game);
+    });
+    expect(await ask(game)).toMatchObject([{ ok: true }]);
+    expect(await again).toMatchObject([{ ok: false, error: busy }]);
     await isOver(game);
   });
 
@@ -95,6 +109,7 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
     });
     void ask(game);
     await killed;
+    expect(game.session.generating.size).toBeGreaterThan(0); // whoever opens the game sees that it is coming
     await soon(() => expect(result(game)).toBeDefined());
     await isOver(game);
   });

@@ -96,8 +96,8 @@ export async function recutsOver(host: ArtHost): Promise<void> {
 /** All art of one object: its picture first, since the rest is fitted to that. */
 async function reprocess(host: ArtHost, id: string): Promise<Outcome> {
   try {
-    const cut = await recutConcept(host, id);
-    if (cut?.sprite) await recutAnimations(host, id);
+    await recutConcept(host, id);
+    await recutAnimations(host, id);
     return { id, ok: true };
   } catch (error) {
     console.warn(`reprocessing ${id} failed:`, error);

@@ -31,6 +31,8 @@ export class ArtGame implements AsyncDisposable {
   session!: ProjectSession;
   /** Runs before each piece of picture work, which waits for it. */
   beforePictures: (job: string) => unknown = () => {};
+  /** Runs before the account is looked up, which waits for it: a keychain can take its time. */
+  beforePaying: () => unknown = () => {};
   readonly server: GenerationServer;
   readonly #roots: string[];
   readonly #studios: OpenSessions[] = [];
@@ -68,6 +70,7 @@ export class ArtGame implements AsyncDisposable {
         pictures,
         clips: playsFilms,
         paying: async () => {
+          await this.beforePaying();
           const account = { ...this.server.account, pollMs: 5 }; // it doesn't take long here
           return this.signedIn ? { account, models } : null;
         },
