@@ -127,8 +127,8 @@ export const REQUESTS = {
   /** Draws the parts that an object's rig lacks. */
   "project:generateRig":
     request<(id: string, objectId: string, plan?: RigPlan, options?: { noConcept?: boolean }) => Outcome[]>(),
-  /** Fits a rig again from the parts that are drawn. */
-  "project:refitRig": request<(id: string, objectId: string, plan?: RigPlan) => Outcome[]>(),
+  /** Fits a rig again from the parts that are drawn. With the hash of a rig, only while it is that one. */
+  "project:refitRig": request<(id: string, objectId: string, plan?: RigPlan, only?: string) => Outcome[]>(),
   /** How closely a rig at rest covers the object's picture, from 0 to 1; null when there is nothing to compare. */
   "project:rigMatch": request<(id: string, objectId: string, facing?: Facing) => number | null>(),
   /** Of tile objects. `cap` is what grows on the ground. */

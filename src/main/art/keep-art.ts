@@ -2,7 +2,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { EditOrigin } from "../../shared/history.ts";
 import { clipsIn } from "../desktop/video.ts";
 import { jobModel } from "../engines/jobs.ts";
+import type { ProjectStore } from "../games/project-store.ts";
 import type { PicturePool } from "../imaging/pool.ts";
+import type { OpenSessions } from "../session/open-sessions.ts";
 import type { Companion, ProjectSession, Workshop } from "../session/project-session.ts";
 import type { Settings } from "../settings/settings.ts";
 import { DRAWN } from "./animations/drawn.ts";
@@ -18,7 +20,7 @@ import { PIECES } from "./objects/piece-sheets.ts";
 import { RIG_PARTS } from "./rigs/rig-parts.ts";
 import { type ArtHost, artHost } from "./road/art-host.ts";
 import { collectImages } from "./road/collect-pictures.ts";
-import { finishLeft } from "./road/paid-jobs.ts";
+import { finishLeft, hasLeft } from "./road/paid-jobs.ts";
 import { queueReprocess, recutsOver, staleArt } from "./road/recuts.ts";
 import { SOUND } from "./sounds/sounds.ts";
 import { TERRAIN } from "./terrain/terrain-art.ts";
@@ -62,6 +64,28 @@ export function keepArt(session: ProjectSession): Companion {
       await Promise.all([recutsOver(host), terrainLooksOver(host), paidForIsThere(session)]);
     },
   };
+}
+
+/** The same for a game that is open read-only. It gets nothing but a cover, which is as dear as any other picture. */
+export function keepCover(session: ProjectSession): Companion {
+  return {
+    ready: finishLeft(artHost(session), [COVER]),
+    changed() {},
+    async leave() {
+      session.isLeaving = true;
+      await paidForIsThere(session);
+    },
+  };
+}
+
+/**
+ * Home has covers drawn for games that nobody may open for long. One that a killed studio had paid for would seem lost there,
+ * and be paid for again: its game is opened at once.
+ */
+export async function finishCovers(store: ProjectStore, sessions: OpenSessions): Promise<void> {
+  for (const { id } of await store.list()) {
+    if (await hasLeft(store.dir(id), COVER)) await sessions.session(id).catch(() => {}); // who opens it is told why not
+  }
 }
 
 /** What is paid for would be lost. Where it only has to be brought into the game, the next opening can do that, too. */

@@ -49,8 +49,13 @@ export function registerArt({ bridge, sessions, pictures }: Deps): void {
   );
   bridge.handle(
     "project:refitRig",
-    [gameId, text("an object id"), (plan) => (plan === "custom" ? undefined : bodyPlan(plan))],
-    async (id, objectId, plan) => refitRig(await host(id), objectId, { plan }),
+    [
+      gameId,
+      text("an object id"),
+      (plan) => (plan === "custom" ? undefined : bodyPlan(plan)),
+      (only) => (typeof only === "string" ? only : undefined),
+    ],
+    async (id, objectId, plan, only) => refitRig(await host(id), objectId, { plan, only }),
   );
   bridge.handle(
     "project:rigMatch",

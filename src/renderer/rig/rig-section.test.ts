@@ -72,6 +72,24 @@ test("a pose goes to no other move when its own is removed under the hand", asyn
   expect(await changes()).toBe(1);
 });
 
+test("a move that an AI adds while another body is fitted is asked about before it goes", async () => {
+  await page.evaluate(`import("/rig/testing/rig-show.tsx").then(({ game }) => {
+    const { refitRig } = plumora.project;
+    plumora.project.refitRig = async (...request) => {
+      plumora.project.refitRig = refitRig;
+      await game.apply({ type: "rig.anim", nodeId: request[1], anim: { name: "bow" } });
+      return refitRig(...request);
+    };
+  })`);
+  const select = await page.waitForSelector("select:has(option[value=solid])");
+  await select?.select("solid");
+  await page.click("[role=dialog] button::-p-text(Switch to Solid)");
+  await page.waitForSelector("[role=dialog] ::-p-text(move bow goes)");
+  expect((await rig()).plan).toBe("biped");
+  await page.click("[role=dialog] button::-p-text(Switch to Solid)");
+  await page.waitForFunction("stage.rig().plan === 'solid'");
+});
+
 test("setting up: the wheel makes one change, and so does a drag", async () => {
   const height = async () => (await rig()).parts.find(({ name }) => name === "head")?.height ?? 0;
   const before = await height();

@@ -5,6 +5,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { Rig, RigAnim } from "../../shared/design/records/rig.ts";
+import { frozenHash } from "../../shared/entities/canonical.ts";
 import { RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
 import { rigFor, withFacing } from "../../shared/rig/views.ts";
@@ -76,10 +77,10 @@ async function measure(gameId: string, id: string, facing: Facing): Promise<numb
   return plumora.project.rigMatch(gameId, id, facing);
 }
 
-/** Fits the rig to the object's picture, for nothing. Gives the reason when that fails. */
-export async function refit(gameId: string, id: string, plan?: BodyPlan): Promise<string | undefined> {
+/** Fits the rig to the object's picture, for nothing. Gives the reason when that fails, or when it isn't `only` any more. */
+export async function refit(gameId: string, id: string, plan?: BodyPlan, only?: Rig): Promise<string | undefined> {
   try {
-    const [outcome] = await plumora.project.refitRig(gameId, id, plan);
+    const [outcome] = await plumora.project.refitRig(gameId, id, plan, only && frozenHash(only));
     return outcome && !outcome.ok ? outcome.error || "It couldn't be fitted." : undefined;
   } catch (error) {
     return plainError(error);
@@ -117,9 +118,21 @@ export function usePlanSwitch({ id }: BoardNode): (plan: BodyPlan) => Promise<vo
       await applyPlan(planned);
       return;
     }
-    const ask = askOf(object);
-    if (ask && !(await confirm(ask))) return;
-    const problem = await refit(gameId, id, plan);
-    if (problem) say(problem, "warn");
+    // An AI can add a move while the question is open, or while the rig is fitted: then it is asked about, too.
+    for (let agreed = ""; ; ) {
+      const live = byId(latest().board).get(id);
+      if (!live) return;
+      const ask = askOf(live);
+      const lost = ask?.lines.join("\n") ?? "";
+      if (ask && lost !== agreed) {
+        if (!(await confirm(ask))) return;
+        agreed = lost;
+        continue;
+      }
+      const problem = await refit(gameId, id, plan, live.rig);
+      if (problem && byId(latest().board).get(id)?.rig !== live.rig) continue;
+      if (problem) say(problem, "warn");
+      return;
+    }
   };
 }

@@ -11,6 +11,9 @@ import { composeRig, rigHeight } from "./pose.ts";
 /** What is tall topples over, what is long sinks down between its limbs, and a blob without any goes flat. */
 export type Fall = "topples" | "sinks" | "flattens";
 
+/** On many legs, a body up to so many times as high as it is wide is a spider's, and goes down between them. */
+const ROUND = 1.15;
+
 const LENGTH = 0.9;
 const STAGGER = 0.3;
 const WHOLE = { r: 0, y: 0, sx: 1, sy: 1 };
@@ -35,9 +38,10 @@ export function isOnPaws(rig: Pick<Rig, "parts">): boolean {
 }
 
 export function fallOf(rig: Rig): Fall {
-  const { trunk } = bodyOf(rig, "topples");
-  const { left, right, top, bottom } = boundsOf(pointsOf(rig, channelsAt(rig, undefined, 0), outlineOf(rig, trunk)));
-  if (!isOnPaws(rig) && bottom - top >= right - left) return "topples";
+  const onPaws = isOnPaws(rig);
+  const { trunk } = bodyOf(rig, onPaws ? "sinks" : "topples"); // a giraffe's neck doesn't make its body tall
+  const { left, right, top, bottom } = restBounds(rig, trunk);
+  if (bottom - top >= (right - left) * (onPaws ? ROUND : 1)) return "topples";
   return rig.parts.some((part) => ["leg", "wing"].includes(roleOf(part))) ? "sinks" : "flattens";
 }
 
@@ -100,11 +104,28 @@ function laidDown(rig: Rig, fall: Fall, end: Poses): Poses {
   return laid;
 }
 
-/** Legs and wings go down to the sides of a body that sinks, and so does a neck. */
-function isSpread({ parts }: Rig, part: RigPart): boolean {
+/** Legs and wings go down to the sides of a body that sinks, and so does a neck, or the upper half of a centaur. */
+function isSpread(rig: Rig, part: RigPart): boolean {
   const role = roleOf(part);
-  const carriesHead = parts.some((one) => one.parent === part.name && roleOf(one) === "head");
-  return role === "leg" || role === "wing" || (role === "other" && carriesHead);
+  if (role === "leg" || role === "wing") return true;
+  const carriesHead = rig.parts.some((one) => one.parent === part.name && roleOf(one) === "head");
+  return carriesHead && (role === "other" || (role === "body" && isUpperHalf(rig, part)));
+}
+
+/** Whether a piece of the body stands upright on a wider one. */
+function isUpperHalf(rig: Rig, part: RigPart): boolean {
+  const sizeOf = (one: RigPart) => {
+    const { left, right, top, bottom } = restBounds(rig, [one]);
+    return { width: right - left, height: bottom - top };
+  };
+  const { width, height } = sizeOf(part);
+  const others = rig.parts.filter((one) => roleOf(one) === "body" && !chainOf(rig.parts, one).includes(part));
+  return height > width && others.some((one) => sizeOf(one).width > width);
+}
+
+/** Where parts are at rest. */
+function restBounds(rig: Rig, parts: readonly RigPart[]): ReturnType<typeof boundsOf> {
+  return boundsOf(pointsOf(rig, channelsAt(rig, undefined, 0), outlineOf(rig, parts)));
 }
 
 /** The turn that lays a limb out to its side: the one it points to, or else the one where it is joined. */

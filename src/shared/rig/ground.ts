@@ -1,7 +1,7 @@
 /** Keeps bodies out of the ground, which is at 0 with y down. */
 import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
-import { round4 } from "../numbers.ts";
+import { round3, round4 } from "../numbers.ts";
 import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
 import { type Poses, posesOf } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
@@ -43,6 +43,22 @@ export function pointsOf(rig: Posed, channels: ChannelMap, outline: Outline): Pa
 /** How far down a pose reaches; -Infinity when nothing shows. */
 export function lowestOf(rig: Posed, channels: ChannelMap, outline: Outline): number {
   return Math.max(...pointsOf(rig, channels, outline).map(([, y]) => y));
+}
+
+/**
+ * The clip with the whole rig moved up or down at each key, so that its feet are where they are at rest. When it `steps`, it
+ * may leave the ground in between, and is moved as a whole.
+ */
+export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline, steps: boolean): RigAnim {
+  const ground = lowestOf(rig, channelsAt(rig, undefined, 0), feet);
+  if (!Number.isFinite(ground)) return clip; // none shows
+  const gaps = clip.keys.map(({ t }) => ground - lowestOf(rig, channelsAt(rig, clip, t), feet));
+  const keys = clip.keys.map((key, i): RigKey => {
+    const down = steps ? Math.min(...gaps) : (gaps[i] ?? 0);
+    const poses = key.poses.map((pose) => (pose.part === "" ? { ...pose, y: round3((pose.y ?? 0) + down) } : pose));
+    return { ...key, poses };
+  });
+  return { ...clip, keys };
 }
 
 /**

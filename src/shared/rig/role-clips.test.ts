@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { Rig } from "../design/records/rig.ts";
+import { Rig, type RigAnim } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
 import { apply, bendMesh, bentPoints, limbOf, partCorners } from "./limbs.ts";
 import { rigHeight, sampleRig } from "./pose.ts";
@@ -70,9 +70,14 @@ test("a leg in pieces is one leg: people with knees walk and die as others do", 
   expect(death?.keys.at(-1)?.poses[0]).toMatchObject({ part: "", r: -84 });
 });
 
-test.each<[string, object]>([
-  ["a blob", { body: part(0, 0, 90, 30, above) }],
-  ["a bird", { body: part(0, -12, 50, 24, above), wing_left: part(-2, -30, 20, 40, above), claw: part(4, -16, 8, 16) }],
+/** Bodies, and how high the dead may lie, in shares of their height. */
+const BODIES: [name: string, parts: object, high: number][] = [
+  ["a blob", { body: part(0, 0, 90, 30, above) }, 0.3],
+  [
+    "a bird",
+    { body: part(0, -12, 50, 24, above), wing_left: part(-2, -30, 20, 40, above), claw: part(4, -16, 8, 16) },
+    0.5,
+  ],
   [
     "a swordsman",
     {
@@ -83,6 +88,7 @@ test.each<[string, object]>([
       arm: part(0, -38, 9, 32, { parent: "torso" }),
       sword: part(0, 30, 60, 6, { pivot: { x: 0, y: 0.5 }, parent: "arm" }),
     },
+    0.3,
   ],
   [
     "a wolf",
@@ -92,6 +98,25 @@ test.each<[string, object]>([
       head: part(46, -50, 40, 30, above),
       ...Object.fromEntries([-36, -30, 28, 34].map((x, i) => [`leg_${i}`, part(x, -42, 12, 42)])),
     },
+    0.65,
+  ],
+  [
+    "a centaur",
+    {
+      body: part(0, -36, 70, 26, above),
+      torso: part(26, -50, 22, 40, above),
+      head: part(0, -38, 20, 20, { ...above, parent: "torso" }),
+      ...Object.fromEntries([-28, -22, 22, 28].map((x, i) => [`leg_${i}`, part(x, -42, 10, 42)])),
+    },
+    0.3,
+  ],
+  [
+    "a tripod",
+    {
+      body: part(0, -50, 30, 50, above),
+      ...Object.fromEntries([-12, 0, 12].map((x, i) => [`leg_${i}`, part(x, -52, 8, 52)])),
+    },
+    0.4,
   ],
   [
     "a dragon",
@@ -101,19 +126,39 @@ test.each<[string, object]>([
       wing: part(-4, -90, 90, 50, behind),
       leg: part(0, -42, 20, 42),
     },
+    0.65,
   ],
-])("dying, %s doesn't go into the ground, and lies on it in the end", (_, parts) => {
+];
+
+/** How far down each corner of a pose is, in shares of the rig's height. */
+function depths(rig: Rig, name: string, t: number): number[] {
+  const height = rigHeight(rig);
+  return sampleRig(rig, name, t).flatMap(({ m, index, bend, foot }) => {
+    const one = rig.parts[index] as RigPart;
+    const limb = limbOf(rig, one);
+    const points = limb ? bentPoints(bendMesh(rig, one, limb), limb, bend, foot) : partCorners(rig, one);
+    return points.map((point) => apply(m, ...point)[1] / height);
+  });
+}
+
+test.each(BODIES)("dying, %s doesn't go into the ground, and lies on it in the end", (_, parts, high) => {
   const dead = withRoleClips(rigOf(parts), 100);
-  const height = rigHeight(dead);
-  const reach = (t: number) =>
-    sampleRig(dead, "death", t).flatMap(({ m, index, bend, foot }) => {
-      const one = dead.parts[index] as RigPart;
-      const limb = limbOf(dead, one);
-      const points = limb ? bentPoints(bendMesh(dead, one, limb), limb, bend, foot) : partCorners(dead, one);
-      return points.map((point) => apply(m, ...point)[1] / height);
-    });
+  const reach = (t: number) => depths(dead, "death", t);
   const lowest = Array.from({ length: 91 }, (_, i) => Math.max(...reach(i / 100)));
   expect(Math.max(...lowest)).toBeLessThan(0.02);
   expect(lowest.at(-1)).toBeGreaterThan(-0.01);
-  expect(Math.min(...reach(0.9))).toBeGreaterThan(-0.75);
+  expect(Math.min(...reach(0.9))).toBeGreaterThan(-high);
+});
+
+test.each(BODIES.filter(([name]) => name !== "a bird"))("%s stands, walks and is hit on the ground", (_, parts) => {
+  const rig = withRoleClips(rigOf(parts), 100);
+  const lowest = (name: string) => {
+    const { length } = rig.anims.find((one) => one.name === name) as RigAnim;
+    return Array.from({ length: 50 }, (_, i) => Math.max(...depths(rig, name, (i / 50) * length)));
+  };
+  for (const name of ["idle", "land"]) {
+    for (const depth of lowest(name)) expect([name, Math.abs(depth) < 0.015]).toEqual([name, true]);
+  }
+  for (const name of ["walk", "run"]) expect([name, Math.abs(Math.max(...lowest(name))) < 0.01]).toEqual([name, true]);
+  for (const name of ["hurt", "dash"]) expect([name, Math.max(...lowest(name)) < 0.05]).toEqual([name, true]);
 });

@@ -4,6 +4,8 @@ import type { RigPart, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
 import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "./clips.ts";
 import { dying, fallOf, isOnPaws, limbsOf } from "./dying.ts";
+import { keptOnFeet, type Outline } from "./ground.ts";
+import { partCorners } from "./limbs.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -28,16 +30,20 @@ type Cast = Record<"legs" | "arms" | "heads" | "wings" | "tails" | "cloaks", Mem
   weapon: Member | undefined;
   /** What strikes. */
   striker: Member | undefined;
+  /** On paws or all belly: leaning, it would push one end into the ground. */
+  level: boolean;
 };
 
-function castOf({ parts }: Pick<Rig, "parts">): Cast {
+function castOf(rig: Rig): Cast {
+  const { parts } = rig;
   const frontFirst = parts.toSorted((a, b) => b.z - a.z);
   const membersOf = (found: readonly RigPart[]) => found.map(({ name, hidden = false }) => ({ name, hidden }));
   const members = (role: RigRole) => membersOf(frontFirst.filter((part) => roleOf(part) === role));
   const limbs = (role: "leg" | "arm") => membersOf(limbsOf({ parts: frontFirst }, role));
   const [legs, arms, weapon] = [limbs("leg"), limbs("arm"), members("weapon")[0]];
   const others = { heads: members("head"), wings: members("wing"), tails: members("tail"), cloaks: members("cloak") };
-  return { legs, arms, ...others, weapon, striker: weapon ?? arms[0] };
+  const level = isOnPaws(rig) || fallOf(rig) === "flattens";
+  return { legs, arms, ...others, weapon, striker: weapon ?? arms[0], level };
 }
 
 function each(members: readonly Member[], pose: (index: number) => Poses[string]): Poses {
@@ -64,8 +70,23 @@ export function roleClips(rig: Rig, height: number, names: readonly string[] = R
   const cast = castOf(rig);
   const s = (distance: number) => (distance * height) / REFERENCE;
   const makes = (name: RoleClip) => names.includes(name) && (name !== "fly" || cast.wings.length > 0);
-  return ROLE_CLIPS.filter(makes).map((name) => CLIPS[name](cast, s, rig));
+  const feet: Outline = (part) => {
+    return cast.legs.length === 0 || roleOf(part) === "leg" ? partCorners(rig, part) : undefined;
+  };
+  const flies = cast.legs.length === 0 && cast.wings.length > 0;
+  return ROLE_CLIPS.filter(makes).map((name) => {
+    const clip = CLIPS[name](cast, s, rig);
+    const how = flies ? undefined : ON_FEET[name];
+    return how ? keptOnFeet(rig, clip, feet, how === "steps") : clip;
+  });
 }
+
+const ON_FEET: Partial<Record<RoleClip, "stands" | "steps">> = {
+  idle: "stands",
+  land: "stands",
+  walk: "steps",
+  run: "steps",
+};
 
 type Scale = (distance: number) => number;
 
@@ -86,8 +107,8 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
         };
       }),
     ),
-  walk: (cast, s, rig) => gait(cast, s, WALK, isOnPaws(rig)),
-  run: (cast, s, rig) => gait(cast, s, RUN, isOnPaws(rig)),
+  walk: (cast, s) => gait(cast, s, WALK),
+  run: (cast, s) => gait(cast, s, RUN),
   fly: ({ legs, wings, tails }, s) =>
     anim(
       "fly",
@@ -145,7 +166,7 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
         [0.18, { "": { sx: 1, sy: 1 }, ...each(legs, () => ({ r: 0 })) }],
       ]),
     ),
-  dash: ({ legs, arms, cloaks }) =>
+  dash: ({ legs, arms, cloaks, level }) =>
     anim(
       "dash",
       0.25,
@@ -154,7 +175,7 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
         [
           0,
           {
-            "": { r: 14, sx: 1.14, sy: 0.86 },
+            "": { r: level ? 0 : 14, sx: 1.14, sy: 0.86 },
             ...each(legs, (i) => ({ r: even(i, -18, -32) })),
             ...each(arms, () => ({ r: 60 })),
             ...each(cloaks, () => ({ skew: -40, sx: 1.2 })),
@@ -162,14 +183,14 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
         ],
       ]),
     ),
-  attack: ({ legs, striker }, s) => (striker ? strike(striker, legs.length > 0) : lunge(s)),
-  hurt: ({ legs, heads }) =>
+  attack: ({ legs, striker, level }, s) => (striker ? strike(striker, legs.length > 0, level ? 0 : 6) : lunge(s)),
+  hurt: ({ legs, heads, level }) =>
     anim(
       "hurt",
       0.28,
       false,
       keys([
-        [0, { "": { r: -16, sx: 0.9, sy: 1.08 }, ...each(heads, () => ({ r: -14 })) }, "step"],
+        [0, { "": { r: level ? 0 : -16, sx: 0.9, sy: 1.08 }, ...each(heads, () => ({ r: -14 })) }, "step"],
         [0.28, { "": { r: 0, sx: 1, sy: 1 }, ...each(heads, () => ({ r: 0 })) }],
       ]),
       { over: legs.length > 0 },
@@ -230,8 +251,7 @@ const RUN: Gait = {
   cloak: 3.4,
 };
 
-/** A body on paws goes `level`: leaning, it would push the front ones into the ground. */
-function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: Gait, level: boolean): RigAnim {
+function gait({ legs, arms, heads, wings, tails, cloaks, level }: Cast, s: Scale, how: Gait): RigAnim {
   const { name, swing, bob } = how;
   const stride = Math.max(1, s(how.stride));
   const walks = legs.length > 0;
@@ -260,9 +280,9 @@ function gait({ legs, arms, heads, wings, tails, cloaks }: Cast, s: Scale, how: 
 }
 
 /** A weapon or an arm swings; with legs, they go on running under it. */
-function strike({ name, hidden }: Member, over: boolean): RigAnim {
+function strike({ name, hidden }: Member, over: boolean, lean: number): RigAnim {
   const swing = keys([
-    [0, { [name]: { r: -100, ...(hidden && { show: true }) }, "": { r: 6 } }, "step"],
+    [0, { [name]: { r: -100, ...(hidden && { show: true }) }, "": { r: lean } }, "step"],
     [0.05, { [name]: { r: -100 } }, "linear"],
     [0.14, { [name]: { r: 30 }, "": { r: 0 } }, "out"],
     [0.2, { [name]: { r: 30 } }, "linear"],

@@ -8,6 +8,7 @@ import type { Facing } from "../../../shared/design/records/primitives.ts";
 import { Rig, type RigView } from "../../../shared/design/records/rig.ts";
 import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
 import { fail } from "../../../shared/edits/edit.ts";
+import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { drawnViewParts, viewDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig, fitRigView, resizedSide } from "../../../shared/rig/bodies/fit.ts";
 import type { ViewFacing } from "../../../shared/rig/bodies/plans.ts";
@@ -215,11 +216,18 @@ export function rigEdit(fittedTo: { design: Design; object: BoardNode }, live: D
   return isSame ? { type: "rig.set", nodeId: object.id, rig } : STALE;
 }
 
+type Refitting = {
+  plan?: RigPlan;
+  planAnimations?: boolean;
+  /** The hash of the rig that the user agreed to change: what it has got since, they were never asked about. */
+  only?: string;
+};
+
 /** Fits a rig again from the parts that are drawn, to another plan, another size or another picture. */
 export async function refitRig(
   host: ArtHost,
   objectId: string,
-  { plan: asked, planAnimations }: { plan?: RigPlan; planAnimations?: boolean } = {},
+  { plan: asked, planAnimations, only }: Refitting = {},
 ): Promise<Outcome[]> {
   const failed = (error: string): Outcome[] => [{ id: objectId, ok: false, error }];
   if (host.session.refusal !== null) return failed(host.session.refusal);
@@ -229,6 +237,8 @@ export async function refitRig(
       const object = byId(design.board).get(objectId);
       if (!object) return failed("no such object");
       if (!object.rig) return failed("it has no rig yet (generate_rig draws one)");
+      const isOther = only !== undefined && frozenHash(object.rig) !== only;
+      if (isOther) return failed("its rig has changed meanwhile; try again");
       const plan = asked ?? object.rig.plan;
       if (plan === "custom") return failed("a custom rig is placed by hand (set_rig)");
       const rig = await fittedRig(host, design, object, { plan, planAnimations });

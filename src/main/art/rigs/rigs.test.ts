@@ -2,6 +2,7 @@ import { writeFile } from "node:fs/promises";
 import { beforeAll, expect, test } from "vitest";
 import { madePicture } from "../../../../test/generation-server.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { blank, type Raster } from "../../../shared/pictures/raster.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
@@ -92,7 +93,14 @@ test("a hero's parts are drawn, cut apart and put where his picture has them", a
     expect(now?.anims.find(({ name }) => name === "wave")?.keys[0]?.poses[0]?.y).toBeCloseTo(10 * grown, 1);
     expect(now?.parts.at(-1)?.name).toBe("cape");
   }
-  expect(await refitRig(game.host, ID, { plan: "cloaked" })).toEqual([{ id: ID, ok: true }]);
+
+  // A move that comes while another body is fitted is none that the user has agreed to lose.
+  const switched = refitRig(game.host, ID, { plan: "cloaked", only: frozenHash(rigOf(game)) });
+  await game.session.edit({ type: "rig.anim", nodeId: ID, anim: { name: "bow" } });
+  expect(await switched).toMatchObject([{ ok: false }]);
+  expect([rigOf(game)?.plan, rigOf(game)?.anims.at(-1)?.name]).toEqual(["biped", "bow"]);
+  const only = frozenHash(rigOf(game));
+  expect(await refitRig(game.host, ID, { plan: "cloaked", only })).toEqual([{ id: ID, ok: true }]);
   expect(rigOf(game)).toMatchObject({ plan: "cloaked", spare: expect.anything() });
   expect(game.server.count("POST /images")).toBe(2);
 });

@@ -322,10 +322,17 @@ test("to undo what was typed right before or after a picture came leaves the pic
   expect(await undo()).toEqual(["Red", false]);
 });
 
-test("a game that is read-only gets a new cover", async () => {
+test("a game that is read-only gets a new cover, though the studio is killed once it is paid for", async () => {
   await using game = await ArtGame.with({ ...smallGame, schemaRev: 99 });
   expect(await generateCover(game.host, "A storm")).toMatchObject({ ok: true });
-  expect(game.session.file.cover).toMatchObject({ source: "generated" });
+  const first = game.session.file.cover;
+  expect(first).toMatchObject({ source: "generated" });
+  const killed = killedBefore(game, "storedPicture");
+  void generateCover(game.host, "A calm sea");
+  await killed;
+  await soon(() => expect(game.session.file.cover?.previous).toEqual(first));
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(game.server.count("POST /images")).toBe(2);
 });
 
 test("what was ordered before the studio was killed is fetched, and not ordered again", async () => {

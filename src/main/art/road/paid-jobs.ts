@@ -330,6 +330,14 @@ export async function finishLeft(
   return { finished: finishAll(host, ready, pipelines) };
 }
 
+/** Whether a game that isn't open has something left of a pipeline. */
+export async function hasLeft(gameFolder: string, { name }: { name: string }): Promise<boolean> {
+  const folder = dataPath(gameFolder, "paid");
+  const files = (await readdir(folder).catch(() => [])).filter((file) => file.endsWith(".json"));
+  const receipts = await Promise.all(files.map((file) => readJson(join(folder, file)).catch(() => null)));
+  return receipts.some((receipt) => Receipt.safeParse(receipt).data?.pipeline === name);
+}
+
 /** What was left is offered at once to whoever asks for the same. */
 async function readLeft(host: ArtHost): Promise<PaidJob[]> {
   const folder = folderOf(host);

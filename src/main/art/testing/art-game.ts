@@ -13,7 +13,7 @@ import { PicturePool } from "../../imaging/pool.ts";
 import type { TextModel } from "../../models/planner.ts";
 import { OpenSessions } from "../../session/open-sessions.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
-import { keepArt } from "../keep-art.ts";
+import { keepArt, keepCover } from "../keep-art.ts";
 import { type ArtHost, artHost } from "../road/art-host.ts";
 import { playsFilms } from "./films.ts";
 
@@ -66,6 +66,7 @@ export class ArtGame implements AsyncDisposable {
     const sessions = new OpenSessions(new ProjectStore(() => root), {
       onChange: () => {},
       accompany: keepArt,
+      accompanyReadOnly: keepCover,
       workshop: {
         pictures,
         clips: playsFilms,

@@ -7,6 +7,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { SpriteSheetRef } from "../../../shared/design/records/animation.ts";
 import type { Rig } from "../../../shared/design/records/rig.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
+import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { FrameStrip } from "../../animations/frame-strip.tsx";
 import { FormShow } from "../../forms/testing/form-show.tsx";
@@ -68,8 +69,9 @@ function rigGame() {
   const game = localGame({ ...added.design, board } as typeof added.design, { id: "../rig/testing" });
   // What the main process does for drawn parts, as far as it needs no pictures.
   const project: Partial<Bridge["project"]> = {
-    async refitRig(_, id, plan) {
+    async refitRig(_, id, plan, only) {
       const object = byId(game.latest().board).get(id);
+      if (only !== undefined && frozenHash(object?.rig) !== only) return [{ id, ok: false, error: "it has changed" }];
       const body = plan ?? object?.rig?.plan;
       if (object && body && body !== "custom") await game.apply(planEdit(object, body, HEIGHT));
       return [{ id, ok: true }];

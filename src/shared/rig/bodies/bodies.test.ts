@@ -124,6 +124,31 @@ test.each(PLANS)("a dying %s falls onto the ground, never into it, and lies ther
   }
 });
 
+const IN_THE_AIR = /jump|fall|dash|wall_slide|death/;
+const STANDING = /idle|talk|use|focus/;
+
+test.each(PLANS.filter((plan) => plan !== "flyer"))("a %s neither hovers nor sinks in any of its moves", (plan) => {
+  for (const rig of sides(plan)) {
+    for (const { name, length } of rig.anims.filter((one) => !IN_THE_AIR.test(one.name))) {
+      const lows = Array.from({ length: 40 }, (_, i) => {
+        const parts = reachOf(rig, name, (i / 40) * length).filter((part) => part.name !== "weapon");
+        return Math.max(...parts.map(({ low }) => low));
+      });
+      const [highest, lowest] = [Math.min(...lows), Math.max(...lows)];
+      expect([name, lowest < 0.08, lowest > -0.01]).toEqual([name, true, true]); // it may lunge into its attack
+      if (STANDING.test(name)) expect([name, lowest < 0.02, highest > -0.01]).toEqual([name, true, true]);
+    }
+  }
+});
+
+test("a dying brute is on its feet or its knees until it falls", () => {
+  const rig = fitRig("brute", 100);
+  for (const t of [0.1, 0.2, 0.3, 0.4, 0.5, 0.55]) {
+    const legs = reachOf(rig, "death", t).filter(({ name }) => name.startsWith("leg"));
+    expect(Math.max(...legs.map(({ low }) => low))).toBeGreaterThan(-0.01);
+  }
+});
+
 test("a planted foot goes back with the ground, and no walking foot is in the air on its way back", () => {
   const rig = fitRig("biped", 100);
   const walk = clipOf(rig, "walk") as RigAnim;

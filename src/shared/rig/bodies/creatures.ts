@@ -17,11 +17,13 @@ export function buildBrute(fit: Fit): BuiltRig {
   const [leg, body] = [fit.box("leg_front"), fit.box("body")];
   const legPivot = fit.joint("leg_front", "top", 0.5, 0.03);
   const hipY = -0.97 * leg.h;
+  const bodyY = hipY + 0.37 * leg.h;
+  const kneeling = -bodyY - 0.03 * body.h;
   return {
     parts: [
       { name: "leg_back", at: { x: s(-9), y: hipY }, pivot: legPivot },
       { name: "leg_front", at: { x: s(7), y: hipY }, pivot: legPivot },
-      { name: "body", at: { x: s(-2), y: hipY + 0.37 * leg.h }, pivot: fit.pivot("body", 0.5, 0.97) },
+      { name: "body", at: { x: s(-2), y: bodyY }, pivot: fit.pivot("body", 0.5, 0.97) },
       { name: "arm", at: { x: s(-2), y: -0.47 * body.h }, pivot: fit.joint("arm", "top", 0.62, 0.06) },
     ],
     sockets: [{ name: "hand", part: "arm", x: 0, y: 0.55 * fit.box("arm").h }],
@@ -85,14 +87,19 @@ export function buildBrute(fit: Fit): BuiltRig {
         { body: { r: -6, sx: 1.1, sy: 0.9 }, arm: { r: 10 } },
         { body: { r: 0, sx: 1, sy: 1 }, arm: { r: REST_ARM } },
       ),
+      // It drops to its knees and throws its arm forward, clear of the ground; then it falls on its face.
       anim(
         "death",
         1.1,
         false,
         keys([
           [0, { "": { r: 0, y: 0 }, leg_back: { r: 0 }, leg_front: { r: 0 }, arm: { r: REST_ARM } }],
-          [0.44, { "": { r: 0, y: s(9) }, leg_back: { r: -50 }, leg_front: { r: -60 } }],
-          [1.1, { "": { r: 88, y: s(2) - body.w / 2 }, leg_back: { r: 10 }, leg_front: { r: 4 }, arm: { r: 8 } }, "in"],
+          [0.44, { "": { r: 0, y: kneeling }, leg_back: { r: 70 }, leg_front: { r: 80 }, arm: { r: -66 } }],
+          [
+            1.1,
+            { "": { r: 88, y: s(2) - body.w / 2 }, leg_back: { r: 10 }, leg_front: { r: 4 }, arm: { r: -172 } },
+            "in",
+          ],
         ]),
       ),
     ],
