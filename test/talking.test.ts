@@ -351,6 +351,12 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await isOver(page);
     await waitFor(page, "Red.");
 
+    const height = () => page.$eval("[role=log]", (log) => log.clientHeight);
+    const before = await height();
+    await page.locator("button::-p-text(Style)").click();
+    await page.waitForSelector("[aria-label='Remove Style']"); // what "this" means now
+    expect(await height()).toBe(before);
+
     await press(page, "Control+\\"); // folded away, and still there for what a page asks
     const ask = `dispatchEvent(new CustomEvent("plumora:ask", { detail: { text: "And the sea?" }, cancelable: true }))`;
     await agents.plan({ say: "Wide." });

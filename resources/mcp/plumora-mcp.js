@@ -158,7 +158,13 @@ Promise.all(modules).then(([{ spawn }, crypto, { readFileSync }, http, net, { cr
 
   async function handle(message) {
     if (message.method === "notifications/initialized") return; // said as soon as a session is open
-    if (message.method !== "initialize") return forward(message);
+    if (message.method !== "initialize") {
+      if (greeting) return forward(message);
+      // Newer apps first ask for a protocol that the studio doesn't speak, and greet it once they have heard so.
+      const error = { code: -32601, message: "Method not found" };
+      if (message.id !== undefined) write({ jsonrpc: "2.0", id: message.id, error });
+      return;
+    }
     greeting = message;
     hadGame = false;
     session = open();

@@ -29,6 +29,8 @@ const CODEX_OFF = [
 const NEWER_SETTINGS = [
   "agents.enabled=false",
   "skills.bundled.enabled=false",
+  // It takes every AGENTS.md from the repository's first folder on for the user's orders: a game can come from anywhere.
+  "project_root_markers=[]",
   // Its own question tool answers at once, in the user's place.
   "tools.experimental_request_user_input.enabled=false",
   // Newer models call tools from scripts, which hear nothing of a call that takes longer than half a minute.

@@ -1,5 +1,5 @@
 /** What a run of the user's AI needs before it starts, whichever agent it is. */
-import { mkdir } from "node:fs/promises";
+import { mkdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { type ChatEffort, type ChatModel, ENGINES, type EngineId } from "../../shared/engines.ts";
 import type { RunOptions } from "../chats/agent-runs.ts";
@@ -52,7 +52,10 @@ export async function prepareRun({ plumoraDir, purpose, guide, ...options }: Pre
   await mkdir(place.cwd, { recursive: true });
   await writeChanged(place.systemFile, engine === "gemini" ? `${guide}\n\n${GEMINI_TRUST}\n` : guide);
   if (engine === "gemini") await prepareGeminiFolder(place.cwd, mcp.url);
-  if (engine === "codex") void codexLimits(exe); // a fifth of a second that the first message needn't wait for
+  if (engine === "codex") {
+    await rm(join(place.cwd, "AGENTS.override.md"), { force: true }); // Codex would read it in place of ours
+    void codexLimits(exe); // a fifth of a second that the first message needn't wait for
+  }
   return { ...options, ...place };
 }
 

@@ -8,7 +8,7 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
-import { connectionFiles, startMcp } from "./connection.ts";
+import { bridgeScript, connectionFiles, startMcp } from "./connection.ts";
 import { refusalOf } from "./entrance.ts";
 
 /** An AI app that only knows programs, with the studio's bridge set up as one. */
@@ -64,6 +64,17 @@ test("apps reach the studio through a program too, also after a new token, a new
 
   await client.close();
   await vi.waitFor(() => expect(mcp.status().clients).toEqual([]), { timeout: 5000 }); // it has said goodbye
+});
+
+test("an app that first asks for a newer protocol hears at once that there is none, and starts no studio", async () => {
+  const app = new StdioClientTransport({ command: process.execPath, args: [bridgeScript] });
+  const answer = new Promise((heard) => {
+    app.onmessage = heard;
+  });
+  await app.start();
+  await app.send({ jsonrpc: "2.0", id: 1, method: "server/discover" });
+  expect(await answer).toMatchObject({ id: 1, error: { code: -32601 } });
+  await app.close();
 });
 
 test("an app that has opened a game doesn't change another one once the studio was started anew", async () => {

@@ -120,7 +120,12 @@ describe("an agent that goes by the book", () => {
     const chat = await connect({ [RUN]: "game-1/main" });
     const { tools } = await chat.listTools();
     expect(tools.map(({ name }) => name)).toEqual(["find", "wait", "ask_user", "read_more"]);
-    expect(chat.getInstructions()).toContain("get_started");
+    // The guide is long: an agent of the studio's own, which is started with it, would pay for it twice.
+    const app = await connect();
+    expect([chat.getInstructions(), app.getInstructions()]).toEqual([
+      undefined,
+      expect.stringContaining("get_started"),
+    ]);
     expect(await say(chat, "find")).toBe("Codex main");
 
     const first = await say(chat, "find", { length: 30_001 });

@@ -77,7 +77,11 @@ export class McpSession {
 
     const server = new Server(
       { name: SERVER_NAME, version: offer.version },
-      { capabilities: { tools: {} }, instructions: instructions(), jsonSchemaValidator: NO_FORMS },
+      {
+        capabilities: { tools: {} },
+        ...(!run && { instructions: instructions() }), // the studio's own agents are started with them
+        jsonSchemaValidator: NO_FORMS,
+      },
     );
     server.oninitialized = events.onReady;
     const chat = run !== null && isChat(run);
