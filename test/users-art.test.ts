@@ -99,6 +99,27 @@ test("a game gets its cover on the home screen, and can have the one before back
   await quit();
 });
 
+test("a cover that was paid for when the studio was killed is on the home screen at the next start", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  await signIn(user, server);
+  const env = { PLUMORA_ACCOUNT_SERVER: server.url };
+  const first = await startStudio(user, env);
+  const id = (await first.page.evaluate("plumora.projects.create().then((game) => game.id)")) as string;
+  void first.page.evaluate(`plumora.project.generateCover("${id}")`).catch(() => {}); // the studio will be gone
+  const receipts = join(user.projects, id, ".plumora", "paid");
+  const isPaid = async () => expect((await readdir(receipts)).some((file) => file.endsWith(".0"))).toBe(true);
+  await vi.waitFor(isPaid, { interval: 2, timeout: 10_000 });
+  first.process.kill("SIGKILL");
+  await first.ended;
+
+  const { page, quit } = await startStudio(user, env);
+  const look = `dispatchEvent(new Event("focus")); document.body.innerText`; // whoever comes back to home sees its games anew
+  await vi.waitFor(async () => expect(await page.evaluate(look)).toContain("New cover"), { timeout: 20_000 });
+  expect(server.count("POST /images")).toBe(1);
+  await quit();
+});
+
 test("what is paid for and on its way isn't lost by closing the studio", async () => {
   await using server = await startAccountServer();
   await using user = await newUser();

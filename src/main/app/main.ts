@@ -2,7 +2,7 @@ import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { watchWith } from "../account/sync-watch.ts";
-import { keepArt, workshopOf } from "../art/keep-art.ts";
+import { finishCovers, keepArt, keepCover, workshopOf } from "../art/keep-art.ts";
 import { useAccountMotions } from "../art/motions/account-motions.ts";
 import { motionLibrary } from "../art/motions/motion-library.ts";
 import { answerWindow } from "../bridge/answer-window.ts";
@@ -110,6 +110,7 @@ async function start(): Promise<void> {
       keepChats(() => deps),
       keepInStep(() => deps),
     ),
+    accompanyReadOnly: keepCover,
     workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
   });
   const server = await startLocalServer({
@@ -185,7 +186,7 @@ async function start(): Promise<void> {
   if (settings.mcpEnabled) void startMcp(deps).catch(() => {});
   updates.start();
   void godot.update();
-  void store.list().catch(() => {}); // home asks for it as soon as it is there, and hears of a failure then
+  void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
   try {
     window = await openWindow({
       browser,

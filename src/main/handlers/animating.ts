@@ -13,7 +13,7 @@ import { generateAnimations } from "../art/animations/animate.ts";
 import { refitRig } from "../art/rigs/fit-rig.ts";
 import { generateRig } from "../art/rigs/rig-parts.ts";
 import { artHost } from "../art/road/art-host.ts";
-import { artJob, needKey, priceOf } from "./call/art-job.ts";
+import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import { failureIn, outcomesText } from "./drawing.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
@@ -47,7 +47,11 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
         lines: [chosen.map((animation) => animation.name).join(", ")],
         cents: formatOf(object) === "sprite" ? animationCents(call, object, chosen, ids === undefined) : 0,
       },
-      start: () => generateAnimations(artHost(game), id, ids),
+      start() {
+        const make = (wanted?: readonly string[]) => generateAnimations(artHost(game), id, wanted);
+        const jobOf = (animation: string) => ({ kind: "frames", id, animations: [animation] }) as const;
+        return ids ? makeAgreed(call, design, ids, jobOf, make) : make();
+      },
       answer: (made) => toolOk(outcomesText(game.design, made, "animation", "view_object shows the first one.")),
     });
   },

@@ -85,19 +85,22 @@ test.each(PAID)(
 );
 
 test("what was made while the user was being asked isn't paid for again", async () => {
-  const asked = [
-    studio.call("generate_sounds", {}, CHAT),
-    studio.call("generate_object_images", { ids: ["red vial"] }, CHAT),
+  const asked: [tool: string, input: object, answer: RegExp][] = [
+    ["generate_sounds", {}, /^Every sound with a prompt has been made/],
+    ["generate_sounds", { keys: ["door"] }, /^Every sound with a prompt has been made/],
+    ["generate_object_images", { ids: ["red vial"] }, /^Made 0 images\.\nRed Vial failed: it was made meanwhile/],
+    ["draw_concept_sheet", { object: "keeper" }, /^Keeper's concept sheet couldn't be drawn: it was made meanwhile/],
+    ["generate_terrain_art", { tiles: ["rock"] }, /^Drew terrain art for 0 of 1 tile.*\n- Rock: failed \(it was made/],
   ];
+  const answers = asked.map(([tool, input]) => studio.call(tool, input, CHAT));
   const { approvals } = studio.deps;
-  await vi.waitFor(() => expect(approvals.list()).toHaveLength(2));
-  await studio.call("generate_sounds");
-  await studio.call("generate_object_images", { ids: ["red vial"] });
+  await vi.waitFor(() => expect(approvals.list()).toHaveLength(asked.length));
+  for (const [tool, input] of asked.filter((_, at) => at !== 1)) {
+    expect(await studio.call(tool, input)).toMatchObject({ ok: true });
+  }
   const paid = server.received.length;
   for (const { id } of approvals.list()) approvals.answer(id, true);
-  const [sounds, picture] = await Promise.all(asked);
-  expect(sounds && told(sounds)).toMatch(/^Every sound with a prompt has been made/);
-  expect(picture && told(picture)).toMatch(/^Made 0 images\.\nRed Vial failed: it has got a picture meanwhile/);
+  for (const [at, output] of (await Promise.all(answers)).entries()) expect(told(output)).toMatch(asked[at]?.[2] ?? "");
   expect(server.received).toHaveLength(paid);
 });
 

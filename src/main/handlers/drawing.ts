@@ -5,7 +5,6 @@ import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import { fail } from "../../shared/edits/edit.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
 import { counted } from "../../shared/words.ts";
@@ -15,7 +14,7 @@ import { drawnFromNothing } from "../art/objects/references.ts";
 import { attachImage } from "../art/objects/uploads.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { recut } from "../art/road/recuts.ts";
-import { artJob, needKey, priceOf } from "./call/art-job.ts";
+import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import type { ToolHandlers } from "./handler.ts";
 
@@ -46,13 +45,14 @@ export const DRAWING_HANDLERS: Pick<
         lines: labels.length === 1 ? [] : labels,
         cents: priceOf(call, design, { kind: "concepts", ids: wanted }),
       },
-      async start() {
-        // The user has agreed to a first picture, not to a second one of what was drawn while they were asked.
-        const drawn = objects.filter(({ id, image }) => !image && byId(game.design.board).get(id)?.image);
-        const others = wanted.filter((id) => !drawn.some((object) => object.id === id));
-        const made = await generateObjectImages(artHost(game), others);
-        return [...made, ...drawn.map(({ id }): Outcome => ({ id, ...fail("it has got a picture meanwhile") }))];
-      },
+      start: () =>
+        makeAgreed(
+          call,
+          design,
+          wanted,
+          (id) => ({ kind: "concepts", ids: [id] }),
+          (ids) => generateObjectImages(artHost(game), ids),
+        ),
       answer: (made) => toolOk(outcomesText(game.design, made, "image", "view_object shows them.")),
     });
   },
@@ -61,14 +61,22 @@ export const DRAWING_HANDLERS: Pick<
     const refusal = await needKey(call);
     if (refusal) return refusal;
     const { game } = call;
-    const { id, name } = sheetTaker(game.design, reference);
+    const { design } = game;
+    const { id, name } = sheetTaker(design, reference);
     return artJob(call, {
       ask: {
         title: `Draw ${name}'s concept sheet`,
         lines: ["Front, three-quarter, side and back"],
-        cents: priceOf(call, game.design, { kind: "sheet", id }),
+        cents: priceOf(call, design, { kind: "sheet", id }),
       },
-      start: () => drawConceptSheet(artHost(game), id),
+      start: () =>
+        makeAgreed(
+          call,
+          design,
+          [id],
+          () => ({ kind: "sheet", id }),
+          () => drawConceptSheet(artHost(game), id),
+        ),
       answer(made) {
         const failed = failureIn(made);
         if (failed !== null) return toolError(`${name}'s concept sheet couldn't be drawn: ${failed}`);

@@ -13,7 +13,7 @@ import { counted } from "../../shared/words.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { makeSounds, NO_SOUND } from "../art/sounds/sounds.ts";
 import { generateTerrainArt, terrainTargets } from "../art/terrain/terrain-art.ts";
-import { artJob, needKey } from "./call/art-job.ts";
+import { artJob, makeAgreed, needKey } from "./call/art-job.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 import { pictureCents } from "./looks.ts";
 import { writeRender } from "./object-pictures.ts";
@@ -26,7 +26,8 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
     const { game } = call;
     const { sounds } = game.design;
     const missing = () => game.design.sounds.filter(toMake).map(({ key }) => key);
-    const keys = asked?.length ? plain(asked) : missing();
+    const silent = missing();
+    const keys = asked?.length ? plain(asked) : silent;
     if (keys.length === 0) return toolOk(nothingToMake(sounds));
     if (await needKey(call)) return toolError(NO_SOUND);
     const wanted = keys.flatMap((key) => byKey(sounds).get(key) ?? []);
@@ -41,7 +42,10 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
       },
       start() {
         const still = missing(); // somebody may have made them before the user agreed
-        return makeSounds(artHost(game), asked?.length ? keys : keys.filter((key) => still.includes(key)));
+        return makeSounds(
+          artHost(game),
+          keys.filter((key) => !silent.includes(key) || still.includes(key)),
+        );
       },
       answer: (made) => (made.length > 0 ? soundsReport(game.design, made) : toolOk(nothingToMake(game.design.sounds))),
     });
@@ -66,10 +70,12 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
         cents: names.length * pictureCents(call),
       },
       start: () =>
-        generateTerrainArt(
-          artHost(game),
+        makeAgreed<TerrainOutcome>(
+          call,
+          design,
           targets.map(({ id }) => id),
-          { cap },
+          (id) => ({ kind: "autotile", id }),
+          (ids) => generateTerrainArt(artHost(game), ids, { cap }),
         ),
       answer: (made) => terrainReport(call, made),
     });

@@ -37,6 +37,8 @@ export type SessionDeps = {
   onChange(state: ProjectState): void;
   /** What goes along with every open game, such as its exchange with the account. */
   accompany?(session: ProjectSession): Companion;
+  /** The same for a game that is open read-only. */
+  accompanyReadOnly?(session: ProjectSession): Companion;
   /** What art and sounds are made with; a session without it makes none. */
   workshop?: Workshop;
 };
@@ -169,7 +171,7 @@ export class ProjectSession {
       name: generatingName(parts.design, key),
       startedAt,
     }));
-    this.#companion = parts.readOnly ? undefined : deps.accompany?.(this);
+    this.#companion = parts.readOnly ? deps.accompanyReadOnly?.(this) : deps.accompany?.(this);
   }
 
   /** A design file that is there and can't be read fails the opening: nothing ever takes its place. */

@@ -51,6 +51,7 @@ export function CoverAsk({ game, close }: { game: GameListing; close(): void }) 
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the panel was opened to write here
         autoFocus
+        onFocus={({ target }) => target.select()} // or a new idea would be typed in front of one that failed
         rows={3}
         maxLength={IDEA_LENGTH}
         aria-label="What it shows"

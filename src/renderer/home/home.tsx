@@ -76,7 +76,7 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     const yes = await confirm({
       title: `Move “${titleOf(game)}” to the ${TRASH}?`,
       lines: ["its design, art, levels and builds go with it"],
-      note: `You can put it back from the ${TRASH}.`,
+      note: `${game.kept ? "Your account keeps its design and pictures, not its code, sounds and chats. " : ""}You can put it back from the ${TRASH}.`,
       confirm: `Move to ${TRASH}`,
       danger: true,
     });

@@ -1,6 +1,7 @@
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import { type EstimateJob, estimate, sheetChoice } from "../../shared/planning/estimate.ts";
+import { madeMeanwhile } from "../../shared/planning/made-meanwhile.ts";
 import { formatCents, formatSpent } from "../../shared/planning/prices.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
@@ -24,7 +25,8 @@ function Costs({ ask }: { ask: CostAsk }) {
   const [left, setLeft] = useState<ReadonlySet<EstimateJob>>(new Set());
   const [isAlone, setAlone] = useState(false);
 
-  const chosen = ask.jobs.filter((job) => !left.has(job));
+  const isMade = (job: EstimateJob) => madeMeanwhile(job, ask.design, design);
+  const chosen = ask.jobs.filter((job) => !left.has(job) && !isMade(job));
   const ids = [...new Set(chosen.flatMap((job) => (job.kind === "concepts" ? job.ids : [])))];
   const others = chosen.filter(({ kind }) => kind !== "concepts");
   const centsOf = (job: EstimateJob) => estimate(design, job, model).cents;
@@ -41,7 +43,8 @@ function Costs({ ask }: { ask: CostAsk }) {
           <li key={JSON.stringify(job)}>
             <Checkbox
               label={jobLabel(design, job)}
-              checked={!left.has(job)}
+              checked={chosen.includes(job)}
+              {...(isMade(job) && { disabled: true, note: "· made meanwhile" })}
               onChange={(checked) => {
                 const next = new Set(left);
                 if (checked) next.delete(job);

@@ -14,6 +14,8 @@ import { plainError } from "../window/words.ts";
 export type CostAsk = {
   title: string;
   jobs: readonly EstimateJob[];
+  /** The game as it was when the question came up. */
+  design: Design;
   /** `alone` draws each concept on a picture of its own. */
   answer(chosen: readonly EstimateJob[], alone: boolean): void;
 };
@@ -135,7 +137,7 @@ export function useRunJobs(): (jobs: readonly EstimateJob[], title?: string) => 
             costs.setState(null, true);
             resolve(gathered(picked, alone));
           };
-          costs.setState({ title, jobs, answer }, true);
+          costs.setState({ title, jobs, design: latest(), answer }, true);
         });
     for (const job of chosen) {
       runJob(id, job, latest).then(

@@ -110,9 +110,9 @@ export function useAddPictures(snaps: boolean, onPinned: (pins: string[], at?: P
         if (!answer.ok) say(answer.error || "Those couldn't be pinned.", "warn");
         else {
           onPinned(ids);
-          const were = skipped.length === 1 ? "was" : "were";
           if (skipped.length > 0) {
-            say(`Pinned ${picturesWord(ids.length)}; ${skipped.length} ${were} on the board already.`);
+            const left = `${skipped.length} left out: on the board already, or impossible to read`;
+            say(`Pinned ${picturesWord(ids.length)}; ${left}.`);
           }
         }
       } catch (error) {

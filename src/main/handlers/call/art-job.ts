@@ -1,6 +1,9 @@
 /** Work that spends the user's credits: nothing of it begins before they have agreed, and none of its results is lost. */
+import type { Outcome } from "../../../shared/art.ts";
 import type { Design } from "../../../shared/design/design.ts";
+import { fail } from "../../../shared/edits/edit.ts";
 import { type EstimateJob, estimate } from "../../../shared/planning/estimate.ts";
+import { madeMeanwhile } from "../../../shared/planning/made-meanwhile.ts";
 import { formatUsed } from "../../../shared/planning/prices.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
 import { isChat } from "../../chats/agent-runs.ts";
@@ -44,6 +47,23 @@ export async function artJob<Result>(call: ToolContext, work: ArtJob<Result>): P
   if (output) return output;
   void done.then((late) => reportsOf(game).push(late.ok ? (late.text ?? "Done.") : `Failed: ${late.error}`));
   return toolOk("Still being made (a sheet takes up to a minute). Call wait_for_art to wait for it.");
+}
+
+/**
+ * Makes what the user has agreed to pay for, except for what somebody has made since they were asked. `jobOf` names the job of
+ * an id.
+ */
+export async function makeAgreed<Made extends Outcome>(
+  { game }: ToolContext,
+  asked: Design,
+  ids: readonly string[],
+  jobOf: (id: string) => EstimateJob,
+  make: (ids: readonly string[]) => Promise<readonly Made[]>,
+): Promise<(Made | Outcome)[]> {
+  const made = ids.filter((id) => madeMeanwhile(jobOf(id), asked, game.design));
+  const others = ids.filter((id) => !made.includes(id));
+  const outcomes = others.length > 0 ? await make(others) : [];
+  return [...outcomes, ...made.map((id) => ({ id, ...fail("it was made meanwhile") }))];
 }
 
 /** The work's answer with what it was charged. It never fails: nobody may be waiting for it any more. */
