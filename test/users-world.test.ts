@@ -118,6 +118,7 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   for (const key of ["harbour", "lighthouse"]) {
     await partner({ type: "lore.upsert", entry: { key, name: key, kind: "location" } });
   }
+  await waitFor(page, "lighthouse");
   await page.focus("[placeholder='Find in your world']");
   await page.keyboard.type("Néw m");
   await press(page, "Enter");
