@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -9,6 +9,7 @@ import { ProjectStore } from "../games/project-store.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
 import { fetchAccountGame } from "./game-sync.ts";
 import type { AccountAccess } from "./games-api.ts";
+import { syncFile } from "./ledger.ts";
 import { watchOf, watchWith } from "./sync-watch.ts";
 
 let server: AccountServer;
@@ -66,8 +67,27 @@ test("the design and its pictures come to another computer and back, with one st
   expect(await readFile(one.picture("img_a.png"), "utf8")).toBe("hero, cut anew");
   expect(one.session.changes.list(1)).toMatchObject([{ title: "From your account", author: { kind: "system" } }]);
   const before = server.received.length;
+  const { mtimeMs } = await stat(syncFile(one.session.dir));
   await one.watch.run();
   expect(server.received.slice(before).map(({ body }) => body?.changes)).toEqual([[]]); // nothing is news
+  expect((await stat(syncFile(one.session.dir))).mtimeMs).toBe(mtimeMs); // nor written
+});
+
+test("what is tried out in a copy of a game's folder stays there, and the game can be renamed", async () => {
+  const { sessions, session, store } = await computer("one");
+  const { rev } = kept();
+  await sessions.close(session.id);
+  await cp(session.dir, store.dir("copy"), { recursive: true });
+  const copy = await sessions.session("copy");
+  await copy.edit({ type: "rename", title: "Tried out" });
+  await watchOf(copy).run();
+  expect([watchOf(copy).status, kept().rev]).toEqual([null, rev]);
+
+  await rename(session.dir, store.dir("renamed"));
+  const renamed = await sessions.session("renamed");
+  await renamed.edit({ type: "rename", title: "Last Light" });
+  await watchOf(renamed).run();
+  expect(JSON.stringify([...kept().pieces])).toContain("Last Light");
 });
 
 test("a picture that changes here while its older version comes is sent, not replaced", async () => {

@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { hashText } from "../../shared/entities/canonical.ts";
 import { baseFromEntities, designFromEntities, syncBase, syncEntities, syncStep } from "../../shared/entities/sync.ts";
 import type { EditOrigin } from "../../shared/history.ts";
@@ -66,13 +67,16 @@ export async function syncOnce(
   if (bare(server) !== bare(account.server)) {
     throw new SyncError(400, "other_server", "This game is kept in another account.");
   }
+  let noted: SyncState = state;
   /** What the note says is agreed must be on the disk before the note is. */
   const note = async (changes: Partial<SyncState>) => {
     const notSaved = await session.unsaved();
     if (notSaved !== null) throw new SyncError(0, "not_saved", `It isn't saved on this computer yet: ${notSaved}`);
     signal?.throwIfAborted(); // the game may be open anew, with an exchange of its own
-    state = { ...(state as SyncState), ...changes };
+    state = { ...(state as SyncState), ...changes, folder: basename(session.dir) };
+    if (isSameBut("syncedAt", state, noted)) return; // a large game's note takes megabytes, every minute that it is open
     await writeSyncState(session.dir, state);
+    noted = state;
   };
 
   const here = () => syncBase(syncEntities(session.design));
@@ -122,7 +126,7 @@ export async function syncOnce(
     files: { ...files, ...hashesOf([...pictures].filter(([name]) => known.has(name))) },
     seen: Object.fromEntries(pictures),
     underway: undefined,
-    fetching: Object.fromEntries(missing.map(({ name, hash }) => [name, hash])),
+    fetching: missing.length > 0 ? Object.fromEntries(missing.map(({ name, hash }) => [name, hash])) : undefined,
   });
   const fetched = await fetchPictures(api, game, session.dir, missing, pictures);
   const now = fetched.size > 0 ? await localPictures(session.dir, state.seen) : pictures;
@@ -134,6 +138,11 @@ export async function syncOnce(
   });
   const { sent, received } = step;
   return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size, warnings };
+}
+
+function isSameBut(field: keyof SyncState, one: SyncState, other: SyncState): boolean {
+  const fields = Object.keys({ ...one, ...other }) as (keyof SyncState)[];
+  return fields.every((name) => name === field || isDeepStrictEqual(one[name], other[name]));
 }
 
 function cantOpen(reason: string): SyncError {

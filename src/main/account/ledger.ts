@@ -1,8 +1,10 @@
 import { createHash } from "node:crypto";
-import { readdir, readFile, stat } from "node:fs/promises";
+import { readdir, readFile, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { hashText } from "../../shared/entities/canonical.ts";
 import type { SyncBase } from "../../shared/entities/sync.ts";
+import { isProjectId } from "../../shared/games.ts";
 import { readJson, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import type { Exchange } from "./games-api.ts";
@@ -18,6 +20,8 @@ const SyncState = z.looseObject({
   /** The account's id of the game, and the server that keeps it. */
   game: z.string(),
   server: z.string(),
+  /** The name of the game's folder when this was written: a copy of the folder has another one. */
+  folder: z.string().optional().catch(undefined),
   /** What both sides agreed on last: the account's number for it, and the hash of each piece and each picture. */
   rev: z.number(),
   entities: z.record(z.string(), z.string()).catch({}),
@@ -46,7 +50,28 @@ export function syncFile(gameFolder: string): string {
 
 /** Null when the account doesn't keep the game. */
 export async function readSyncState(gameFolder: string): Promise<SyncState | null> {
+  const state = await storedState(gameFolder);
+  return state && !(await isCopy(gameFolder, state)) ? state : null;
+}
+
+async function storedState(gameFolder: string): Promise<SyncState | null> {
   return SyncState.safeParse(await readJson(syncFile(gameFolder))).data ?? null;
+}
+
+/** Whether the game that this was noted for is still there, in the folder beside. */
+async function isCopy(gameFolder: string, { game, folder }: SyncState): Promise<boolean> {
+  if (!isProjectId(folder) || folder === basename(gameFolder)) return false;
+  const original = await storedState(join(dirname(gameFolder), folder)).catch(() => null);
+  return original?.game === game;
+}
+
+/**
+ * A copy of a game's folder is a game of its own. Kept in step, it would be no backup any more, and what is tried out in it
+ * would be done to the original.
+ */
+export async function partCopy(gameFolder: string): Promise<void> {
+  const state = await storedState(gameFolder);
+  if (state && (await isCopy(gameFolder, state))) await rm(syncFile(gameFolder), { force: true });
 }
 
 export function writeSyncState(gameFolder: string, state: SyncState): Promise<void> {

@@ -5,7 +5,7 @@ import { exists, inPlainWords } from "../games/files.ts";
 import { type Companion, type ProjectSession, registerStateSlice } from "../session/project-session.ts";
 import { fromTheAccount, keepInAccount, syncOnce } from "./game-sync.ts";
 import { type AccountAccess, SyncError, signInFirst } from "./games-api.ts";
-import { syncFile } from "./ledger.ts";
+import { partCopy, syncFile } from "./ledger.ts";
 
 const AFTER_EDIT_MS = 3000;
 const EVERY_MS = 60_000;
@@ -48,6 +48,7 @@ export class SyncWatch implements Companion {
   async run(): Promise<void> {
     clearTimeout(this.#soon);
     this.#soon = undefined;
+    if (!this.#isKept) await partCopy(this.#session.dir).catch(() => {}); // it can't be read: the exchange says so
     this.#isKept ||= await exists(syncFile(this.#session.dir));
     if (!this.#isKept) return;
     const signedOut = "Sign in to your Plumora account to keep this game in step.";

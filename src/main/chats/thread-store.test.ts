@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -113,6 +113,25 @@ test("what can't be used of an index or a thread is kept before it is written ov
   await store.save("main", messages("new"));
   expect(JSON.parse(await read("threads/index.damaged.json")).threads).toEqual(rows);
   expect(await read("threads/main.damaged.json")).toBe("[{");
+});
+
+test("a chat is there though another computer's index has taken the place of its own", async () => {
+  const store = open();
+  await store.list();
+  const theirs = await read("threads/index.json");
+  const { id } = await store.create("story", "Who is the keeper?");
+  const reply = { role: "assistant", parts: [], metadata: { agent: "story" } };
+  await store.save(id, [...messages("Who is the keeper?"), reply]);
+  await write("threads/index.json", theirs);
+  expect((await open().list()).at(-1)).toMatchObject({
+    id,
+    agent: "story",
+    title: "Who is the keeper?",
+    messageCount: 2,
+  });
+  const { mtimeMs } = await stat(join(folder, "threads", "index.json"));
+  await open().list();
+  expect((await stat(join(folder, "threads", "index.json"))).mtimeMs).toBe(mtimeMs); // or it would win over a newer one
 });
 
 test("a file that can't be read is no empty one: it fails until it can", async () => {

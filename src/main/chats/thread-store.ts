@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { rename } from "node:fs/promises";
+import { readdir, rename } from "node:fs/promises";
 import { join } from "node:path";
 import {
   type AgentId,
@@ -162,14 +162,31 @@ export class ThreadStore {
     const now = this.#now();
     const threads = await this.#readIndex();
     const moved = await this.#moveOldestChat();
-    for (const pinned of PINNED_THREADS) {
-      if (threads.has(pinned.id) && !moved) continue;
-      const thread = threads.get(pinned.id) ?? newThread(pinned, now);
-      thread.messageCount = (await readMessages(this.#file(pinned.id))).length;
-      threads.set(pinned.id, thread);
+    const pinned = PINNED_THREADS.filter(({ id }) => moved || !threads.has(id));
+    const found = [...pinned, ...(await this.#strays(threads))];
+    for (const about of found) {
+      const thread = threads.get(about.id) ?? newThread(about, now);
+      thread.messageCount = (await readMessages(this.#file(about.id))).length;
+      threads.set(about.id, thread);
     }
     this.#threads = threads;
+    if (found.length === 0) return; // a sync program may be about to bring a newer index: one that is only looked at stays as it is
     await this.#writeIndex([...threads.values()]).catch(() => {}); // on a full disk the chats can still be read; the next change writes it
+  }
+
+  /** Chats that the index doesn't know: it was lost, or another computer's has taken its place. */
+  async #strays(known: ReadonlyMap<string, ThreadMeta>): Promise<Pick<ThreadMeta, "id" | "agent" | "title">[]> {
+    const names = await readdir(this.dir).catch(() => []); // there is none yet
+    const ids = names.filter((name) => name.endsWith(".json")).map((name) => name.slice(0, -".json".length));
+    const strays = ids.filter((id) => isThreadId(id) && !isPinned(id) && !known.has(id)).sort();
+    const found = strays.map(async (id) => {
+      const messages = await readMessages(this.#file(id));
+      const text = messages[0]?.parts.find(({ type }) => type === "text")?.text;
+      const { agent } = recordOf(messages.find(({ role }) => role === "assistant")?.metadata);
+      const title = titleOf(typeof text === "string" ? text : "") || id;
+      return messages.length > 0 ? [{ id, agent: isAgentId(agent) ? agent : "partner", title }] : [];
+    });
+    return (await Promise.all(found)).flat();
   }
 
   async #readIndex(): Promise<Map<string, ThreadMeta>> {

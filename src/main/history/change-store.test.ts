@@ -183,6 +183,33 @@ test("after a crash every step reads, can be undone, and none is open", async ()
   expect(game.changes.state().history.find((info) => info.id === id)?.lost).toBe(true);
 });
 
+test("a history that was only looked at isn't written: it would win over a newer one that a sync program brings", async () => {
+  game.edit(USER, changed("a", "1"));
+  await game.changes.close();
+  await game.reopen();
+  const index = join(game.folder, "index.json");
+  await writeFile(index, `${await readFile(index, "utf8")}\n`);
+  await game.changes.flush();
+  await game.changes.close();
+  expect(await readFile(index, "utf8")).toMatch(/\n$/);
+});
+
+test("values that a sync program brings before the step that they belong to outlive an edit", async () => {
+  await game.changes.flush();
+  const index = join(game.folder, "index.json");
+  const older = await readFile(index);
+  const id = game.edit(USER, changed("a", "1"));
+  await game.changes.close();
+  const newer = await readFile(index);
+  await writeFile(index, older);
+  await game.reopen();
+  game.edit(USER, changed("b", "1"));
+  await game.changes.close();
+  await writeFile(index, newer);
+  await game.reopen();
+  expect((await game.changes.detail(id, "node:a")).before).toMatchObject({ description: "" });
+});
+
 test("the newest values are written when it is quiet, also those that changed while others were written", async () => {
   const id = game.edit(AI, changed("a", "1"));
   game.edit(AI, changed("a", "2"));
@@ -247,7 +274,8 @@ test("the history never tells of a change before the design has it", async () =>
   const values = join(game.folder, "snap", `${id}.json`);
   await vi.waitFor(() => readFile(values)); // what an undo needs can be there before
   expect(await index()).not.toContain(id);
-  await game.reopen(); // as after a crash at this moment
+  vi.setSystemTime(Date.now() + 30 * 24 * 3_600_000);
+  await game.reopen(); // as long after a crash at this moment
   written();
   game.edit(AI, changed("b", "1"));
   await game.changes.settled();

@@ -1,4 +1,4 @@
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type Author, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -19,6 +19,7 @@ export type HistoryIndex = {
 
 /** Stored ids become file names. */
 const CHANGESET_ID = /^cs_[a-z0-9]+$/;
+const STRAY_MS = 7 * 24 * 3_600_000;
 
 export type HistoryOptions = {
   /** Settles with the latest write of the design. A history must never tell of a change that the design hasn't got. */
@@ -82,9 +83,13 @@ export class HistoryFiles {
     const known = new Map(Object.entries(recordOf(sizes)).filter(isSize));
     const files = new HistoryFiles(folder, index, known, options);
     if (usable) {
-      // A studio that was killed had written the values of a step, but not yet that there was one.
-      const ids = [...saved].map((name) => name.replace(/\.json$/, ""));
-      for (const id of ids) if (CHANGESET_ID.test(id) && !index.changesets.has(id)) files.drop(id);
+      // A studio that was killed had written the values of a step, but not yet that there was one. Where a sync program
+      // brings the game, the index that tells of it may still come.
+      for (const id of [...saved].map((name) => name.replace(/\.json$/, ""))) {
+        if (!CHANGESET_ID.test(id) || index.changesets.has(id)) continue;
+        const file = await stat(files.#snapshotPath(id)).catch(() => null);
+        if (file && Date.now() - file.ctimeMs > STRAY_MS) files.drop(id);
+      }
     }
     return { files, index };
   }
@@ -147,7 +152,8 @@ export class HistoryFiles {
   }
 
   flush(): Promise<void> {
-    this.save(...this.#held.keys());
+    // A game that was only looked at stays as it is: a sync program may be about to bring a newer index.
+    if (this.#held.size > 0) this.save(...this.#held.keys());
     return this.settled();
   }
 
