@@ -31,6 +31,7 @@ const PAIRS = [
     ),
     [limb(side, "upper arm"), TRUNK[0]],
     [limb(side, "upper arm"), TRUNK[2]],
+    ...[...both("thigh"), ...both("shin")].map((other) => [limb(side, "upper arm"), other]),
     [limb(side, "shin"), TRUNK[0]],
   ]),
   ...["upper arm", "forearm"].flatMap((left) =>

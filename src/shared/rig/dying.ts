@@ -39,10 +39,13 @@ export function isOnPaws(rig: Pick<Rig, "parts">): boolean {
 
 export function fallOf(rig: Rig): Fall {
   const onPaws = isOnPaws(rig);
-  const { trunk } = bodyOf(rig, onPaws ? "sinks" : "topples"); // a giraffe's neck doesn't make its body tall
-  const { left, right, top, bottom } = restBounds(rig, trunk);
+  const { trunk } = bodyOf(rig, onPaws ? "sinks" : "topples");
+  const hasBody = trunk.some((part) => roleOf(part) === "body");
+  const isOnNeck = (part: RigPart) => chainOf(rig.parts, part).some((one) => isNeck(rig, one));
+  // An ostrich's neck doesn't make its body tall.
+  const { left, right, top, bottom } = restBounds(rig, hasBody ? trunk.filter((part) => !isOnNeck(part)) : trunk);
   if (bottom - top >= (right - left) * (onPaws ? ROUND : 1)) return "topples";
-  return rig.parts.some((part) => ["leg", "wing"].includes(roleOf(part))) ? "sinks" : "flattens";
+  return rig.parts.some((part) => isSpread(rig, part)) ? "sinks" : "flattens";
 }
 
 /** The clip from standing to a last pose, which is put on the ground with its limbs lying there too. */
@@ -82,13 +85,17 @@ function laidDown(rig: Rig, fall: Fall, end: Poses): Poses {
   if (!Number.isFinite(bottom)) return laid; // nothing shows
   laid[""] = { ...laid[""], y: -bottom };
   const height = rigHeight(rig);
+  const legs = limbsOf(rig, "leg").map(({ name }) => name);
+  const hips = composeRig(rig, posed(rig, laid)).flatMap(({ name, m }) => (legs.includes(name) ? [m[4]] : []));
+  const middle = hips.length > 1 ? (Math.min(...hips) + Math.max(...hips)) / 2 : (left + right) / 2;
   for (const [limb, parts] of limbs) {
     const channels = posed(rig, laid);
     const points = pointsOf(rig, channels, outlineOf(rig, parts));
     const place = composeRig(rig, channels).find(({ name }) => name === limb.name)?.m;
     if (points.length === 0 || !place) continue;
     const joint: Pair = [place[4], place[5]];
-    const spread = fall === "sinks" && isSpread(rig, limb) ? spreadTurn(joint, points, (left + right) / 2) : 0;
+    const spread =
+      fall === "sinks" && isSpread(rig, limb) ? spreadTurn(joint, points, middle, legs.includes(limb.name)) : 0;
     // A tail goes on pointing where it did, or the body would pass over it.
     const from = fall === "topples" && roleOf(limb) === "tail" ? -(end[""]?.r ?? 0) : spread;
     const costs = TURNS.map((turn) => {
@@ -108,8 +115,15 @@ function laidDown(rig: Rig, fall: Fall, end: Poses): Poses {
 function isSpread(rig: Rig, part: RigPart): boolean {
   const role = roleOf(part);
   if (role === "leg" || role === "wing") return true;
-  const carriesHead = rig.parts.some((one) => one.parent === part.name && roleOf(one) === "head");
-  return carriesHead && (role === "other" || (role === "body" && isUpperHalf(rig, part)));
+  return isNeck(rig, part) || (role === "body" && carriesHead(rig, part) && isUpperHalf(rig, part));
+}
+
+function isNeck(rig: Rig, part: RigPart): boolean {
+  return roleOf(part) === "other" && carriesHead(rig, part);
+}
+
+function carriesHead({ parts }: Rig, { name }: RigPart): boolean {
+  return parts.some((one) => one.parent === name && roleOf(one) === "head");
 }
 
 /** Whether a piece of the body stands upright on a wider one. */
@@ -128,12 +142,15 @@ function restBounds(rig: Rig, parts: readonly RigPart[]): ReturnType<typeof boun
   return boundsOf(pointsOf(rig, channelsAt(rig, undefined, 0), outlineOf(rig, parts)));
 }
 
-/** The turn that lays a limb out to its side: the one it points to, or else the one where it is joined. */
-function spreadTurn(joint: Pair, points: readonly Pair[], middle: number): number {
+/** The turn that lays a limb out to its side: the one it points to, or else the one where it is joined. Feet stay down. */
+function spreadTurn(joint: Pair, points: readonly Pair[], middle: number, isLeg: boolean): number {
   const { left, right, top, bottom } = boundsOf(points);
   const [x, y] = [(left + right) / 2 - joint[0], (top + bottom) / 2 - joint[1]];
   const goesRight = Math.abs(x) > Math.abs(y) / 2 ? x > 0 : joint[0] > middle;
-  const turn = (goesRight ? DROOP : 180 - DROOP) - (Math.atan2(y, x) * 180) / Math.PI;
+  const length = Math.max(...points.map((point) => Math.hypot(point[0] - joint[0], point[1] - joint[1])));
+  const toGround = isLeg ? (Math.asin(Math.min(1, Math.max(0, -joint[1] / length))) * 180) / Math.PI : 0;
+  const droop = Math.max(DROOP, toGround);
+  const turn = (goesRight ? droop : 180 - droop) - (Math.atan2(y, x) * 180) / Math.PI;
   return turn - 360 * Math.round(turn / 360);
 }
 

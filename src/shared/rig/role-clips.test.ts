@@ -70,6 +70,38 @@ test("a leg in pieces is one leg: people with knees walk and die as others do", 
   expect(death?.keys.at(-1)?.poses[0]).toMatchObject({ part: "", r: -84 });
 });
 
+test("each leg steps against the one on the body's other side", () => {
+  const row = (side: string, z: number, xs: number[]) =>
+    Object.fromEntries(xs.map((x, i) => [`leg_${side}_${i}`, part(x, -40, 8, 40, { z })]));
+  for (const xs of [
+    [-30, 30],
+    [-20, 0, 20],
+    [-30, -10, 10, 30],
+  ]) {
+    const rig = rigOf({ body: part(0, -36, 90, 30, above), ...row("near", 1, xs), ...row("far", -1, xs) });
+    const swings = new Map(clip(rig, "walk")?.keys[3]?.poses.map((pose) => [pose.part, pose.r ?? 0]));
+    for (const i of xs.keys()) expect(swings.get(`leg_far_${i}`)).toBe(-(swings.get(`leg_near_${i}`) ?? 0));
+  }
+});
+
+test("a dead snake keeps its shape, and a dead spider's legs lie to both sides", () => {
+  const snake = rigOf({
+    body: part(0, 0, 60, 12, above),
+    neck: part(26, -6, 9, 24, above),
+    head: part(0, -20, 17, 11, { ...behind, parent: "neck" }),
+  });
+  const last = clip(snake, "death")?.keys.at(-1)?.poses;
+  expect(last?.find((pose) => pose.part === "")).toMatchObject({ sx: 1, sy: 1 });
+  expect(Math.abs(last?.find((pose) => pose.part === "neck")?.r ?? 0)).toBeGreaterThan(45);
+
+  const legs = Object.fromEntries([-10, -4, 4, 10].map((x, i) => [`leg_${i}`, part(x, -20, 4, 20)]));
+  const spider = rigOf({ shell: part(0, -8, 26, 16, above), body: part(-26, -3, 30, 24, above), ...legs });
+  const turns = clip(spider, "death")
+    ?.keys.at(-1)
+    ?.poses.flatMap(({ part, r = 0 }) => (part ? [Math.sign(r)] : []));
+  expect(turns).toEqual([1, 1, -1, -1]);
+});
+
 /** Bodies, and how high the dead may lie, in shares of their height. */
 const BODIES: [name: string, parts: object, high: number][] = [
   ["a blob", { body: part(0, 0, 90, 30, above) }, 0.3],
@@ -109,6 +141,17 @@ const BODIES: [name: string, parts: object, high: number][] = [
       ...Object.fromEntries([-28, -22, 22, 28].map((x, i) => [`leg_${i}`, part(x, -42, 10, 42)])),
     },
     0.3,
+  ],
+  [
+    "an ostrich",
+    {
+      body: part(0, -40, 50, 30, above),
+      neck: part(20, -60, 8, 30, above),
+      head: part(0, -28, 16, 10, { ...above, parent: "neck" }),
+      leg_left: part(-4, -42, 6, 42),
+      leg_right: part(4, -42, 6, 42),
+    },
+    0.35,
   ],
   [
     "a tripod",

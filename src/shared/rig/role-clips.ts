@@ -39,11 +39,20 @@ function castOf(rig: Rig): Cast {
   const frontFirst = parts.toSorted((a, b) => b.z - a.z);
   const membersOf = (found: readonly RigPart[]) => found.map(({ name, hidden = false }) => ({ name, hidden }));
   const members = (role: RigRole) => membersOf(frontFirst.filter((part) => roleOf(part) === role));
-  const limbs = (role: "leg" | "arm") => membersOf(limbsOf({ parts: frontFirst }, role));
-  const [legs, arms, weapon] = [limbs("leg"), limbs("arm"), members("weapon")[0]];
+  const legs = membersOf(inStep(limbsOf({ parts: frontFirst }, "leg")));
+  const [arms, weapon] = [membersOf(limbsOf({ parts: frontFirst }, "arm")), members("weapon")[0]];
   const others = { heads: members("head"), wings: members("wing"), tails: members("tail"), cloaks: members("cloak") };
-  const level = isOnPaws(rig) || fallOf(rig) === "flattens";
+  const crawls = legs.length === 0 && others.wings.length === 0 && fallOf(rig) !== "topples";
+  const level = isOnPaws(rig) || crawls;
   return { legs, arms, ...others, weapon, striker: weapon ?? arms[0], level };
+}
+
+/** The near legs from back to front, then the far ones from front to back: so no leg steps with the one behind it. */
+function inStep(legs: readonly RigPart[]): readonly RigPart[] {
+  if (legs.length < 4) return legs;
+  const half = Math.ceil(legs.length / 2);
+  const [near, far] = [legs.slice(0, half), legs.slice(half)];
+  return [...near.sort((a, b) => a.at.x - b.at.x), ...far.sort((a, b) => b.at.x - a.at.x)];
 }
 
 function each(members: readonly Member[], pose: (index: number) => Poses[string]): Poses {

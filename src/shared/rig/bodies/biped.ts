@@ -336,7 +336,17 @@ export function buildBiped(fit: Fit): BuiltRig {
         1,
         false,
         keys([
-          [0, { "": { r: 0, y: standSink }, ...standingLegs(standSink) }],
+          [
+            0,
+            {
+              "": { r: 0, y: standSink },
+              ...standingLegs(standSink),
+              head: { r: 0 },
+              torso: { r: 0 },
+              arm_front: { r: 0, b: 0 },
+              arm_back: { r: 0, b: 0 },
+            },
+          ],
           [
             0.35,
             {

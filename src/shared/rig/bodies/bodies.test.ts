@@ -141,6 +141,14 @@ test.each(PLANS.filter((plan) => plan !== "flyer"))("a %s neither hovers nor sin
   }
 });
 
+test.each(["biped", "cloaked", "quadruped"] as const)("a %s begins to die as it stands", (plan) => {
+  const turnOf = (rig: Rig, name: string) => {
+    const [a = 1, b = 0] = sampleRig(rig, "death", 0).find((state) => state.name === name)?.m ?? [];
+    return Math.atan2(b, a);
+  };
+  for (const rig of sides(plan)) for (const name of ["head", "arm_right"]) expect(turnOf(rig, name)).toBeCloseTo(0);
+});
+
 test("a dying brute is on its feet or its knees until it falls", () => {
   const rig = fitRig("brute", 100);
   for (const t of [0.1, 0.2, 0.3, 0.4, 0.5, 0.55]) {

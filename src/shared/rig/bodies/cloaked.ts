@@ -6,7 +6,8 @@ import type { BuiltRig, Fit } from "./fit-measures.ts";
 /** Distances given in px are for a figure this tall. */
 const WANDERER_H = 64;
 
-const REST_NAIL = 62;
+/** Degrees to which a weapon is lowered, its tip just above the ground. */
+const REST_NAIL = 38;
 
 /**
  * A weapon that only shows while it swings from one angle to another. Between the times of `behind` it is drawn behind the
@@ -160,7 +161,7 @@ export function buildCloaked(fit: Fit): BuiltRig {
         ]),
       ),
       swing("attack", -105, 12, { r: 10, sx: 1, sy: 1 }, [0, 0.07]),
-      swing("attack2", 55, -75, { r: 6, sx: 1.03, sy: 0.97 }),
+      swing("attack2", REST_NAIL, -75, { r: 6, sx: 1.03, sy: 0.97 }),
       swing("attack_up", 40, -215, { sx: 0.95, sy: 1.07 }, [0.07, 0.23]),
       swing("attack_down", -40, 215, { sx: 1.04, sy: 0.96 }, [0.1, 0.22]),
       anim(
@@ -194,7 +195,7 @@ export function buildCloaked(fit: Fit): BuiltRig {
         0.9,
         false,
         keys([
-          [0, { "": { r: 0, y: 0 } }],
+          [0, { "": { r: 0, y: 0, sy: 1 }, head: { r: 0 }, leg_back: { r: 0 }, leg_front: { r: 0 } }],
           [
             0.3,
             { "": { r: -12, y: onFeet(0.9), sy: 0.9 }, head: { r: -20 }, leg_back: { r: 30 }, leg_front: { r: -30 } },

@@ -97,7 +97,7 @@ export function buildBrute(fit: Fit): BuiltRig {
           [0.44, { "": { r: 0, y: kneeling }, leg_back: { r: 70 }, leg_front: { r: 80 }, arm: { r: -66 } }],
           [
             1.1,
-            { "": { r: 88, y: s(2) - body.w / 2 }, leg_back: { r: 10 }, leg_front: { r: 4 }, arm: { r: -172 } },
+            { "": { r: 88, y: s(2) - body.w / 2 }, leg_back: { r: -45 }, leg_front: { r: -25 }, arm: { r: -172 } },
             "in",
           ],
         ]),

@@ -263,7 +263,17 @@ function buildFrontBack(fit: Fit, { walk, run }: Gait, behind: boolean): BuiltRi
         1,
         false,
         keys([
-          [0, { "": { r: 0, y: 0 }, leg_right: legAt(0, 0), leg_left: legAt(0, 0) }],
+          [
+            0,
+            {
+              "": { r: 0, y: 0 },
+              leg_right: legAt(0, 0),
+              leg_left: legAt(0, 0),
+              head: { r: 0 },
+              arm_right: { r: 0 },
+              arm_left: { r: 0 },
+            },
+          ],
           [
             0.35,
             {
