@@ -20,7 +20,7 @@ const tab = (page: Page, name: string) => page.locator(`::-p-xpath(//*[@role="ta
 const told = (page: Page) => page.evaluate("game") as Promise<{ frames: number; keys: number }>;
 const pause = (ms: number) => new Promise((over) => setTimeout(over, ms));
 
-test("a game plays in the window, stands still when asked, and leaves the keyboard to whoever writes", async () => {
+test("a game plays in the window, stands still when asked, and gives the keyboard to whoever writes or leaves", async () => {
   await using user = await newUser();
   const { page, quit } = await startStudio(user);
   const { id, dir } = await page.evaluate(() => plumora.projects.create());
@@ -54,6 +54,14 @@ test("a game plays in the window, stands still when asked, and leaves the keyboa
   await expect.poll(still).toBe(true);
   await window.locator("::-p-text(Paused: click to resume)").click();
   expect(await still()).toBe(false);
+
+  const focus = () => window.evaluate("document.activeElement.title || document.activeElement.localName");
+  await expect.poll(focus).toBe("iframe");
+  await window.keyboard.press("F6"); // no other key leads out of a game
+  await expect.poll(focus).toBe("All games");
+  await window.keyboard.press("F6");
+  expect(await focus()).toContain("Design"); // the rail's first step
+
   await tab(window, "Design");
   await expect.poll(still).toBe(true);
   await again.quit();

@@ -28,7 +28,7 @@ const section = (title: string, body: string, more = {}) => ({
 });
 /** A button in the row of a list that tells of something. */
 const button = (row: string, name: string) =>
-  `::-p-xpath(//li[contains(., "${row}")]//button[@aria-label="${name}" or contains(., "${name}")])`;
+  `::-p-xpath(//li[contains(., "${row}")]//button[starts-with(@aria-label, "${name}") or contains(., "${name}")])`;
 const END = [{ call: "finish_request", input: { summary: "Written." } }, { say: "Written." }];
 /** Runs in the page: drops a picture on the chat, and a file that only says it is one. */
 const DROP = `(async () => {

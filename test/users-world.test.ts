@@ -124,6 +124,7 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   await press(page, "Enter");
   await page.waitForSelector("section[aria-label=Map]");
   await click(page, "Pin an element");
+  await page.waitForSelector("[placeholder='Find an element']:focus");
   await page.keyboard.sendCharacter("lighthouse"); // Enter comes before the list has followed
   await press(page, "Enter");
   await waitFor(page, "Click where lighthouse is");

@@ -52,6 +52,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
     <section aria-label="Play" className={styles.tab} hidden={hidden}>
       <div className={styles.toolbar}>
         <ToolbarText project={project} onUpdate={updateContent} />
+        {build.hasWebBuild && <span className={styles.hint}>F6 leaves the game</span>}
         <Button
           size="sm"
           icon={AppWindow}
@@ -186,9 +187,15 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
     playControls.setPausable(false);
     if (stopped) return;
     const onMessage = ({ source, data }: MessageEvent) => {
-      if (!frame.current || source !== frame.current.contentWindow || data?.type !== "plumora:started") return;
-      playControls.setPausable(data.pause === true);
-      setStarted(true);
+      if (!frame.current || source !== frame.current.contentWindow) return;
+      if (data?.type === "plumora:started") {
+        playControls.setPausable(data.pause === true);
+        setStarted(true);
+      } else if (data?.type === "plumora:leave") {
+        // As if the key had been pressed on the frame: it leads on from there.
+        const key = { key: "F6", shiftKey: data.back === true, bubbles: true };
+        frame.current.dispatchEvent(new KeyboardEvent("keydown", key));
+      }
     };
     addEventListener("message", onMessage);
     return () => removeEventListener("message", onMessage);

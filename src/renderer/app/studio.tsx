@@ -1,9 +1,10 @@
 import { HardDrive, Lock } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useRef } from "react";
 import { ENGINES } from "../../shared/engines.ts";
 import { HistoryPopover } from "../changes/history.tsx";
 import { AssistantDock } from "../chat/dock.tsx";
 import { GameTitle } from "../design/design-page.tsx";
+import { goToNextPart } from "../kit/items.ts";
 import { Logo, Strip } from "../kit/labels.tsx";
 import { keyName, useKeys } from "../kit/layers.tsx";
 import { ReadOnly } from "../kit/read-only.ts";
@@ -45,6 +46,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
   const goingTo = useBlueprintState((state) => state.goingTo);
   const selected = useBlueprintState((state) => state.selected);
   const selection = useSelectionStore();
+  const frame = useRef<HTMLDivElement>(null);
   const ai = ENGINES[useSettings().ai.engine].name;
 
   useEffect(() => selection.show(playing ? "game" : "blueprints"), [selection, playing]);
@@ -53,6 +55,11 @@ function StudioBody({ onHome }: { onHome(): void }) {
   useEffect(() => void loadMotionLibrary(), []);
 
   useKeys((event) => {
+    if (event.key === "F6" && frame.current) {
+      // With Tab alone a long conversation would lie between the rail and the page.
+      event.preventDefault();
+      goToNextPart(frame.current, event.shiftKey ? -1 : 1);
+    }
     if (!(event.ctrlKey || event.metaKey)) return;
     const isPlain = !event.altKey && !event.shiftKey;
     const name = keyName(event);
@@ -65,7 +72,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
 
   return (
     <ReadOnly value={readOnly}>
-      <div className={styles.studio}>
+      <div ref={frame} className={styles.studio}>
         <header className={styles.header}>
           <div className={styles.start}>
             <button type="button" title="All games" className={styles.home} onClick={onHome}>

@@ -146,12 +146,17 @@ function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewLi
             {!readOnly && (
               <>
                 {/* Never disabled while busy: the focus would be gone before the row, and not go on to the next one. */}
-                <IconButton icon={Check} label="Keep" {...oncePressed(() => onKeep([item.key]))} />
+                <IconButton
+                  icon={Check}
+                  label={`Keep ${item.label}`}
+                  title="Keep"
+                  {...oncePressed(() => onKeep([item.key]))}
+                />
                 <IconButton
                   icon={Undo2}
-                  label="Undo"
+                  label={`Undo ${item.label}`}
                   disabled={isLost}
-                  title={isLost ? LOST : undefined}
+                  title={isLost ? LOST : "Undo"}
                   {...oncePressed(() => onUndo([item.key]))}
                 />
               </>

@@ -21,6 +21,8 @@ type ComposerProps = {
   agent: AgentInfo;
   /** Other pages can put a text here. */
   hearsPages: boolean;
+  /** Art above it waits for the user's OK. */
+  waiting: boolean;
   autoFocus: boolean;
   /** The AI can't be reached. */
   disabled: boolean;
@@ -29,7 +31,16 @@ type ComposerProps = {
 };
 
 /** Where the user writes to the partner, also while it works. */
-export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, onRemoveChip }: ComposerProps) {
+export function Composer({
+  chat,
+  agent,
+  hearsPages,
+  waiting,
+  autoFocus,
+  disabled,
+  chips,
+  onRemoveChip,
+}: ComposerProps) {
   const { id } = useBlueprint();
   const text = useStore(chat, (state) => state.text);
   const pictures = useStore(chat, (state) => state.pictures);
@@ -40,7 +51,7 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
   const { name } = ENGINES[engine];
   const field = useRef<HTMLTextAreaElement>(null);
   const spoken = useStore(chat, (state) => state.spoken);
-  const seen = useRef(spoken);
+  const seen = useRef({ spoken, waiting });
   const isEmpty = text.trim() === "" && (busy || pictures.length === 0);
   const cantSend = disabled || isEmpty || uploading > 0; // a message goes with all its pictures
 
@@ -78,11 +89,12 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
     [chat, hearsPages, disabled],
   );
 
-  // A question's card closes once it is answered. Whoever types on does so here, instead of into nothing.
+  // A card that asks something closes once it is answered. Whoever types on does so here, instead of into nothing.
   useEffect(() => {
-    if (spoken !== seen.current && document.activeElement === document.body) field.current?.focus();
-    seen.current = spoken;
-  }, [spoken]);
+    const isAnswered = spoken !== seen.current.spoken || (seen.current.waiting && !waiting);
+    if (isAnswered && document.activeElement === document.body) field.current?.focus();
+    seen.current = { spoken, waiting };
+  }, [spoken, waiting]);
 
   return (
     <div className={styles.composer}>
@@ -122,6 +134,7 @@ export function Composer({ chat, agent, hearsPages, autoFocus, disabled, chips, 
           />
           <textarea
             ref={field}
+            data-start
             rows={1}
             dir="auto"
             // biome-ignore lint/a11y/noAutofocus: whoever asks for a new chat is about to write in it

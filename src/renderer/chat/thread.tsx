@@ -92,6 +92,7 @@ export function AgentChat({ chat, thread, tab, isNew, connected }: AgentChatProp
         chat={chat}
         agent={agent}
         hearsPages={hearsPages}
+        waiting={pending.length > 0}
         autoFocus={isNew}
         disabled={!canChat}
         chips={chips}

@@ -69,6 +69,25 @@ export function focusItem(item: HTMLElement, position = 0): void {
 }
 
 /**
+ * Goes on from the part of the window that has the focus to the next one, or back: to what is marked there with
+ * `data-start`, or else to its first control.
+ */
+export function goToNextPart(window: Element, step: 1 | -1): void {
+  const parts = [...window.children];
+  const from = parts.findIndex((part) => part.contains(document.activeElement));
+  for (let n = 1; n <= parts.length; n++) {
+    const part = parts.at((from + n * step) % parts.length);
+    const controls = ["[data-start]", CONTROLS].flatMap((which) => [
+      ...(part?.querySelectorAll<HTMLElement>(which) ?? []),
+    ]);
+    for (const control of controls) {
+      control.focus(); // does nothing on what is hidden, disabled or out of reach
+      if (document.activeElement === control) return;
+    }
+  }
+}
+
+/**
  * The item of a list or a grid to which a key leads: an arrow from the one with the focus, or else from the selected one;
  * Home and End to the ends. Nothing for any other key.
  */

@@ -109,7 +109,9 @@ export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardG
   useEffect(() => {
     // The button that led back here took the focus with it.
     if (!isMeasured || !startsAt || document.activeElement !== document.body) return;
-    buttonOf(grid.current, startsAt)?.focus({ preventScroll: true });
+    const target = buttonOf(grid.current, startsAt);
+    target?.focus({ preventScroll: true });
+    target?.scrollIntoView({ block: "nearest" }); // it may have been opened from elsewhere
   }, [isMeasured, startsAt]);
 
   const cards = placed.flatMap((each) => ("card" in each ? [each] : []));

@@ -130,9 +130,13 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
             Click where {nameOf(placing)} is · Esc cancels
             <Button
               size="xs"
+              autoFocus // the next step for the keyboard, and it brings this line into view
               onClick={(event) => {
                 event.stopPropagation();
                 place({ x: 0.5, y: 0.5 });
+              }}
+              onKeyDown={(event) => {
+                if (event.repeat) event.preventDefault(); // the Enter that chose the element is still held down
               }}
             >
               Put it in the middle

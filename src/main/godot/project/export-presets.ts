@@ -76,8 +76,8 @@ function bundleName(name: string): string {
 }
 
 /**
- * Runs in the game's page before the engine does. It tells the studio's page around it when the game has started, and stops
- * the game's frames, clock and sound while that page asks it to.
+ * Runs in the game's page before the engine does. It tells the studio's page around it when the game has started and when
+ * the user wants to leave it, and stops the game's frames, clock and sound while that page asks it to.
  */
 const PREVIEW_SCRIPT = `<script>
 (() => {
@@ -115,6 +115,14 @@ const PREVIEW_SCRIPT = `<script>
       for (const callback of callbacks) window.requestAnimationFrame(callback);
     }
   });
+
+  // A game keeps every key, Tab too: this one leads out of it.
+  window.addEventListener("keydown", (event) => {
+    if (event.key !== "F6" || window.parent === window) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    window.parent.postMessage({ type: "plumora:leave", back: event.shiftKey }, "*");
+  }, true);
 
   let isLoading = false;
   new MutationObserver((_changes, observer) => {

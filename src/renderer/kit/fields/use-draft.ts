@@ -238,7 +238,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       void save();
     },
     onKeyDown: (event: KeyboardEvent<Area>) => {
-      if (holdsKeys) event.stopPropagation();
+      if (holdsKeys && event.key !== "F6") event.stopPropagation(); // F6 leaves the field, as Tab does
       if (event.nativeEvent.isComposing) return; // the key belongs to the input method
       const leaves = leaveKey === "enter" || (leaveKey === "mod+enter" && (event.ctrlKey || event.metaKey));
       if (event.key === "Escape") giveUp();
