@@ -32,7 +32,7 @@ export type Done = { ok: true } | { ok: false; error: string };
 
 export type EditAnswer =
   | { ok: true; id?: string; warnings?: string[]; state: ProjectState }
-  | { ok: false; error: string; state: ProjectState };
+  | { ok: false; error: string; state: ProjectState; isLate?: true };
 
 /** What came of exporting a game as a program: where it is, or why there is none. */
 export type ExportAnswer = { ok: boolean; path?: string; issues: string[] };
@@ -102,7 +102,11 @@ export const REQUESTS = {
   "projects:accountGames": request<() => AccountGames>(),
   "projects:fetchFromAccount": request<(accountGame: string) => ProjectState>(),
   "projects:keepInAccount": request<(id: string) => Done>(),
-  "project:edit": request<(id: string, edit: Edit) => EditAnswer>(),
+  /**
+   * With the `designVersion` that the edit was made from, it is refused as late when somebody else has changed the design
+   * since: an edit that gives a whole record would take back what they wrote.
+   */
+  "project:edit": request<(id: string, edit: Edit, madeFrom?: number) => EditAnswer>(),
   /** Takes in what another program has written into the game's files meanwhile. */
   "project:refresh": request<(id: string) => ProjectState>(),
   /** Has the user's AI bring the game's settings in step with its document, or only if it was to do so anyway. */

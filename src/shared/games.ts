@@ -105,6 +105,8 @@ export type ProjectState = {
   id: string;
   dir: string;
   design: Design;
+  /** Another one after every change of the design: an edit can say by it what it was made from. */
+  designVersion: number;
   costUsd: number;
   /** The keys of the art jobs that run now, in the order they started. */
   generating: string[];

@@ -1,3 +1,4 @@
+import { fail } from "../../shared/edits/edit.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import type { Deps } from "../app/deps.ts";
 import { openFolder } from "../desktop/system.ts";
@@ -7,13 +8,18 @@ import { fields, flags, gameId, matching, text, texts } from "./arguments.ts";
 const LISTED = 30;
 const MOST_LISTED = 400;
 
+const LATE = fail("the game was changed meanwhile");
+const designVersion = (value: unknown) => (typeof value === "number" ? value : undefined);
+
 /** What the window does with one open game: its edits, and their review, undo and redo. */
 export function registerProject({ bridge, sessions }: Deps): void {
-  bridge.handle("project:edit", [gameId, fields], async (id, edit) => {
+  bridge.handle("project:edit", [gameId, fields, designVersion], async (id, edit, madeFrom) => {
     const session = await sessions.session(id);
-    const result = await session.edit(edit);
+    const result = await session.edit(() =>
+      madeFrom === undefined || madeFrom === session.designVersion ? edit : LATE,
+    );
     const state = session.state();
-    if (!result.ok) return { ok: false, error: result.error, state };
+    if (!result.ok) return { ok: false, error: result.error, state, ...(result === LATE && { isLate: true }) };
     return { ok: true, id: result.id, warnings: result.warnings, state };
   });
 

@@ -101,6 +101,9 @@ export function registerStateSlice(name: string, slice: (session: ProjectSession
 
 registerStateSlice("history", (session) => session.changes.state());
 
+/** Counted for all games together, so that one that is opened anew repeats none. */
+let versions = 0;
+
 /**
  * One open game, and the only way anything changes it. Edits apply one at a time, are recorded under their author
  * and leave for the disk in the order they were made.
@@ -129,6 +132,7 @@ export class ProjectSession {
   readonly #unlock: () => Promise<void>;
   readonly #companion: Companion | undefined;
   #design: Design;
+  #designVersion = ++versions;
   /** The tail of the edits; it never fails. */
   #lock: Promise<unknown> = Promise.resolve();
   #state: "open" | "closed" | "gone" = "open";
@@ -230,6 +234,10 @@ export class ProjectSession {
     return this.#design;
   }
 
+  get designVersion(): number {
+    return this.#designVersion;
+  }
+
   get workshop(): Workshop {
     if (!this.#deps.workshop) throw new Error("this session has nothing to make art with");
     return this.#deps.workshop;
@@ -260,6 +268,7 @@ export class ProjectSession {
       id: this.id,
       dir: this.dir,
       design: this.#design,
+      designVersion: this.#designVersion,
       costUsd: this.#file.costUsd,
       generating: [...this.generating],
       interrupted: this.interrupted,
@@ -386,6 +395,7 @@ export class ProjectSession {
     const before = this.#design;
     this.changes.record(origin, before, design);
     this.#design = design;
+    this.#designVersion = ++versions;
     this.#file.updatedAt = new Date().toISOString();
     this.changedSoon();
     const saved = this.#saver.save();

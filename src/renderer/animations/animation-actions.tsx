@@ -7,6 +7,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import { type Animation, isOwnMove, type SpriteSheetRef } from "../../shared/design/records/animation.ts";
 import { spriteVersion } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
+import { fail } from "../../shared/edits/edit.ts";
 import { gameFile } from "../../shared/games.ts";
 import { moveFor } from "../../shared/moves/library.ts";
 import { paid } from "../../shared/planning/attention.ts";
@@ -51,7 +52,8 @@ export function useAnimation({ object, animation }: AnimationProps) {
   const { apply, save } = useBlueprint();
   const edit = (patch: AnimationPatch) => (design: Design) => {
     const live = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
-    const changed = live && (typeof patch === "function" ? patch(live) : patch);
+    if (!live) return fail("it was removed meanwhile");
+    const changed = typeof patch === "function" ? patch(live) : patch;
     return changed && { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...changed };
   };
   return {

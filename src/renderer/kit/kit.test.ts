@@ -177,6 +177,17 @@ describe("text fields", () => {
     expect(await text()).toContain("older");
   });
 
+  test("what a pause has saved is at hand when somebody else writes over it under the user's hands", async () => {
+    await goInto("TextArea");
+    await page.keyboard.type("er");
+    await expect.poll(saved, { timeout: 5000 }).toEqual(["older"]);
+    await stage('setValue("older")');
+    await stage('setValue("theirs")');
+    await page.keyboard.type("!");
+    await page.locator("::-p-aria(Use that one)").click();
+    await expect.poll(saved).toEqual(["older", "theirs!", "older"]);
+  });
+
   test.each(["TextInput", "MarkdownField"])("%s: what Escape threw away is in the undo of the field", async (name) => {
     await goInto(name);
     await page.keyboard.type("er and wiser");

@@ -2,6 +2,7 @@ import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { ScaleContract } from "../../shared/design/records/scale-contract.ts";
+import { fail } from "../../shared/edits/edit.ts";
 import { type ScalePatch, scalePatch } from "../../shared/edits/scale.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 
@@ -14,7 +15,8 @@ export function useUpdate(id: string) {
   const { apply, save } = useBlueprint();
   const edit = (input: PatchInput) => (design: Design) => {
     const object = byId(design.board).get(id);
-    const patch = typeof input === "function" ? object && input(object, design) : input;
+    if (!object) return fail("it was removed meanwhile");
+    const patch = typeof input === "function" ? input(object, design) : input;
     return patch ? { type: "node.update", id, patch } : null;
   };
   return {

@@ -10,7 +10,7 @@ import {
   STANDARD_SOUND_PROMPTS,
   type StandardSoundKey,
 } from "../../shared/design/records/sound.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 
 export const isStandard = (key: string): key is StandardSoundKey => Object.hasOwn(STANDARD_SOUND_PROMPTS, key);
 
@@ -49,10 +49,10 @@ export function standardSoundEdits({ sounds }: Pick<Design, "sounds">, keys: rea
 }
 
 /** Changes some fields of a sound and leaves the others as they are by then, a take that has just come among them. */
-export function changeSound(id: string, changes: Partial<Sound>): (design: Design) => Edit | null {
+export function changeSound(id: string, changes: Partial<Sound>): (design: Design) => Edit | Failure {
   return ({ sounds }) => {
     const sound = byId(sounds).get(id);
-    return sound ? { type: "sound.upsert", sound: { ...sound, ...changes } } : null;
+    return sound ? { type: "sound.upsert", sound: { ...sound, ...changes } } : fail("it was removed meanwhile");
   };
 }
 

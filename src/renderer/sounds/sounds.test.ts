@@ -33,6 +33,9 @@ test("a change takes nothing back: neither a text that is on its way, nor a take
     game.apply(changeSound("snd_1", { loop: true })),
   ]);
   expect(game.latest().sounds).toMatchObject([{ prompt: "a ship's bell", loop: true, ...take }]);
+
+  await game.apply({ type: "sound.remove", key: game.latest().sounds[0]?.key });
+  expect(await game.save(changeSound("snd_1", { prompt: "a gong" }))).toBe("it was removed meanwhile");
 });
 
 test.each([

@@ -5,6 +5,7 @@ import type { ProjectState } from "../../shared/games.ts";
 import { keepUnsaved } from "../window/saving.ts";
 import { confirm, notices, questions, say } from "../window/telling.ts";
 import { applyPlan, createBlueprint, type EditPlan } from "./blueprint.ts";
+import type { ApplyInput } from "./edit-queue.ts";
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
 const titled = (title: string): Design => ({ ...emptyDesign(), title });
@@ -19,8 +20,8 @@ function host(design: Design) {
     latest: () => design,
     confirm,
     say,
-    apply: async (edits: unknown) => {
-      applied.push(edits);
+    apply: async (input: ApplyInput) => {
+      applied.push(typeof input === "function" ? input(design) : input);
       return { ok: true };
     },
   };

@@ -4,7 +4,7 @@ import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { type LintIssue, lintDesign } from "../../shared/design/lint.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, fail } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import { settled } from "../window/saving.ts";
@@ -42,8 +42,8 @@ export type Blueprint = ReturnType<typeof createBlueprint>;
 export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["project"], "edit">, isNew = false) {
   const { id } = first;
   const edits = createEditQueue(
-    first.design,
-    (change) => edit(id, change),
+    first,
+    (change, madeFrom) => edit(id, change, madeFrom),
     (text) => say(text, "warn"),
   );
   const { latest, apply } = edits;
@@ -69,7 +69,7 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
 
     /** Takes in a state that the main process pushed. */
     follow(project: ProjectState): void {
-      edits.follow(project.design);
+      edits.follow(project);
       set({ project, place: leaveLost(get().place, project.design) });
     },
 
@@ -121,17 +121,24 @@ type PlanHost = {
 
 /** Asks again only when the design changed under the question so much that it reads differently. */
 export async function applyPlan(host: PlanHost, plan: EditPlan): Promise<ApplyResult | undefined> {
-  for (let confirmed: string | undefined; ; ) {
+  let confirmed: string | undefined;
+  const isOpen = (ask?: PlanAsk): ask is PlanAsk => ask !== undefined && questionOf(ask) !== confirmed;
+  for (;;) {
     const planned = plan(host.latest());
     if ("error" in planned) {
       host.say(planned.error, "warn");
       return undefined;
     }
-    const { edits, ask } = planned;
-    if (!ask || questionOf(ask) === confirmed) return host.apply(edits);
+    const { ask } = planned;
+    if (!isOpen(ask)) break;
     if (!(await host.confirm(ask))) return undefined;
     confirmed = questionOf(ask);
   }
+  return host.apply((newest) => {
+    const planned = plan(newest);
+    if ("error" in planned) return fail(planned.error);
+    return isOpen(planned.ask) ? fail("the game was changed meanwhile: try again") : planned.edits;
+  });
 }
 
 function questionOf({ title, lines = [] }: PlanAsk): string {

@@ -2,26 +2,29 @@ import { expect, test } from "vitest";
 import type { EditAnswer } from "../../shared/bridge.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, fail } from "../../shared/edits/edit.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import { createEditQueue } from "./edit-queue.ts";
 
 /** A main process that answers an edit when the test says so. */
 function setup() {
   let design = emptyDesign();
+  let designVersion = 0;
   const sent: { edit: Edit; answer(): Promise<void>; fail(error: string): Promise<void> }[] = [];
   const warnings: string[] = [];
   const queue = createEditQueue(
-    design,
-    (edit) =>
+    { design, designVersion },
+    (edit, madeFrom = designVersion) =>
       new Promise<EditAnswer>((resolve, reject) => {
         sent.push({
           edit,
           async answer() {
-            const result = applyEdit(design, edit);
-            if (result.ok) design = result.design;
-            const state = { design } as ProjectState;
-            resolve(result.ok ? { ok: true, state } : { ok: false, error: result.error, state });
+            const isLate = madeFrom !== designVersion;
+            const result = isLate ? fail("late") : change(edit);
+            const state = { design, designVersion } as ProjectState;
+            resolve(
+              result.ok ? { ok: true, state } : { ok: false, error: result.error, state, ...(isLate && { isLate }) },
+            );
             await settled();
           },
           async fail(error) {
@@ -32,7 +35,14 @@ function setup() {
       }),
     (text) => warnings.push(text),
   );
-  return { queue, sent, warnings };
+  /** Also what somebody else changes, before the window has heard of it. */
+  function change(edit: Edit) {
+    const result = applyEdit(design, edit);
+    if (result.ok) ({ design } = result);
+    if (result.ok) designVersion++;
+    return result;
+  }
+  return { queue, sent, warnings, change };
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
@@ -80,14 +90,36 @@ test("a call that fails is said before its caller hears of it, and the next edit
 test("of a pushed design and an edit's answer, the later one is the newest", async () => {
   const { queue, sent } = setup();
   const [first, pushed] = [queue.latest(), { ...queue.latest(), title: "An AI's" }];
-  queue.follow(pushed);
+  queue.follow({ design: pushed, designVersion: 1 });
   expect(queue.latest()).toBe(pushed);
   const done = queue.apply(rename("Mine"));
   await settled();
   await sent[0]?.answer();
   await done;
-  queue.follow(pushed); // again, since something else of the game changed
+  queue.follow({ design: pushed, designVersion: 1 }); // again, since something else of the game changed
   expect(queue.latest()).toMatchObject({ title: "Mine" });
-  queue.follow(first);
+  queue.follow({ design: first, designVersion: 2 });
   expect(queue.latest()).toBe(first);
+});
+
+test("what somebody else writes in the same moment stays, and what they have removed doesn't come back", async () => {
+  const { queue, sent, change } = setup();
+  change({ type: "lore.upsert", entry: { key: "harbor", name: "Harbor", kind: "location" } });
+  const rewrite = (changes: object) =>
+    queue.save(({ lore }) => lore.map((entry) => ({ type: "lore.upsert", entry: { ...entry, ...changes } })));
+  const first = queue.save(rename("Last Light"));
+  const named = rewrite({ name: "Old harbor" });
+  const removed = rewrite({ name: "New harbor" });
+  await settled();
+  await sent[0]?.answer();
+  change({ type: "lore.upsert", entry: { ...queue.latest().lore[0], looks: "grey stones" } });
+  await sent[1]?.answer();
+  await sent[2]?.answer();
+  expect(await Promise.all([first, named])).toEqual([undefined, undefined]);
+  expect(queue.latest().lore).toMatchObject([{ name: "Old harbor", looks: "grey stones" }]);
+
+  change({ type: "lore.remove", key: "harbor" });
+  await sent[3]?.answer();
+  expect(await removed).toBe("it was changed or removed meanwhile");
+  expect(queue.latest().lore).toEqual([]);
 });

@@ -1,37 +1,50 @@
 import type { EditAnswer } from "../../shared/bridge.ts";
 import type { Design } from "../../shared/design/design.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import type { Edit, Failure } from "../../shared/edits/edit.ts";
+import type { ProjectState } from "../../shared/games.ts";
 import { keepUnsaved } from "../window/saving.ts";
 import { plainError } from "../window/words.ts";
 
 type Edits = Edit | readonly Edit[] | null | undefined;
 
-/** As a function it is called when its turn comes, with the design that every earlier edit has made. */
-export type ApplyInput = Edits | ((design: Design) => Edits);
+/**
+ * As a function it is called when its turn comes, with the design that every earlier edit has made. It is called again
+ * when somebody else was quicker to change the game. Where what it changes is gone, it fails: nothing means that there is
+ * nothing to do.
+ */
+export type ApplyInput = Edits | ((design: Design) => Edits | Failure);
 
 export type ApplyResult = { ok: boolean; id?: string; error?: string; warnings?: string[] };
 
+type Known = Pick<ProjectState, "design" | "designVersion">;
+
 /** The one road of the window's edits into a game: one at a time, in the order they were made. */
 export function createEditQueue(
-  first: Design,
-  send: (edit: Edit) => Promise<EditAnswer>,
+  first: Known,
+  send: (edit: Edit, madeFrom?: number) => Promise<EditAnswer>,
   warn: (text: string) => void,
 ) {
   let newest = first;
-  let pushed = first;
+  let pushed = first.design;
   let last: Promise<unknown> = Promise.resolve();
 
   async function run(input: ApplyInput): Promise<ApplyResult> {
-    const made = typeof input === "function" ? input(newest) : input;
-    const edits = Array.isArray(made) ? (made as readonly Edit[]) : made ? [made as Edit] : [];
-    const [edit] = edits;
-    if (!edit) return { ok: true };
-    const answer = await send(edits.length === 1 ? edit : { type: "batch", edits });
-    if (!answer.ok) return { ok: false, error: plainError(answer.error || "That didn't apply") };
-    newest = answer.state.design;
-    const { id, warnings = [] } = answer;
-    if (warnings.length > 0) warn(warnings.join(" "));
-    return { ok: true, ...(id === undefined ? {} : { id }), ...(warnings.length > 0 ? { warnings } : {}) };
+    const isMade = typeof input === "function";
+    for (let isLate = false; ; isLate = true) {
+      const made = isMade ? input(newest.design) : input;
+      if (made && "ok" in made) return made as Failure;
+      const edits = Array.isArray(made) ? (made as readonly Edit[]) : made ? [made as Edit] : [];
+      const [edit] = edits;
+      if (!edit) return isLate ? { ok: false, error: "it was changed or removed meanwhile" } : { ok: true };
+      const whole = edits.length === 1 ? edit : { type: "batch", edits };
+      const answer = await send(whole, isMade ? newest.designVersion : undefined);
+      if (!answer.ok && !answer.isLate) return { ok: false, error: plainError(answer.error || "That didn't apply") };
+      newest = answer.state;
+      if (!answer.ok) continue;
+      const { id, warnings = [] } = answer;
+      if (warnings.length > 0) warn(warnings.join(" "));
+      return { ok: true, ...(id === undefined ? {} : { id }), ...(warnings.length > 0 ? { warnings } : {}) };
+    }
   }
 
   function queue(input: ApplyInput): { result: Promise<ApplyResult>; refusal: Promise<string | undefined> } {
@@ -48,12 +61,12 @@ export function createEditQueue(
 
   return {
     /** The newest design that is known: it can be ahead of the one on screen. */
-    latest: () => newest,
+    latest: () => newest.design,
 
     /** The design of a pushed state. Only a new one counts: an older one can arrive again with other news. */
-    follow(design: Design): void {
-      if (design !== pushed) newest = design;
-      pushed = design;
+    follow(state: Known): void {
+      if (state.design !== pushed) newest = state;
+      pushed = state.design;
     },
 
     async apply(input: ApplyInput): Promise<ApplyResult> {

@@ -320,14 +320,10 @@ function Panels({ el, onOpen }: Pick<ElementPageProps, "el" | "onOpen">) {
             onRemove={() => removePanel(panel.id)}
             onChange={async (next) => {
               let isThere = false;
-              const problem = await save((newest) => ({
-                ...newest,
-                panels: newest.panels.map((each) => {
-                  if (each.id !== panel.id) return each;
-                  isThere = true;
-                  return next(each);
-                }),
-              }));
+              const problem = await save((newest) => {
+                isThere = newest.panels.some(({ id }) => id === panel.id);
+                return { ...newest, panels: newest.panels.map((each) => (each.id === panel.id ? next(each) : each)) };
+              });
               return problem ?? (isThere ? undefined : "its panel was removed meanwhile");
             }}
           />

@@ -2,7 +2,7 @@ import { type PointerEvent, useRef, useState } from "react";
 import type { StoreApi } from "zustand/vanilla";
 import type { Design } from "../../shared/design/design.ts";
 import type { MoodPin } from "../../shared/design/records/style.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import type { Box } from "../../shared/look/moodboard.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { type Point, picked, pinBox, snapTo, toBoard, type View } from "./board-view.ts";
@@ -28,11 +28,11 @@ type Drag = { pointer: number; from: Point; moved: boolean } & (
 export function changePins(
   ids: Iterable<string>,
   change: (pin: MoodPin) => Partial<MoodPin> | undefined,
-): (design: Design) => Edit | null {
+): (design: Design) => Edit | Failure {
   const wanted = new Set(ids);
   return ({ style }) => {
     const pins = style.moodboard.filter(({ id }) => wanted.has(id)).map((pin) => ({ ...pin, ...change(pin) }));
-    return pins.length > 0 ? { type: "mood.pin", pins } : null;
+    return pins.length > 0 ? { type: "mood.pin", pins } : fail("it was taken off meanwhile");
   };
 }
 

@@ -75,4 +75,5 @@ test("every change of a pin builds on the newest board", async () => {
     game.apply(step),
   ]);
   expect(game.latest().style.moodboard).toEqual([{ ...pin("a", 3), note: "The light" }]);
+  expect(await game.save(changePins(["b"], () => ({ note: "The dark" })))).toBe("it was taken off meanwhile");
 });

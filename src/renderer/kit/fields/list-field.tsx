@@ -88,8 +88,10 @@ export function ListField<Item extends object>({
 
   /** Changes the rows as they are when it is their turn, and keeps in mind which is which. */
   function change(next: (rows: Row<Item>[]) => Row<Item>[]): SaveAnswer {
+    let known: Row<Item>[] | undefined;
     return onChange((items) => {
-      newest.current = next(follow(newest.current, items, nameOf));
+      known ??= newest.current; // called again, it begins anew: its first answer didn't count
+      newest.current = next(follow(known, items, nameOf));
       return newest.current.map(({ item }) => item);
     });
   }
@@ -124,13 +126,10 @@ export function ListField<Item extends object>({
       return undefined; // the field has what it was given
     }
     let isThere = false;
-    const problem = await change((rows) =>
-      rows.map((row) => {
-        if (row.id !== id) return row;
-        isThere = true;
-        return { id, item: changed(row.item, changes) };
-      }),
-    );
+    const problem = await change((rows) => {
+      isThere = rows.some((row) => row.id === id);
+      return rows.map((row) => (row.id === id ? { id, item: changed(row.item, changes) } : row));
+    });
     return problem || (isThere ? undefined : "the row was removed meanwhile");
   }
 

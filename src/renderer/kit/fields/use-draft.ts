@@ -186,6 +186,12 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
     say(because(`${quoted(typed)} wasn't saved`, problem), "warn");
   }
 
+  /** Whether the user's words, saved in a pause of this visit, have just made way for somebody else's under their hands. */
+  function isOverwritten({ text, start, ahead }: Draft): boolean {
+    const isTheirs = text === start && text !== entered.current && sent.current.includes(text);
+    return focused.current && ahead === undefined && isTheirs && !same(text, value);
+  }
+
   const valueCame = useEffectEvent(() => {
     const current = newest.current;
     if (!current) {
@@ -196,6 +202,7 @@ export function useDraft({ value, onSave, accept = (text) => text, leaveKey, hol
       forget.current(); // a call can fail after its text has arrived: then nothing is left to save
       put({ text: value, start: value, base: value });
     } else if (current.ahead !== undefined && current.ahead !== value) put({ ...current, ahead: undefined });
+    else if (isOverwritten(current)) put({ text: value, start: value, base: value, theirs: current.text });
   });
   // biome-ignore lint/correctness/useExhaustiveDependencies: at every new value, and when a reason comes after it
   useLayoutEffect(() => valueCame(), [value, draft?.problem]);
