@@ -117,6 +117,8 @@ test.each([
   const pressed = await game.step({ click: "Start#2" }, { frames: 6, settle: 240 });
   expect(pressed.answer.look).toMatchObject({ moving: [], talk: { who: "Mira", line: "Hello?", waiting: true } });
   expect(pressed.answer.frames).toBeGreaterThan(18);
+  const unclear = await game.step({ click: "chest" }, { frames: 6 });
+  expect(unclear.answer).toMatchObject({ problem: '"chest" can mean "Chest120", "Chest220": say which.' });
   const refused = await game.step({ click: "Chest220" }, { frames: 6 });
   expect(refused.answer).toMatchObject({ problem: expect.stringContaining("something in front") });
   expect((await game.step({ key: "A" }, { until: "seen('second')", settle: 600 })).answer.held).toBe(true);

@@ -140,6 +140,24 @@ test("a scenario plays its steps and says what came of each check", async () => 
   expect(markers.end?.t).toBeLessThan(2);
 });
 
+test("a scenario's first step sees the level that it starts in, not what the camera showed before", async () => {
+  const body = `func _ready() -> void:
+	var camera := Camera2D.new()
+	camera.position_smoothing_enabled = true
+	add_child(camera)
+	harness.probe("left", func() -> float: return -get_viewport().get_canvas_transform().origin.x)
+	harness.on_start(func(_start: Dictionary) -> bool:
+		camera.position.x = 5000
+		camera.reset_smoothing()
+		return true)
+`;
+  const scenario = { start: { level: "far" }, steps: [{ do: "expect", expr: "left > 4000" }] };
+  const { run: markers } = await run(body, ["--plumora-seconds=2", "--plumora-scenario=/userfs/scenario.json"], {
+    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
+  });
+  expect(markers.expects).toMatchObject([{ ok: true }]);
+});
+
 test("what is pressed again while it is down stays down for its own time, and a scenario that isn't over has no result", async () => {
   const body = `var presses := 0
 func _ready() -> void:

@@ -276,10 +276,15 @@ func aimed(run: Node, input: Dictionary) -> Dictionary:
 		if not targets[i] is String:
 			continue
 		var found := seen.filter(func(thing: Dictionary) -> bool: return thing.name == targets[i])
+		if found.is_empty(): # "mira" for the only Mira there, whatever the level calls her
+			found = seen.filter(func(thing: Dictionary) -> bool: return thing.get("key") == targets[i])
+		if found.size() > 1:
+			var named := ", ".join(found.map(func(thing: Dictionary) -> String: return '"%s"' % thing.name))
+			return {"problem": '"%s" can mean %s: say which.' % [targets[i], named]}
 		if found.is_empty():
 			var clickable := seen.filter(func(thing: Dictionary) -> bool: return "at" in thing)
 			var others := ", ".join(clickable.map(func(thing: Dictionary) -> String: return '"%s"' % thing.name))
-			return {"problem": '"%s" isn\'t on the screen. %s' % [targets[i], "What can be clicked: %s." % others if others else ""]}
+			return {"problem": '"%s" isn\'t on the screen.%s' % [targets[i], " What can be clicked: %s." % others if others else ""]}
 		if found[0].get("blocked", false):
 			return {"problem": '"%s" can\'t be reached: something in front of it takes the clicks.' % targets[i]}
 		var rect: Array = found[0].rect

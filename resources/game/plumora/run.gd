@@ -76,6 +76,7 @@ func begin(state: Dictionary, start: Dictionary) -> void:
 		push_error("The game began without the given values: it takes none (PlumoraHarness.on_state).")
 	if start.get("level", "") != "":
 		enter(start)
+		await get_tree().process_frame # the camera gets there with the next picture
 	has_begun = true
 
 

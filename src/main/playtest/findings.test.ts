@@ -168,6 +168,11 @@ test.each<[string, Told, string[]]>([
     },
     [expect.stringMatching(/^The player is 100% off the bottom edge of the screen at 12s: the camera stops/)],
   ],
+  [
+    "a player out of a picture that a scenario named",
+    { screens: [{ shot: "start", pieces: [{ ...piece, role: "player", rect: [100, 900, 20, 20] }] }] },
+    [expect.stringContaining('off the bottom edge of the screen in the screenshot "start": the camera stops')],
+  ],
 
   [
     "a level that lost its things, its start and its ground",
@@ -351,6 +356,16 @@ test.each<[string, Told, string[]]>([
     "a dark screen",
     { pictures: [{ ...shot, exposure: { p5: 0, p95: 245, dark: 0.7 } }] },
     [expect.stringContaining("too dark to read: 70% of it is near black and its brightest parts reach only 96%")],
+  ],
+  [
+    "a title on a dark panel",
+    {
+      pictures: [{ ...shot, exposure: { p5: 40, p95: 46, dark: 0 } }],
+      screens: [
+        { shot: shot.shot, controls: [{ path: "/root/Title/Start", class: "Button", rect: [540, 370, 200, 40] }] },
+      ],
+    },
+    [],
   ],
   [
     "space, whose style frame is as dark",

@@ -4,7 +4,7 @@ import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
 import { listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
 import { type Finding, nameOf, percent, plural } from "./finding.ts";
-import type { AreaFacts, LevelFacts, LightFacts, Playtest, PlaytestDesign } from "./record.ts";
+import type { AreaFacts, LevelFacts, LightFacts, Playtest, PlaytestDesign, ScreenFacts } from "./record.ts";
 
 /** The Lab distance above which two colours differ. */
 const COLOUR_GAP = 6;
@@ -147,8 +147,14 @@ const FRAME_DARKER = 8;
 const PLAYER_DE = 10;
 const PLAYER_DL = 6;
 
+/** Only buttons and texts, with nothing of the world: a dark panel is its look, and no light falls on it. */
+function isMenu({ controls = [], pieces = [] }: ScreenFacts): boolean {
+  return pieces.length === 0 && controls.some(({ class: type }) => type === "Button");
+}
+
 /** Whether a player can see what the screenshots show. */
-export function pictureFindings({ pictures = [], frame, facts, screens }: Playtest): Finding[] {
+export function pictureFindings({ pictures: taken = [], frame, facts, screens }: Playtest): Finding[] {
+  const pictures = taken.filter(({ shot }) => !screens.some((screen) => screen.shot === shot && isMenu(screen)));
   const last = pictures.at(-1);
   if (!last) return [];
   const shown = levelAt(facts?.levels ?? [], screens, last.shot);

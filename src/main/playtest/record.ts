@@ -215,7 +215,7 @@ const Edges = z.object({
 
 /** What was on the screen at one moment. */
 export const ScreenFacts = z.object({
-  /** The moment's name: "end", "aspect_…" for another shape of the window, or "t" and the time. */
+  /** The moment's name: "end", "aspect_…" for another shape of the window, "t" and the time, or a scenario's own. */
   shot: z.string(),
   t: z.number(),
   window: Size,

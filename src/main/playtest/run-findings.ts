@@ -141,7 +141,9 @@ export function playerOffFindings({ screens }: Playtest): Finding[] {
     if (share > worst.share) worst = { share, side, shot: screen.shot };
   }
   if (worst.share < PLAYER_OFF) return [];
-  const when = worst.shot === "end" ? "at the end of the run" : `at ${worst.shot.replace(/^t0*(?=\d)/, "")}s`;
+  const time = /^t0*(\d[\d.]*)$/.exec(worst.shot)?.[1];
+  const named = worst.shot === "end" ? "at the end of the run" : `in the screenshot "${worst.shot}"`;
+  const when = time ? `at ${time}s` : named;
   return [
     {
       area: "screen",

@@ -14,7 +14,7 @@ const ScenarioStepInput = z.object({
   do: z
     .enum(["press", "key", "click", "wait", "wait_until", "expect", "shot"])
     .describe(
-      "press: action (hold); key: key (hold); click: at; the next step follows these three at once. wait: seconds; wait_until: expr, timeout (label); expect: expr (label); shot: a screenshot (label)",
+      "press: action (hold); key: key (hold); click: at; the next step follows these three at once. wait: seconds; wait_until: expr, timeout (label); expect: expr (label); shot: a screenshot (label), of which you see the first 5",
     ),
   action: z.string().optional().describe("press: an input action"),
   key: z.string().optional().describe('key: a key name, such as "Space"'),

@@ -1,10 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterAll, describe, expect, test } from "vitest";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
-import { encodePng } from "../files.ts";
+import { decodePng, encodePng } from "../files.ts";
+import { prepareFigure, preparePieces } from "../prepare.ts";
 import { boardSheet, layOver } from "../resize.ts";
 import { cutTile } from "../sheets/tiles.ts";
-import { drawn, FIGURES, type FigureName, KEY, laidOn, MARKER, SEA, WHITE } from "../testing/drawn-pictures.ts";
+import { drawn, FIGURES, type FigureName, KEY, laidOn, MARKER, SEA, strip, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects, toRows } from "../testing/small-pictures.ts";
 import { overKey, ownColours, removeBackground, removeKey } from "./background.ts";
 
@@ -58,6 +59,24 @@ describe("figures drawn on the key", () => {
     // The pieces of a sheet are cut out, laid on the key again, and cut out once more with the object's other pictures.
     const again = removeBackground(overKey(cutOut), { marker: MARKER }) as Raster;
     expect(faults(cutOut, again).lost).toBeLessThan(0.2);
+  });
+
+  test("purple sleeves stay where several figures share a picture", async () => {
+    const wizard = FIGURES["purple wizard"];
+    const png = async (figures: string[]) => encodePng((await drawn(strip(figures), 1024)).picture);
+    const spec = { height: 220, anchor: "bottom" } as const;
+    const figure = await prepareFigure(await png([wizard, wizard, wizard]), { spec, views: true });
+    const pieces = await preparePieces(await png([wizard, FIGURES.tree, FIGURES.hero]), { rows: [3] });
+    for (const cutOut of [figure?.sprite.png, figure?.up?.png, pieces?.[0]?.png]) {
+      const { data } = await decodePng(cutOut as Uint8Array);
+      let [solid, sleeves] = [0, 0];
+      for (let at = 0; at < data.length; at += 4) {
+        if (data[at + 3]! < SOLID) continue;
+        solid++;
+        if (Math.abs(data[at]! - 154) < 12 && Math.abs(data[at + 1]! - 26) < 12) sleeves++;
+      }
+      expect(sleeves / solid).toBeGreaterThan(0.06);
+    }
   });
 
   test("shadows under the feet go, whether their edge is soft or sharp", async () => {

@@ -11,6 +11,8 @@ export const KEY_RGB: Rgb = [255, 0, 255];
 export type CutOptions = {
   /** The figure's own colours, as `ownColours` gives them. Without any they are looked for in the picture itself. */
   own?: OwnColours | null;
+  /** How many figures stand in the picture: a purple sleeve is small beside all of them, and yet no gap. */
+  figures?: number;
   /** The colour of the hand marker, which must survive to be found. */
   marker?: string;
   /** False leaves soft light over the key as it is. */
@@ -69,7 +71,7 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
 /** Cuts a figure from a backdrop that is known. */
 export function cutFrom(picture: Raster, { colour: key, isKey }: Backdrop, options: CutOptions = {}): Raster {
   const isNear = nearMask(picture, key, isKey);
-  const own = options.own ?? (isKey ? drawnColours(picture, key, isNear) : null);
+  const own = options.own ?? (isKey ? drawnColours(picture, key, isNear, options.figures) : null);
   const isOwn = ownTest(picture, own, isNear);
   const isShade = isKey ? keyShade(picture, key, { darkest: 48, saturation: 0.55 }) : () => false;
   const background = fillFromBorder(picture, isNear, (pixel) => isShade(pixel) && !isOwn(pixel));

@@ -31,7 +31,7 @@ export function frequentColours(counts: Uint32Array, total: number): OwnColours 
   return own;
 }
 
-/** A piece of one colour belongs to the figure from this share of it on. Smaller ones may be the key seen through leaves. */
+/** A piece of one colour belongs to a figure from this share of it on. Smaller ones may be the key seen through leaves. */
 const LEAST_PIECE = 0.02;
 
 /** Neighbours of one colour differ by no more: shading and noise do, an edge doesn't. */
@@ -45,7 +45,7 @@ const EDGE_WIDTH = 3;
  * The colours like the key that a drawing shows it means: a purple robe or a pink petal is large, of one colour, and ends
  * sharply. Null when there are none.
  */
-export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array): OwnColours | null {
+export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array, figures = 1): OwnColours | null {
   const { width, height, data } = picture;
   const keyHue = hue(...key);
   const isLikeKey = new Uint8Array(width * height);
@@ -63,7 +63,7 @@ export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array): Own
     isLikeKey[pixel] = 1;
     alike++;
   }
-  const least = LEAST_PIECE * figure;
+  const least = (LEAST_PIECE * figure) / figures;
   if (alike < least) return null;
 
   const feet = Math.floor(bottom / width) - 0.2 * Math.floor((bottom - top) / width);

@@ -259,7 +259,7 @@ A held weapon follows the hand that the art has marked. Add it to the wielder's 
     	var held := Held.new()
     	held.item = Art.objects[key]
     	if held.item.png and held.item.grip: # null until the item is drawn
-    		held.texture = load(held.item.png)
+    		held.texture = load(held.item.lit if held.item.lit else held.item.png)
     		held.centered = false
     		held.offset = -Vector2(held.item.grip.x, held.item.grip.y)
     	return held
@@ -275,6 +275,7 @@ A held weapon follows the hand that the art has marked. Add it to the wielder's 
     	var hand := hands[body.frame] # x and y from the feet, and the arm's angle
     	var swings: bool = body.animation in body.sprite_frames.get_meta("use_animations", [])
     	position = Vector2(hand.x, hand.y)
+    	show_behind_parent = body.animation.ends_with("_up") # seen from behind, the body hides it
     	rotation_degrees = (hand.z if swings else RESTING[item.held]) - item.grip.angle
     	scale = Vector2.ONE * item.display_height / texture.get_height() / body.scale.y
 

@@ -180,6 +180,7 @@ The animations it needs, and none that it doesn't use
 - Player from above: idle and walk (or run), attack, hurt, death. The three views come by themselves.
 - Enemy: idle, walk, telegraph (the wind-up that the player reads), attack, hurt, death. A creature needs humanoid: true for a person's shape, false for any other.
 - NPC: idle; talk, if one sees them talk. Props and pickups: none, or one loop.
+- What changes for good is an object for each state, with its own height: a plant as seed, sprout and ripe, a chest shut and open. The animations of one object all have its one size.
 
 Art
 - Art costs money: say what you will make and what it costs. In the chat's art mode "Ask before art" every batch waits for the user's approval.

@@ -140,7 +140,7 @@ Terrain
 - generate_terrain_art gives a tile object its autotile sheet, <key>.terrain.png, and the layout beside it: the sheet's tile size, and for each mask of solid neighbours (N 1, NE 2, E 4, SE 8, S 16, SW 32, W 64, NW 128) the tile that fits. interior is a second tile for fully enclosed cells, mixed in now and then.
 - A tile object without a sheet (terrain is null) is laid as its picture, one copy a cell.
 
-Backgrounds: put the pictures of background objects behind the level in Parallax2D nodes, scroll_scale below 1 for what is far, scaled to fill the view. A dark level adds a CanvasModulate and PointLight2D nodes, which shade the objects' lit textures.
+Backgrounds: put the pictures of background objects behind the level in Parallax2D nodes, scroll_scale below 1 for what is far, scaled to fill the view. A dark level adds a CanvasModulate and PointLight2D nodes, which shade the objects' lit textures; the project's background colour stays as bright as it is, so lay ground or a background over all of it.
 
 Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere.
 
