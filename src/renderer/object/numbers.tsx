@@ -4,7 +4,7 @@ import type { Design, Mechanic, MechanicNumber } from "../../shared/design/desig
 import { tuningKeys } from "../../shared/design/keys.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, fail } from "../../shared/edits/edit.ts";
 import { numbersOf } from "../../shared/planning/roles.ts";
 import { counted } from "../../shared/words.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
@@ -88,7 +88,7 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
         onChange={(change) =>
           save(({ mechanics }) => {
             const live = byId(mechanics).get(id);
-            if (!live) return null;
+            if (!live) return fail("they were removed meanwhile");
             const { name: newest, description } = live;
             return { type: "mechanic.upsert", id, name: newest, description, numbers: change(live.numbers) };
           })

@@ -5,6 +5,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { Rig, RigAnim } from "../../shared/design/records/rig.ts";
+import { fail } from "../../shared/edits/edit.ts";
 import { frozenHash } from "../../shared/entities/canonical.ts";
 import { RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
@@ -25,12 +26,13 @@ export function useRigSide({ id }: BoardNode, facing: Facing) {
   const rigOf = ({ board }: Design) => byId(board).get(id)?.rig;
   const setRig = (change: (rig: Rig) => Rig) => (design: Design) => {
     const rig = rigOf(design);
-    return rig ? { type: "rig.set", nodeId: id, rig: withFacing(rig, facing, change(rigFor(rig, facing))) } : null;
+    if (!rig) return fail("it was removed meanwhile");
+    return { type: "rig.set", nodeId: id, rig: withFacing(rig, facing, change(rigFor(rig, facing))) };
   };
   const setMove = (name: string, change: (anim: RigAnim) => RigAnim) => (design: Design) => {
     const rig = rigOf(design);
     const anim = rig && rigFor(rig, facing).anims.find((one) => one.name === name);
-    return anim ? { type: "rig.anim", ...where, anim: change(anim) } : null;
+    return anim ? { type: "rig.anim", ...where, anim: change(anim) } : fail("it was removed meanwhile");
   };
   return {
     changeRig: (change: (rig: Rig) => Rig) => apply(setRig(change)),

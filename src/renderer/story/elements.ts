@@ -21,7 +21,7 @@ import { byKey, grouped, keptUnder } from "../../shared/design/lookup.ts";
 import type { Character, ElementRef, LoreEntry } from "../../shared/design/records/story.ts";
 import { type StoryModule, storyModule, templatePanels } from "../../shared/design/story-modules.ts";
 import { elementOf, refKey } from "../../shared/design/story-refs.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import type { Icon } from "../kit/labels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 
@@ -172,11 +172,12 @@ export function newElement(
 export type Change = (el: StoryElement) => StoryElement | null;
 
 /** The edit that a change comes to when its turn comes. */
-export function changeElement(ref: ElementRef, change: Change): (design: Design) => Edit | null {
+export function changeElement(ref: ElementRef, change: Change): (design: Design) => Edit | Failure | null {
   return (design) => {
     const el = elementOf(design, ref);
-    const changed = el && change(el);
-    return changed ? upsertOf(changed) : null;
+    if (!el) return fail("it was removed meanwhile");
+    const changed = change(el);
+    return changed && upsertOf(changed);
   };
 }
 
@@ -189,16 +190,7 @@ export function useElementEdits({ kind, key }: ElementRef) {
       /** For buttons: a refusal is said in a notice. */
       change: (change: Change) => apply(changeElement(ref, change)),
       /** For fields, which show the reason themselves. */
-      async save(change: Change): Promise<string | undefined> {
-        let isThere = false;
-        const problem = await save(
-          changeElement(ref, (el) => {
-            isThere = true;
-            return change(el);
-          }),
-        );
-        return problem ?? (isThere ? undefined : "it was removed meanwhile");
-      },
+      save: (change: Change) => save(changeElement(ref, change)),
     };
   }, [kind, key, apply, save]);
 }

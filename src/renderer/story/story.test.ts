@@ -145,7 +145,7 @@ test("changes made quickly one after another build on each other, and none bring
   await first;
   expect(game.latest().characters).toMatchObject([{ looks: "Tall", name: "Mira" }] satisfies Partial<Character>[]);
   await game.apply({ type: "character.remove", key: "hero" });
-  await game.apply(changeElement(ref, (el) => ({ ...el, name: "Back" })));
+  expect(await game.save(changeElement(ref, (el) => ({ ...el, name: "Back" })))).toBe("it was removed meanwhile");
   expect(game.latest().characters).toEqual([]);
 });
 
