@@ -36,7 +36,7 @@ test("a document is written in while others change it, and nothing is lost when 
     { title: "Audio", body: "Drums." },
   ]);
   const others = async (title: string, body: string) => {
-    const edit = { type: "section.upsert", title, body };
+    const edit = { type: "section.upsert", title, body } as const;
     await page.evaluate(async (id, edit) => void (await plumora.project.edit(id, edit)), id, edit);
   };
 

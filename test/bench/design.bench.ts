@@ -27,7 +27,7 @@ export async function bench(report: Report): Promise<void> {
   }
 }
 
-function update(round: number, objects: number) {
+function update(round: number, objects: number): Edit {
   return { type: "node.update", id: `n_${round % objects}`, patch: { description: `Written in round ${round}.` } };
 }
 

@@ -130,7 +130,7 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
     { contentChanged: false, contentUpdate: { state: "idle" } },
     2,
   ]);
-  const box = session.design.board[0]?.id;
+  const box = session.design.board[0]?.id ?? "";
   await session.edit({ type: "node.update", id: box, patch: { description: "It creaks." } });
   expect(content.slice.contentChanged).toBe(false);
 });

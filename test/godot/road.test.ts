@@ -65,13 +65,8 @@ test("a platformer is written as taught, played, exported, and follows its desig
   expect(await exportWindows(workspace, session.design.title)).toMatchObject({ ok: true });
 
   const code = await workspace.listFiles();
-  const health = session.design.mechanics[0];
-  await session.edit({
-    type: "mechanic.upsert",
-    id: health?.id,
-    name: health?.name,
-    numbers: [{ key: "max_hp", value: 5 }],
-  });
+  const { id, name } = session.design.mechanics[0] ?? { name: "" };
+  await session.edit({ type: "mechanic.upsert", id, name, numbers: [{ key: "max_hp", value: 5 }] });
   await session.edit({ type: "style.scale", patch: { movement: { jumpHeight: 2 } } });
   expect(content.changed).toBe(true);
   await content.update();

@@ -223,8 +223,11 @@ test("a rig's parts are drawn once, and fitted again for free", async () => {
 
 test("snapshots of older games are drawn again and used", async () => {
   const game = await studio.deps.sessions.session("light");
-  const snapshot = { id: "snap_ink", name: "Ink", preset: "ink", shots: [{ kind: "title" }], createdAt: "" };
-  const added = await game.edit({ type: "snapshot.upsert", snapshot: { ...snapshot, references: [picture("img_a")] } });
+  const snapshot = { id: "snap_ink", name: "Ink", preset: "ink", shots: [{ kind: "title" }], createdAt: "" } as const;
+  const added = await game.edit({
+    type: "snapshot.upsert",
+    snapshot: { ...snapshot, shots: [{ kind: "title" }], references: [picture("img_a")] },
+  });
   expect(added).toMatchObject({ ok: true });
   expect(told(await studio.call("use_snapshot", { snapshot: "ink" }))).toMatch(
     /make_snapshot or redraw_snapshot draws/,

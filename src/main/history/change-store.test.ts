@@ -1,6 +1,7 @@
 import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Edit } from "../../shared/edits/edit.ts";
 import type { EditOrigin } from "../../shared/history.ts";
 import { disk } from "../games/testing/failing-disk.ts";
 import { AI, OpenGame, put, remove, USER } from "./testing/open-game.ts";
@@ -73,8 +74,8 @@ test("what was written or drawn just before its removal comes back with it", asy
 });
 
 test("a picture that comes back to the moodboard leaves the others where they were just put", async () => {
-  const image = { id: "img_a", prompt: "", source: "uploaded", createdAt: "2026-01-01" };
-  const pin = (id: string, x: number) => ({ type: "mood.pin", pins: [{ id, image, x, y: 0, w: 200, note: "" }] });
+  const image = { id: "img_a", prompt: "", source: "uploaded", createdAt: "2026-01-01" } as const;
+  const pin = (id: string, x: number): Edit => ({ type: "mood.pin", pins: [{ id, image, x, y: 0, w: 200, note: "" }] });
   game.edit(USER, pin("pin_a", 0), pin("pin_b", 0));
   game.edit(USER, pin("pin_b", 70));
   await game.changes.undo(game.edit(USER, { type: "mood.unpin", ids: ["pin_a"] }));

@@ -65,7 +65,7 @@ test("two objects that swapped their keys swap them back", () => {
 });
 
 test("the sizes that a change of style carried along go back with it", () => {
-  const painted = { type: "style.set", preset: "painted", camera: "side" };
+  const painted: Edit = { type: "style.set", preset: "painted", camera: "side" };
   const hero = put("hero", { kind: "character", size: 195 });
   const start = apply(
     emptyDesign(),
@@ -74,7 +74,7 @@ test("the sizes that a change of style carried along go back with it", () => {
     put("button", { kind: "ui", size: 100 }),
     put("tree", { cells: 2 }),
   );
-  const edits = [
+  const edits: Edit[] = [
     { type: "style.set", preset: "pixel-8" },
     { type: "style.scale", patch: { view: "vast" } }, // the player's own height is the style's now
     { type: "node.update", id: "hero", patch: { description: "Brave" } },
@@ -101,7 +101,7 @@ test("an object that is undone alone keeps its size under the style that stays",
     { type: "style.set", preset: "painted", camera: "side" },
     put("hero", { kind: "creature", size: 195 }),
   );
-  const edits = [
+  const edits: Edit[] = [
     { type: "style.set", preset: "pixel-16" },
     { type: "node.update", id: "hero", patch: { description: "Brave" } },
   ];
@@ -125,7 +125,7 @@ test.each(["node:n_hero", "character:ch_hero"])("a first picture that is undone 
     { type: "node.add", node: { id: "n_hero", name: "Hero", kind: "character" } },
     { type: "character.upsert", character: { id: "ch_hero", key: "hero", name: "Hero", object: "n_hero" } },
   );
-  const sheet = { id: "img_1", source: "generated", createdAt: "2026-01-01T00:00:00.000Z" };
+  const sheet = { id: "img_1", source: "generated", createdAt: "2026-01-01T00:00:00.000Z" } as const;
   const [{ meta, snaps }, after] = fold(opened(), start, { type: "node.sheet", id: "n_hero", sheet });
   const undone = apply(after, ...undoEdits(after, meta, snaps, [key]).edits);
   const pictures = ({ board, characters }: Design) => [board[0]?.sheet?.id, characters[0]?.concept?.id];

@@ -1,6 +1,7 @@
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
+import type { NodePatch } from "../../shared/edits/nodes.ts";
 import { type Collection, collectionOf, collections } from "../../shared/entities/collections.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -112,7 +113,7 @@ function sizeEdits(
     const [old, next] = [recordOf(left[key]), recordOf(wanted[key])];
     const isAsLeft = now.cells === old.cells && now.size === old.size;
     if (!isAsLeft || (next.cells === old.cells && next.size === old.size)) return [];
-    return [{ type: "node.update", id, patch: { cells: next.cells ?? null, size: next.size ?? null } }];
+    return [{ type: "node.update", id, patch: { cells: next.cells ?? null, size: next.size ?? null } as NodePatch }];
   });
 }
 

@@ -37,7 +37,7 @@ test("a plan becomes the objects that the game lacks, as its scale has them", ()
     ["Dunes", undefined],
   ]);
   expect(nodes[2]?.animations?.map(({ loop }) => loop)).toEqual([true, false, false]);
-  const edits = nodes.map((node) => ({ type: "node.add", node }));
+  const edits = nodes.map((node) => ({ type: "node.add" as const, node }));
   expect(applyEdit(game, { type: "batch", edits })).toMatchObject({ ok: true });
 });
 

@@ -15,6 +15,7 @@ import { hostname, tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Edit } from "../../shared/edits/edit.ts";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import type { EditOrigin } from "../../shared/history.ts";
@@ -54,7 +55,7 @@ async function stored(id: string, name = "design.json") {
   return JSON.parse(await readFile(dataPath(join(root, id), name), "utf8"));
 }
 
-const rename = (title: string) => ({ type: "rename", title });
+const rename = (title: string): Edit => ({ type: "rename", title });
 
 test("edits made at once apply in turn, are on the disk when answered, and reach the window as one push", async () => {
   const session = await sessions.session("light");
@@ -77,7 +78,9 @@ test("a refused edit changes nothing; neither does a step of which one edit is r
   const session = await sessions.session("light");
   const before = session.design;
   expect(await session.edit({ type: "node.update", id: "n_none", patch: {} })).toMatchObject({ ok: false });
-  expect(await session.applyEdits([rename("A"), { type: "?" }, rename("B")], APP)).toMatchObject({ ok: false });
+  expect(await session.applyEdits([rename("A"), { type: "?" } as never, rename("B")], APP)).toMatchObject({
+    ok: false,
+  });
   expect(await session.applyEdits([], APP)).toMatchObject({ ok: true });
   expect(session.design).toBe(before);
   expect(session.changes.list()).toEqual([]);
@@ -102,7 +105,7 @@ test("an edit without an author is by whoever started the work, also through tim
 
 test("an undo that waits for its turn leaves alone what is changed until then", async () => {
   const session = await sessions.session("light");
-  const describe = (description: string) => ({ type: "node.update", id: "n_vial", patch: { description } });
+  const describe = (description: string): Edit => ({ type: "node.update", id: "n_vial", patch: { description } });
   await session.edit(describe("AI"), APP);
   const [step] = session.changes.list();
   let free = () => {};

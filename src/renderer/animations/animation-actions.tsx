@@ -7,11 +7,12 @@ import { byId } from "../../shared/design/lookup.ts";
 import { type Animation, isOwnMove, type SpriteSheetRef } from "../../shared/design/records/animation.ts";
 import { spriteVersion } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import { fail } from "../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import { gameFile } from "../../shared/games.ts";
 import { moveFor } from "../../shared/moves/library.ts";
 import { paid } from "../../shared/planning/attention.ts";
 import { facingsOf, missingFacings } from "../../shared/planning/estimate.ts";
+import { isAnimationJob } from "../../shared/planning/generating.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -30,10 +31,11 @@ export function sheetSrc(gameId: string, { id, frameWidth: width, frameHeight: h
   return gameFile(gameId, `images/${id}.sheet.png?v=${spriteVersion({ width, height, rev })}`);
 }
 
-/** Is this animation being made? Its jobs are known by the object, the animation and the view. */
+/** Is this animation being made? */
 export function useIsMade({ object, animation }: AnimationProps): boolean {
-  const start = `${object.id}:${animation.id}:`;
-  return useBlueprintState(({ project }) => project.generating.some((key) => key.startsWith(start)));
+  return useBlueprintState(({ project }) =>
+    project.generating.some((key) => isAnimationJob(object.id, animation.id, key)),
+  );
 }
 
 /** Why an animation can't be made: it follows an own move that isn't there. */
@@ -50,12 +52,14 @@ type AnimationPatch = Partial<Animation> | ((live: Animation) => Partial<Animati
 /** Changes one animation. */
 export function useAnimation({ object, animation }: AnimationProps) {
   const { apply, save } = useBlueprint();
-  const edit = (patch: AnimationPatch) => (design: Design) => {
-    const live = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
-    if (!live) return fail("it was removed meanwhile");
-    const changed = typeof patch === "function" ? patch(live) : patch;
-    return changed && { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...changed };
-  };
+  const edit =
+    (patch: AnimationPatch) =>
+    (design: Design): Edit | Failure | undefined => {
+      const live = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
+      if (!live) return fail("it was removed meanwhile");
+      const changed = typeof patch === "function" ? patch(live) : patch;
+      return changed && { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...changed };
+    };
   return {
     /** For what no field can show the answer of. */
     change: (patch: AnimationPatch) => void apply(edit(patch)),
@@ -127,7 +131,7 @@ export function AnimationActions({ object, animation, noPicture }: AnimationActi
             const live = byId(newest.board).get(object.id);
             const own = live && byId(live.animations).get(animation.id);
             if (!own) return { edits: [] };
-            const edits = [{ type: "animation.remove", nodeId: object.id, id: own.id }];
+            const edits: Edit[] = [{ type: "animation.remove", nodeId: object.id, id: own.id }];
             if (!own.sheet && !own.side && !own.up) return { edits };
             const ask = { title: `Remove ${name}?`, lines: ["its drawn frames go"], confirm: "Remove", danger: true };
             return { edits, ask };

@@ -86,10 +86,10 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
     void apply((design) => {
       const own = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
       const live = own && sheetFor(own, facing);
-      if (live?.id !== sheet.id) return null; // it was drawn anew: the hand is elsewhere there
+      if (!own || live?.id !== sheet.id) return null; // it was drawn anew: the hand is elsewhere there
       const hand = live.hands?.[frame] ?? { x: live.frameWidth / 2, y: live.frameHeight / 2 };
       const hands = placedHands(live, frame, to(hand));
-      return { type: "animation.sheet", nodeId: object.id, id: own?.id, facing, sheet: { ...live, hands } };
+      return { type: "animation.sheet", nodeId: object.id, id: own.id, facing, sheet: { ...live, hands } };
     });
   }
 

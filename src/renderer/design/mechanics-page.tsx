@@ -132,7 +132,7 @@ const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechan
     applyPlan(({ mechanics }) => {
       const newest = byId(mechanics).get(id);
       if (!newest) return { edits: [] };
-      const edits = [{ type: "mechanic.remove", id }];
+      const edits: Edit[] = [{ type: "mechanic.remove", id }];
       const lines = deleteMechanicLines(newest);
       if (lines.length === 0) return { edits };
       return { edits, ask: { title: `Delete the mechanic ${newest.name}?`, lines, confirm: "Delete", danger: true } };

@@ -42,7 +42,7 @@ export const removeSection =
   ({ concept }) => {
     const section = concept.find((one) => one.id === id);
     if (!section) return { edits: [] };
-    const edits = [{ type: "section.remove", id }];
+    const edits: Edit[] = [{ type: "section.remove", id }];
     if (!section.body.trim()) return { edits };
     const title = `Delete the section ${section.title || "Untitled"}?`;
     const words = section.body.trim().split(/\s+/).length;

@@ -90,7 +90,7 @@ test("all free fixes of a group are one step, in which each builds on those befo
 });
 
 test("a concept that is redrawn isn't joined by frames that it would put out of date again", () => {
-  const inputs = { v: 2, brief: "old", style: "old" };
+  const inputs = { v: 2, brief: "old", style: "old" } as const;
   const design = board(
     thing("Wolf", "creature", {
       imagePrompt: "A grey wolf",

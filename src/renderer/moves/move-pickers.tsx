@@ -64,7 +64,7 @@ export function AddMoveMenu({ node, onAdd, trigger }: AddMoveMenuProps) {
         <MoveLibrary
           title={`Add a move to ${node.name}`}
           taken={movesTaken(node)}
-          actionLabel={({ id }) => `Add as ${String(moveAnimationEdit(node, id).name).replaceAll("_", " ")}`}
+          actionLabel={({ id }) => `Add as ${moveAnimationEdit(node, id).name.replaceAll("_", " ")}`}
           onPick={add}
           onClose={() => setOpen(undefined)}
         />

@@ -262,8 +262,8 @@ export function HandsFixes({ object }: { object: BoardNode }) {
             void apply(({ board }) => {
               const there = board.find((one) => one.name.trim().toLowerCase() === name.toLowerCase());
               if (there) return { type: "node.update", id: there.id, patch: { held: "hold" } };
-              const node = { kind: "item", held: "hold", description: `Held by ${object.name}.`, imagePrompt: name };
-              return { type: "node.add", node: { ...node, name: name.slice(0, 60) } };
+              const node = { description: `Held by ${object.name}.`, imagePrompt: name, name: name.slice(0, 60) };
+              return { type: "node.add", node: { ...node, kind: "item", held: "hold" } };
             })
           }
         >

@@ -74,9 +74,10 @@ test("an object's own numbers take a name that no other mechanic has", () => {
     mechanics: names.map((name) => ({ id: name, name, description: "", numbers: [] })),
   });
   const knight = object(board(thing("Knight")), "Knight");
-  expect(newOwnNumbersEdit(named("Jump"), knight).name).toBe("Knight");
-  expect(newOwnNumbersEdit(named(" knight"), knight).name).toBe("Knight's numbers");
-  expect(newOwnNumbersEdit(named("knight", "Knight's Numbers"), knight).name).toBe("Knight's numbers 2");
+  expect(newOwnNumbersEdit(named("Jump"), knight)).toMatchObject({ name: "Knight" });
+  expect(newOwnNumbersEdit(named(" knight"), knight)).toMatchObject({ name: "Knight's numbers" });
+  const both = named("knight", "Knight's Numbers");
+  expect(newOwnNumbersEdit(both, knight)).toMatchObject({ name: "Knight's numbers 2" });
 });
 
 test("a mechanic that is deleted takes its text and numbers along", () => {

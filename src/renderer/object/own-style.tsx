@@ -3,6 +3,7 @@ import { type ReactNode, useEffect, useRef } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode, LocalStyle } from "../../shared/design/records/node.ts";
 import { SpriteStyle } from "../../shared/design/records/primitives.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
 import { CAMERAS, SPRITE_STYLES } from "../../shared/look/styles.ts";
 import { conceptInputs } from "../../shared/planning/concepts.ts";
 import { counted } from "../../shared/words.ts";
@@ -55,7 +56,7 @@ export function StyleBody({ object }: { object: BoardNode }) {
       const live = design.board.find((one) => one.id === id);
       if (!live) return { error: "that object is gone" };
       if (scope === "local") return { edits: [{ type: "node.update", id, patch: { style: NEW_STYLE } }] };
-      const edits = [{ type: "node.update", id, patch: { style: null } }];
+      const edits: Edit[] = [{ type: "node.update", id, patch: { style: null } }];
       const lines = dropStyleLines(design, live);
       if (lines.length === 0) return { edits };
       const ask = {

@@ -6,6 +6,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { Rig as RigRecord } from "../../shared/design/records/rig.ts";
 import { gameFile } from "../../shared/games.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { planDef, RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
 import { type BodyPlan, roleOf } from "../../shared/rig/bodies/plans.ts";
 import { ROLE_CLIPS, withRoleClips } from "../../shared/rig/role-clips.ts";
@@ -195,7 +196,7 @@ function Parts({ rig, picked, onPick }: PartsProps) {
 /** What isn't drawn yet, how well the rest is where the object's picture has it, and the way to fit it. */
 function FitRow({ object, rig, facing }: { object: BoardNode; rig: RigRecord; facing: Facing }) {
   const { id: gameId } = useBlueprint();
-  const isBusy = useBlueprintState(({ project }) => project.generating.includes(`${object.id}:rig`));
+  const isBusy = useBlueprintState(({ project }) => project.generating.includes(jobKey.rig(object.id)));
   const readOnly = useReadOnly();
   const [isFitting, setFitting] = useState(false);
   const [problem, setProblem] = useState<string>();

@@ -5,7 +5,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { Rig, RigAnim } from "../../shared/design/records/rig.ts";
-import { fail } from "../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import { frozenHash } from "../../shared/entities/canonical.ts";
 import { RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
@@ -24,16 +24,20 @@ export function useRigSide({ id }: BoardNode, facing: Facing) {
   const { apply, save } = useBlueprint();
   const where = { nodeId: id, ...(facing !== "side" && { facing }) };
   const rigOf = ({ board }: Design) => byId(board).get(id)?.rig;
-  const setRig = (change: (rig: Rig) => Rig) => (design: Design) => {
-    const rig = rigOf(design);
-    if (!rig) return fail("it was removed meanwhile");
-    return { type: "rig.set", nodeId: id, rig: withFacing(rig, facing, change(rigFor(rig, facing))) };
-  };
-  const setMove = (name: string, change: (anim: RigAnim) => RigAnim) => (design: Design) => {
-    const rig = rigOf(design);
-    const anim = rig && rigFor(rig, facing).anims.find((one) => one.name === name);
-    return anim ? { type: "rig.anim", ...where, anim: change(anim) } : fail("it was removed meanwhile");
-  };
+  const setRig =
+    (change: (rig: Rig) => Rig) =>
+    (design: Design): Edit | Failure => {
+      const rig = rigOf(design);
+      if (!rig) return fail("it was removed meanwhile");
+      return { type: "rig.set", nodeId: id, rig: withFacing(rig, facing, change(rigFor(rig, facing))) };
+    };
+  const setMove =
+    (name: string, change: (anim: RigAnim) => RigAnim) =>
+    (design: Design): Edit | Failure => {
+      const rig = rigOf(design);
+      const anim = rig && rigFor(rig, facing).anims.find((one) => one.name === name);
+      return anim ? { type: "rig.anim", ...where, anim: change(anim) } : fail("it was removed meanwhile");
+    };
   return {
     changeRig: (change: (rig: Rig) => Rig) => apply(setRig(change)),
     changeMove: (name: string, change: (anim: RigAnim) => RigAnim) => apply(setMove(name, change)),

@@ -4,6 +4,7 @@ import { soundAudio, soundMaker } from "../../shared/brief/sounds.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { FileKey } from "../../shared/design/records/primitives.ts";
 import { madeSeconds, Sound, soundLoops } from "../../shared/design/records/sound.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Checkbox, Select } from "../kit/fields/choices.tsx";
@@ -183,7 +184,7 @@ type Work = ReturnType<typeof useSoundWork>;
 /** Hearing, making and uploading a sound, and what went wrong with that. */
 function useSoundWork({ id }: Sound) {
   const { id: gameId, latest } = useBlueprint();
-  const isMade = useBlueprintState(({ project }) => project.generating.includes(`sound:${id}`));
+  const isMade = useBlueprintState(({ project }) => project.generating.includes(jobKey.sound(id)));
   const [busy, setBusy] = useState<"make" | "upload">();
   const [problem, setProblem] = useState<string>();
   const isShown = useRef(true);

@@ -3,6 +3,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useState } from "react";
 import { toMake } from "../../shared/brief/sounds.ts";
 import { byId, byKey } from "../../shared/design/lookup.ts";
 import { type Sound, STANDARD_SOUND_PROMPTS, type StandardSoundKey } from "../../shared/design/records/sound.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
 import { Button, PaidButton } from "../kit/buttons.tsx";
@@ -148,7 +149,7 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
   const generating = useBlueprintState(({ project }) => project.generating);
   /** What is being made costs so much; those sounds wait no longer. */
   const [making, setMaking] = useState<string>();
-  const waiting = sounds.filter((sound) => toMake(sound) && !generating.includes(`sound:${sound.id}`));
+  const waiting = sounds.filter((sound) => toMake(sound) && !generating.includes(jobKey.sound(sound.id)));
   if (waiting.length === 0 && !making) return null;
   const price = formatCents(waiting.reduce((sum, sound) => sum + soundCents(sound), 0));
 
@@ -226,7 +227,7 @@ function SoundCard({ sound, active, onPick }: { sound: Sound; active: boolean; o
   const { id: gameId } = useBlueprint();
   const { id, key, name, volume, pitch_var: pitchVar, kind } = sound;
   const playing = usePlaying() === key;
-  const busy = useBlueprintState(({ project }) => project.generating.includes(`sound:${id}`));
+  const busy = useBlueprintState(({ project }) => project.generating.includes(jobKey.sound(id)));
   const { info, bind, card } = usePendingHover(`sound:${id}`);
   const source = busy ? "being made…" : sourceText(sound);
   const silent = source.startsWith("no audio");

@@ -34,7 +34,7 @@ test("a change takes nothing back: neither a text that is on its way, nor a take
   ]);
   expect(game.latest().sounds).toMatchObject([{ prompt: "a ship's bell", loop: true, ...take }]);
 
-  await game.apply({ type: "sound.remove", key: game.latest().sounds[0]?.key });
+  await game.apply({ type: "sound.remove", key: game.latest().sounds[0]?.key ?? "" });
   expect(await game.save(changeSound("snd_1", { prompt: "a gong" }))).toBe("it was removed meanwhile");
 });
 

@@ -29,7 +29,7 @@ function host(design: Design) {
 
 const removal: EditPlan = ({ title }) =>
   title
-    ? { edits: [{ type: "gone", title }], ask: { title: `Delete ${title}?`, confirm: "Delete" } }
+    ? { edits: [{ type: "rename", title }], ask: { title: `Delete ${title}?`, confirm: "Delete" } }
     : { error: "that's gone" };
 
 test("a plan is asked about again only when the question has become another", async () => {
@@ -43,7 +43,7 @@ test("a plan is asked about again only when the question has become another", as
   game.change({ ...titled("Owl"), schemaRev: 2 }); // nothing that the question names
   questions.getState()?.answer(true);
   expect(await result).toEqual({ ok: true });
-  expect(game.applied).toEqual([[{ type: "gone", title: "Owl" }]]);
+  expect(game.applied).toEqual([[{ type: "rename", title: "Owl" }]]);
 });
 
 test("a no, or a plan that can't be, changes nothing", async () => {

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import type { EditAnswer } from "../../shared/bridge.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
+import type { LoreEntry } from "../../shared/design/records/story.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
 import { type Edit, fail } from "../../shared/edits/edit.ts";
 import type { ProjectState } from "../../shared/games.ts";
@@ -46,7 +47,7 @@ function setup() {
 }
 
 const settled = () => new Promise((resolve) => setTimeout(resolve));
-const rename = (title: string) => ({ type: "rename", title });
+const rename = (title: string): Edit => ({ type: "rename", title });
 
 test("edits leave one at a time, each worked out on what the ones before it made", async () => {
   const { queue, sent, warnings } = setup();
@@ -106,13 +107,13 @@ test("what somebody else writes in the same moment stays, and what they have rem
   const { queue, sent, change } = setup();
   change({ type: "lore.upsert", entry: { key: "harbor", name: "Harbor", kind: "location" } });
   const rewrite = (changes: object) =>
-    queue.save(({ lore }) => lore.map((entry) => ({ type: "lore.upsert", entry: { ...entry, ...changes } })));
+    queue.save(({ lore }) => lore.map((entry): Edit => ({ type: "lore.upsert", entry: { ...entry, ...changes } })));
   const first = queue.save(rename("Last Light"));
   const named = rewrite({ name: "Old harbor" });
   const removed = rewrite({ name: "New harbor" });
   await settled();
   await sent[0]?.answer();
-  change({ type: "lore.upsert", entry: { ...queue.latest().lore[0], looks: "grey stones" } });
+  change({ type: "lore.upsert", entry: { ...(queue.latest().lore[0] as LoreEntry), looks: "grey stones" } });
   await sent[1]?.answer();
   await sent[2]?.answer();
   expect(await Promise.all([first, named])).toEqual([undefined, undefined]);

@@ -36,7 +36,7 @@ export function createEditQueue(
       const edits = Array.isArray(made) ? (made as readonly Edit[]) : made ? [made as Edit] : [];
       const [edit] = edits;
       if (!edit) return isLate ? { ok: false, error: "it was changed or removed meanwhile" } : { ok: true };
-      const whole = edits.length === 1 ? edit : { type: "batch", edits };
+      const whole: Edit = edits.length === 1 ? edit : { type: "batch", edits };
       const answer = await send(whole, isMade ? newest.designVersion : undefined);
       if (!answer.ok && !answer.isLate) return { ok: false, error: plainError(answer.error || "That didn't apply") };
       newest = answer.state;

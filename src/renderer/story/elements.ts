@@ -20,8 +20,9 @@ import { slugKey } from "../../shared/design/keys.ts";
 import { byKey, grouped, keptUnder } from "../../shared/design/lookup.ts";
 import type { Character, ElementRef, LoreEntry } from "../../shared/design/records/story.ts";
 import { type StoryModule, storyModule, templatePanels } from "../../shared/design/story-modules.ts";
-import { elementOf, refKey } from "../../shared/design/story-refs.ts";
+import { elementOf } from "../../shared/design/story-refs.ts";
 import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import type { Icon } from "../kit/labels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 
@@ -155,7 +156,7 @@ export function newElement(
   // The objects of an element that was removed still name it, and so does art on its way: a new one under its key would
   // take them over.
   const objects = design.board.flatMap(({ from }) => (from?.kind === collection ? [from.key] : []));
-  const jobs = busyKey({ kind: collection, key: "" });
+  const jobs = jobKey.story({ kind: collection, key: "" });
   const art = generating.flatMap((job) => (job.startsWith(jobs) ? [job.slice(jobs.length)] : []));
   const taken = new Set([...others.map((el) => el.key), ...objects, ...art]);
   const key = slugKey(name, taken, "key", noun.replaceAll(" ", "_"));
@@ -194,6 +195,3 @@ export function useElementEdits({ kind, key }: ElementRef) {
     };
   }, [kind, key, apply, save]);
 }
-
-/** Under which name the main process works on its concept art. */
-export const busyKey = (ref: ElementRef): string => `story:${refKey(ref)}`;

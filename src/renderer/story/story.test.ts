@@ -37,7 +37,7 @@ test("a new element gets the next free name, whoever has it, and the panels of i
   expect([two.name, two.key, two.el?.parent]).toEqual(["New creature 3", "new_creature_3", "a"]);
   expect(made(emptyDesign(), "magic").key).toBe("new_magic_system");
 
-  const from = { kind: "character", key: "new_character" }; // a hero who was removed, and is still in the Library
+  const from = { kind: "character", key: "new_character" } as const; // a hero who was removed, and is still in the Library
   const left = applyEdit(emptyDesign(), { type: "node.add", node: { name: "Mira", kind: "character", from } });
   expect(left.ok && made(left.design, "character").key).toBe("new_character_2");
   const next = newElement(emptyDesign(), "character", undefined, ["story:character:new_character"]); // being drawn

@@ -3,12 +3,13 @@ import { kept } from "../../shared/design/cast.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { counted } from "../../shared/words.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
 import { because, plainError } from "../window/words.ts";
-import { busyKey, kindOf, overviewOf, refOf, type StoryElement, useElementEdits } from "./elements.ts";
+import { kindOf, overviewOf, refOf, type StoryElement, useElementEdits } from "./elements.ts";
 
 /** The picture takes the place of the one in use, which stays at hand. */
 export function setConcept(el: StoryElement, picture: ImageRef): StoryElement {
@@ -35,7 +36,7 @@ export function useConceptArt(el: StoryElement) {
   const { id, latest } = useBlueprint();
   const ref = refOf(el);
   const { change } = useElementEdits(ref);
-  const busy = useBlueprintState(({ project }) => project.generating.includes(busyKey(ref)));
+  const busy = useBlueprintState(({ project }) => project.generating.includes(jobKey.story(ref)));
   const [uploading, setUploading] = useState(false);
   const [sending, setSending] = useState(false);
 

@@ -5,6 +5,7 @@ import { byKey } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
 import { STORY_MODULES, type StoryModule, storyModule } from "../../shared/design/story-modules.ts";
 import { refKey } from "../../shared/design/story-refs.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { searcher } from "../../shared/search.ts";
 import { usePending } from "../changes/pending.ts";
 import { PENDING_CLASS } from "../changes/pending-card.tsx";
@@ -19,7 +20,6 @@ import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 import {
-  busyKey,
   byModule,
   elementsOf,
   kindOf,
@@ -294,7 +294,7 @@ type RowProps = {
 const Row = memo(
   function Row({ el, indent, module, around, on, tabIndex, onOpen }: RowProps) {
     const ref = refOf(el);
-    const busy = useBlueprintState(({ project }) => project.generating.includes(busyKey(ref)));
+    const busy = useBlueprintState(({ project }) => project.generating.includes(jobKey.story(ref)));
     const isChanged = usePending(`${ref.kind}:${el.id}`) !== undefined;
     const type = typeLabel(el);
     const words = [module, type === module ? undefined : type, around && `in ${around}`];

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Edit } from "../edits/edit.ts";
 import { applied, board, gameOf, object, person, thing } from "../planning/testing/games.ts";
 import { entryGaps, says, storyGaps, storyGapsFor } from "./story-gaps.ts";
 import { objectsOfStory, storyOf, thingName, worldGaps } from "./story-links.ts";
@@ -56,11 +57,9 @@ test("whoever does what each line asks is asked for nothing more", () => {
   const backstory = panel("Backstory", { kind: "text", body: written });
   const behaviour = panel("Behaviour", { kind: "text", body: written });
   const told = { bio: written, looks: "Tall." };
-  const character = (fields: object) => ({ type: "character.upsert", character: { id: "", ...told, ...fields } });
-  const lore = (fields: object) => ({
-    type: "lore.upsert",
-    entry: { id: "", looks: "Old.", description: written, ...fields },
-  });
+  const character = (fields: object) => ({ type: "character.upsert", character: { ...told, ...fields } }) as Edit;
+  const lore = (fields: object) =>
+    ({ type: "lore.upsert", entry: { looks: "Old.", description: written, ...fields } }) as Edit;
   const panels = [pastimes, personality, details, backstory];
   const design = applied(start, [
     lore({ key: "town", name: "Town", kind: "location" }),

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import { applyEdit } from "./apply.ts";
 import type { Edit } from "./edit.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
@@ -20,7 +19,7 @@ test.each<[string, unknown, string]>([
   ["one of two in one alone", batch(batch(rename(), lost)), "node.update: no object with id n_none"],
   ["null", batch(rename(), null), 'undefined: unknown edit type "undefined"'],
 ])("refused: %s", (_, edit, error) => {
-  proveRefused(smallGame, edit as Edit, error);
+  proveRefused(smallGame, edit as object, error);
 });
 
 test("a batch builds on its own edits, and answers with the last id and every warning", () => {
@@ -31,11 +30,12 @@ test("a batch builds on its own edits, and answers with the last id and every wa
   expect([design.style.scale.player.object, id]).toEqual(["n_hero", "n_hero"]);
   expect(warnings).toEqual([expect.stringContaining('"bell"'), expect.stringContaining('"gong"')]);
 
-  expect(applyEdit(smallGame, batch())).toEqual({ ok: true, design: smallGame });
+  expect(proveOk(smallGame, batch())).toEqual({ ok: true, design: smallGame });
   expect(proveOk(smallGame, batch(...Array(2000).fill(rename()))).design.title).toBe("New");
 });
 
-test("a field that designs don't have is dropped", () => {
-  const patch = { nonsense: 1 };
-  expect(proveOk(smallGame, { type: "node.update", id: "n_vial", patch }).design).toEqual(smallGame);
+test("a field that designs don't have is dropped, and no code can write one", () => {
+  // @ts-expect-error
+  const misspelt: Edit = { type: "node.update", id: "n_vial", patch: { imagePromt: "Red glass" } };
+  expect(proveOk(smallGame, misspelt).design).toEqual(smallGame);
 });

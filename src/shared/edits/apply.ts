@@ -1,5 +1,6 @@
 import type { Design } from "../design/design.ts";
 import { revalidate } from "../design/frozen.ts";
+import type { Fields } from "../record.ts";
 import { documentHandlers } from "./document.ts";
 import { type Edit, type EditResult, fail, type HandlerTable, issues } from "./edit.ts";
 import { historyHandlers } from "./history.ts";
@@ -10,7 +11,7 @@ import { soundHandlers } from "./sounds.ts";
 import { storyHandlers } from "./story.ts";
 import { looksHandlers, styleHandlers } from "./style.ts";
 
-const EDIT_HANDLERS = {
+export const EDIT_HANDLERS = {
   ...documentHandlers,
   ...styleHandlers,
   ...looksHandlers,
@@ -29,15 +30,16 @@ const MAX_BATCH = 2000;
 
 /** Applies one edit, or a batch, to a design and gives the new design. Never changes what it is given. */
 export function applyEdit(current: Design, edit: Edit): EditResult {
-  const type: unknown = edit?.type;
-  if (type === "batch") return applyBatch(current, edit.edits);
+  const given: Fields = edit; // not all that comes from elsewhere is one
+  const type = given?.type;
+  if (type === "batch") return applyBatch(current, given.edits);
   const handlers: HandlerTable = EDIT_HANDLERS;
   const handler = typeof type === "string" && Object.hasOwn(handlers, type) ? handlers[type] : undefined;
   if (!handler) return fail(`unknown edit type "${type}"`);
 
   let answer: EditResult;
   try {
-    answer = handler(current, edit);
+    answer = handler(current, given);
   } catch (error) {
     return fail(error instanceof Error ? error.message : String(error));
   }

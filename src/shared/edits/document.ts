@@ -4,16 +4,24 @@ import { type ConceptSection, MechanicNumber } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
 import { patched, put, without } from "../design/write.ts";
 import { type Fields, isRecord } from "../record.ts";
-import { fail, freshId, type HandlerTable, issues, list, sameName, text } from "./edit.ts";
+import { fail, freshId, type Given, type HandlerTable, issues, list, sameName, text } from "./edit.ts";
 
 const Numbers = z.array(MechanicNumber).optional();
 
+type MechanicFields = {
+  id?: string;
+  name: string;
+  description?: string;
+  numbers?: z.input<typeof Numbers>;
+  object?: string | null;
+};
+
 export const documentHandlers = {
-  rename(design, edit) {
+  rename(design, edit: Given<{ title: string }>) {
     return { ok: true, design: { ...design, title: text(edit, "title").trim() || design.title } };
   },
 
-  "section.upsert"(design, edit) {
+  "section.upsert"(design, edit: Given<{ id?: string; title: string; body?: string; after?: string }>) {
     const { concept } = design;
     const title = text(edit, "title");
     const body = bodyOf(edit);
@@ -31,11 +39,11 @@ export const documentHandlers = {
     return { ok: true, design: { ...design, concept: put(concept, section, index) }, id: section.id };
   },
 
-  "section.remove"(design, edit) {
+  "section.remove"(design, edit: Given<{ id: string }>) {
     return { ok: true, design: { ...design, concept: without(design.concept, ({ id }) => id === edit.id) } };
   },
 
-  "section.move"(design, edit) {
+  "section.move"(design, edit: Given<{ id: string; index: number }>) {
     const section = byId(design.concept).get(edit.id);
     if (!section) return fail(`no section ${edit.id}`);
     if (!Number.isInteger(edit.index)) return fail("index must be a whole number");
@@ -46,7 +54,7 @@ export const documentHandlers = {
    * A writer who says which sections they `known` leaves alone what others have done since then: a section that is given
    * without a title stays as it is by now, and one that they don't know stays where it is.
    */
-  "concept.set"(design, edit) {
+  "concept.set"(design, edit: Given<{ sections: readonly Partial<ConceptSection>[]; known?: readonly string[] }>) {
     const known = edit.known === undefined ? undefined : new Set(list(edit, "known"));
     const unmatched = [...design.concept];
     const concept: ConceptSection[] = [];
@@ -73,7 +81,7 @@ export const documentHandlers = {
     return { ok: true, design: { ...design, concept } };
   },
 
-  "mechanic.upsert"(design, edit) {
+  "mechanic.upsert"(design, edit: Given<MechanicFields>) {
     const { mechanics } = design;
     const name = text(edit, "name");
     const description = edit.description === undefined ? "" : text(edit, "description");
@@ -91,7 +99,7 @@ export const documentHandlers = {
     return { ok: true, design: { ...design, mechanics: put(mechanics, mechanic) }, id: old.id };
   },
 
-  "mechanic.remove"(design, edit) {
+  "mechanic.remove"(design, edit: Given<{ id: string }>) {
     return { ok: true, design: { ...design, mechanics: without(design.mechanics, ({ id }) => id === edit.id) } };
   },
 } satisfies HandlerTable;

@@ -3,16 +3,34 @@ import type { Design } from "../design/design.ts";
 import { newId } from "../design/keys.ts";
 import { byId } from "../design/lookup.ts";
 import { type Fields, isRecord } from "../record.ts";
+import type { EDIT_HANDLERS } from "./apply.ts";
 
-/** One change of a design: the type, and that type's own fields. Each handler reads and checks the fields it needs. */
-export type Edit = { type: string; [field: string]: unknown };
+type Handlers = typeof EDIT_HANDLERS;
+
+/** One change of a design: the type, and the fields that its handler asks for. */
+export type Edit =
+  | { [Type in keyof Handlers]: { type: Type } & Asked<Parameters<Handlers[Type]>[1]> }[keyof Handlers]
+  | { type: "batch"; edits: readonly Edit[] };
+
+declare const asked: unique symbol;
+
+/**
+ * An edit as its handler gets it. Code that makes one is held to these fields, but edits also come as plain records, from
+ * the page, the account and the history: a handler knows nothing of a field before it has looked.
+ */
+export type Given<EditFields extends object> = Fields & { [asked]?: EditFields };
+
+type Asked<Edit> = Edit extends { [asked]?: infer EditFields } ? EditFields : never;
+
+/** What a patch may say of a record: a value sets its field, null clears it, a field left out stays as it is. */
+export type Patch<Fields> = { [Field in keyof Fields]?: Fields[Field] | null };
 
 export type Failure = { ok: false; error: string };
 
 export type EditResult = { ok: true; design: Design; id?: string; warnings?: string[] } | Failure;
 
 /** Gives the changed design, which is validated afterwards, and leaves the one it is given as it was. */
-export type EditHandler = (design: Design, edit: Edit) => EditResult;
+export type EditHandler<EditFields extends object = never> = (design: Design, edit: Given<EditFields>) => EditResult;
 
 export type HandlerTable = Record<string, EditHandler>;
 

@@ -2,12 +2,12 @@ import { slugKey } from "../design/keys.ts";
 import { byKey } from "../design/lookup.ts";
 import { collectionOf, type Keyed, keyNote } from "../entities/collections.ts";
 import { applySyncEntities } from "../entities/sync.ts";
-import { isRecord } from "../record.ts";
-import { fail, type HandlerTable } from "./edit.ts";
+import { type Fields, isRecord } from "../record.ts";
+import { fail, type Given, type HandlerTable } from "./edit.ts";
 
 /** Undo, redo and the account's changes: edits that carry whole entities. */
 export const historyHandlers = {
-  "entity.restore"(design, edit) {
+  "entity.restore"(design, edit: Given<{ kind: string; id: string; value: unknown; index?: number }>) {
     const { id, value, index } = edit;
     const collection = collectionOf(edit.kind as string);
     if (!collection) return fail(`unknown entity kind "${edit.kind}"`);
@@ -28,7 +28,7 @@ export const historyHandlers = {
     return { ok: true, design: collection.put(design, id, renamed, place), id, warnings };
   },
 
-  "sync.apply"(design, { entities }) {
+  "sync.apply"(design, { entities }: Given<{ entities: Fields }>) {
     if (!isRecord(entities)) return fail("sync.apply needs its things");
     return { ok: true, ...applySyncEntities(design, entities) };
   },

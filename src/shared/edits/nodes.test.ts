@@ -4,7 +4,6 @@ import type { Animation } from "../design/records/animation.ts";
 import { BoardNode } from "../design/records/node.ts";
 import { registerOwnMoves } from "../moves/library.ts";
 import { presetFor } from "../moves/presets.ts";
-import type { Edit } from "./edit.ts";
 import { moveAnimationEdit, presetAnimationEdit, resampleHolds, rescaleEvents } from "./nodes.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { frameSheet, picture, smallGame } from "./testing/small-game.ts";
@@ -71,11 +70,11 @@ test("a removed object leaves what names it as it was", () => {
 
 const run = smallGame.board[0]?.animations[0] as Animation;
 
-function edit(type: string, fields: Record<string, unknown> = {}): Edit {
+function edit(type: string, fields: object = {}): object {
   return { type, nodeId: "n_keeper", id: "a_run", name: "Run", ...fields };
 }
 
-function runAfter(given: Edit, start: Design = smallGame): Animation {
+function runAfter(given: object, start: Design = smallGame): Animation {
   const { design, id } = proveOk(start, given);
   expect(id).toBe("a_run");
   return design.board[0]?.animations[0] as Animation;
@@ -175,7 +174,7 @@ test("going back brings a version's speed and events, and clears the facings it 
   expect(proveOk(smallGame, edit("animation.keep", { id: "a_idle" })).design).toEqual(smallGame); // no frames to keep
 });
 
-test.each<[Edit, string | RegExp]>([
+test.each<[object, string | RegExp]>([
   [edit("animation.upsert", { nodeId: "n_none" }), "no object with id n_none"],
   [edit("animation.remove", { nodeId: "n_none" }), "no object with id n_none"],
   [edit("animation.upsert", { id: undefined, name: "fly", frames: 1 }), /^frames: /],

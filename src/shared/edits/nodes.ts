@@ -1,9 +1,17 @@
+import type { z } from "zod";
 import { sheetToStory } from "../design/cast.ts";
 import { newId, slugKey } from "../design/keys.ts";
 import { byId } from "../design/lookup.ts";
 import { isEmptyHanded } from "../design/node-facts.ts";
-import { Animation, type AnimationVersion, type AnimEvent, type MotionMove } from "../design/records/animation.ts";
+import {
+  Animation,
+  type AnimationVersion,
+  type AnimEvent,
+  type MotionMove,
+  type SpriteSheetRef,
+} from "../design/records/animation.ts";
 import { BoardNode } from "../design/records/node.ts";
+import type { Facing } from "../design/records/primitives.ts";
 import { patched, put, without } from "../design/write.ts";
 import { motionMove, ownMoveInfo, ownMoveRole, ownMoveSlug } from "../moves/library.ts";
 import { MOVE_ROLES } from "../moves/names.ts";
@@ -15,17 +23,23 @@ import {
   type Failure,
   fail,
   freshId,
+  type Given,
   type HandlerTable,
   issues,
+  type Patch,
   pick,
   record,
   sameName,
   text,
 } from "./edit.ts";
 
+type NodeFields = Omit<z.input<typeof BoardNode>, "id" | "key" | "animations">;
+export type NodePatch = Patch<NodeFields & Pick<BoardNode, "animations">>;
+export type NewNode = NodeFields & { id?: string; key?: string; animations?: ({ name: string } & AnimationFields)[] };
+
 /** The objects on the board. */
 export const nodeHandlers = {
-  "node.add"(design, edit) {
+  "node.add"(design, edit: Given<{ node: NewNode }>) {
     const { board } = design;
     const given = record(edit, "node");
     const { id = freshId("n_", board), name } = given;
@@ -37,7 +51,7 @@ export const nodeHandlers = {
     return { ok: true, design: { ...design, board: [...board, node.data] }, id };
   },
 
-  "node.update"(design, edit) {
+  "node.update"(design, edit: Given<{ id: string; patch: NodePatch }>) {
     const old = byId(design.board).get(edit.id);
     if (!old) return fail(`no object with id ${edit.id}`);
     const { id, key, ...fields } = record(edit, "patch");
@@ -49,7 +63,7 @@ export const nodeHandlers = {
     return { ok: true, design: shared, id: old.id };
   },
 
-  "node.remove"(design, edit) {
+  "node.remove"(design, edit: Given<{ id: string }>) {
     return { ok: true, design: { ...design, board: without(design.board, ({ id }) => id === edit.id) } };
   },
 } satisfies HandlerTable;
@@ -65,7 +79,9 @@ function newAnimations(given: unknown): unknown {
   });
 }
 
-const ANIMATION_FIELDS = ["description", "frames", "fps", "loop", "holds", "events", "use", "move"];
+const ANIMATION_FIELDS = ["description", "frames", "fps", "loop", "holds", "events", "use", "move"] as const;
+
+type AnimationFields = Patch<Pick<z.input<typeof Animation>, (typeof ANIMATION_FIELDS)[number]>>;
 
 /** What an edit may say about an animation beside its name. Its pictures have edits of their own. */
 function animationFields(from: Fields): Fields {
@@ -78,7 +94,7 @@ const FACING_SHEETS = ["sheet", "side", "up"] as const;
 type Frames = Pick<AnimationVersion, (typeof FACING_SHEETS)[number]>;
 
 export const animationHandlers = {
-  "animation.upsert"(design, edit) {
+  "animation.upsert"(design, edit: Given<{ nodeId: string; id?: string; name: string } & AnimationFields>) {
     const node = byId(design.board).get(edit.nodeId);
     if (!node) return fail(`no object with id ${edit.nodeId}`);
     const { animations } = node;
@@ -103,24 +119,26 @@ export const animationHandlers = {
     return { ok: true, design: { ...design, board }, id: animation.id };
   },
 
-  "animation.remove"(design, edit) {
+  "animation.remove"(design, edit: Given<{ nodeId: string; id: string }>) {
     const node = byId(design.board).get(edit.nodeId);
     if (!node) return fail(`no object with id ${edit.nodeId}`);
     const animations = without(node.animations, ({ id }) => id === edit.id);
     return { ok: true, design: { ...design, board: put(design.board, { ...node, animations }) } };
   },
 
-  "animation.sheet": onAnimation((animation, { facing, sheet = null }) => {
-    const slot = facing === "side" || facing === "up" ? facing : "sheet";
-    return patched(animation, { [slot]: sheet });
-  }),
+  "animation.sheet": onAnimation<{ facing?: Facing; sheet?: z.input<typeof SpriteSheetRef> | null }>(
+    (animation, { facing, sheet = null }) => {
+      const slot = facing === "side" || facing === "up" ? facing : "sheet";
+      return patched(animation, { [slot]: sheet });
+    },
+  ),
 
-  "animation.keep": onAnimation((animation) => ({
+  "animation.keep": onAnimation<object>((animation) => ({
     ...animation,
     versions: keptVersions(animation, animation.versions),
   })),
 
-  "animation.restore": onAnimation((animation, edit) => {
+  "animation.restore": onAnimation<{ version: number }>((animation, edit) => {
     const version = animation.versions.find((_, index) => index === edit.version);
     if (!version) return fail(`${animation.name} has no earlier version ${edit.version}`);
     const others = animation.versions.filter((other) => other !== version);
@@ -130,7 +148,9 @@ export const animationHandlers = {
 } satisfies HandlerTable;
 
 /** An edit of one animation, answered with its id unless `change` refuses. */
-function onAnimation(change: (animation: Animation, edit: Edit) => Animation | Failure): EditHandler {
+function onAnimation<EditFields extends object>(
+  change: (animation: Animation, edit: Given<EditFields>) => Animation | Failure,
+): EditHandler<{ nodeId: string; id: string } & EditFields> {
   return (design, edit) => {
     const node = byId(design.board).get(edit.nodeId);
     const animation = node && byId(node.animations).get(edit.id);
@@ -182,8 +202,10 @@ export function resampleHolds(holds: readonly number[], to: number): number[] {
   return Array.from({ length: Math.max(0, to) }, (_, index) => holds[Math.round((index * last) / lastNew)] as number);
 }
 
+type AnimationEdit = Extract<Edit, { type: "animation.upsert" }>;
+
 /** Adds a preset's animation to an object, or a new one without a preset. */
-export function presetAnimationEdit(node: BoardNode, preset?: AnimationPreset): Edit {
+export function presetAnimationEdit(node: BoardNode, preset?: AnimationPreset): AnimationEdit {
   const base = preset?.name ?? "new_animation";
   const name = freeName(node, base, base);
   if (!preset) return { type: "animation.upsert", nodeId: node.id, name };
@@ -201,7 +223,7 @@ export function presetAnimationEdit(node: BoardNode, preset?: AnimationPreset): 
 }
 
 /** Adds an animation that follows a move, built-in or own. */
-export function moveAnimationEdit(node: BoardNode, move: string): Edit {
+export function moveAnimationEdit(node: BoardNode, move: string): AnimationEdit {
   const own = ownMoveInfo(move);
   const known = own ?? motionMove(move);
   const base = own ? ownMoveSlug(own) : move;

@@ -1,36 +1,39 @@
+import type { z } from "zod";
 import { byId } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { Rig, RigAnim, type RigView } from "../design/records/rig.ts";
 import { RigPart } from "../design/records/rig-part.ts";
 import { patched, put, without } from "../design/write.ts";
+import type { Fields } from "../record.ts";
 import { animProblems, rigProblems } from "../rig/validate.ts";
-import { type Edit, type EditHandler, type Failure, fail, type HandlerTable, issues, pick, record } from "./edit.ts";
+import { type EditHandler, type Failure, fail, type Given, type HandlerTable, issues, pick, record } from "./edit.ts";
 
 /** A rig's side view is the rig itself; its front and back views have parts and clips of their own. */
 type Side = Rig | RigView;
+type ViewFacing = keyof NonNullable<Rig["views"]>;
 
 export const rigHandlers = {
-  "rig.set": onObject((node, { rig: given }) => {
+  "rig.set": onObject<{ rig: z.input<typeof Rig> | null }>((node, { rig: given }) => {
     if (given === null) return patched(node, { rig: null });
     const rig = Rig.safeParse(given);
     if (!rig.success) return fail(issues(rig.error.issues, "rig"));
     return refusal("rig", rigProblems(rig.data)) ?? { ...node, rig: rig.data };
   }),
 
-  "rig.anim": onSide((side, edit) => {
+  "rig.anim": onSide<{ anim: z.input<typeof RigAnim> }>((side, edit) => {
     const anim = RigAnim.safeParse(edit.anim);
     if (!anim.success) return fail(issues(anim.error.issues, "anim"));
     anim.data.keys.sort((a, b) => a.t - b.t);
     return refusal("anim", animProblems(side, anim.data)) ?? { ...side, anims: putByName(side.anims, anim.data) };
   }),
 
-  "rig.anim.remove": onObject((node, edit) => {
+  "rig.anim.remove": onObject<{ name: string; facing?: ViewFacing }>((node, edit) => {
     const side = node.rig && sideOf(node.rig, edit.facing);
     if (!side?.anims.some((anim) => anim.name === edit.name)) return noneNamed("animation", node, edit);
     return withSide(node, edit, { ...side, anims: without(side.anims, (anim) => anim.name === edit.name) });
   }),
 
-  "rig.part": onSide((side, edit, node) => {
+  "rig.part": onSide<{ part: { name: string } & Partial<z.input<typeof RigPart>> }>((side, edit, node) => {
     const given = record(edit, "part");
     const old = side.parts.find((part) => part.name === given.name);
     const part = RigPart.safeParse({ ...old, ...pick(given, Object.keys(given)) });
@@ -39,7 +42,7 @@ export const rigHandlers = {
     return refusal("rig", rigProblems(withSide(node, edit, changed).rig as Rig)) ?? changed;
   }),
 
-  "rig.part.remove": onObject((node, edit) => {
+  "rig.part.remove": onObject<{ name: string; facing?: ViewFacing }>((node, edit) => {
     const { name } = edit;
     const side = node.rig && sideOf(node.rig, edit.facing);
     if (!side?.parts.some((part) => part.name === name)) return noneNamed("part", node, edit);
@@ -66,7 +69,7 @@ function sideOf(rig: Rig, facing: unknown): Side | undefined {
 }
 
 /** The object with another side in the place of the one that the edit means. */
-function withSide(node: BoardNode, { facing }: Edit, side: Side): BoardNode {
+function withSide(node: BoardNode, { facing }: Fields, side: Side): BoardNode {
   const rig = node.rig as Rig;
   return { ...node, rig: facing ? { ...rig, views: { ...rig.views, [facing as string]: side } } : { ...rig, ...side } };
 }
@@ -77,7 +80,9 @@ function facingWords(facing: unknown): string {
 }
 
 /** An edit of one object, answered with its id unless `change` refuses. */
-function onObject(change: (node: BoardNode, edit: Edit) => BoardNode | Failure): EditHandler {
+function onObject<EditFields extends object>(
+  change: (node: BoardNode, edit: Given<EditFields>) => BoardNode | Failure,
+): EditHandler<{ nodeId: string } & EditFields> {
   return (design, edit) => {
     const node = byId(design.board).get(edit.nodeId);
     if (!node) return fail(`no object with id ${edit.nodeId}`);
@@ -88,7 +93,9 @@ function onObject(change: (node: BoardNode, edit: Edit) => BoardNode | Failure):
   };
 }
 
-function onSide(change: (side: Side, edit: Edit, node: BoardNode) => Side | Failure): EditHandler {
+function onSide<EditFields extends object>(
+  change: (side: Side, edit: Given<EditFields>, node: BoardNode) => Side | Failure,
+): EditHandler<{ nodeId: string; facing?: ViewFacing } & EditFields> {
   return onObject((node, edit) => {
     if (!node.rig) return fail(`${node.name} has no rig (set one first)`);
     const side = sideOf(node.rig, edit.facing);
@@ -107,6 +114,6 @@ function refusal(path: string, problems: readonly string[]): Failure | undefined
   return problems.length > 0 ? fail(problems.map((problem) => `${path}.${problem}`).join("; ")) : undefined;
 }
 
-function noneNamed(what: "animation" | "part", node: BoardNode, { name, facing }: Edit): Failure {
+function noneNamed(what: "animation" | "part", node: BoardNode, { name, facing }: Fields): Failure {
   return fail(`${node.name} has no rig ${what} "${name}"${facing ? ` ${facingWords(facing)}` : ""}`);
 }

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import { Design } from "../design/design.ts";
 import { cellsOf } from "../scale/sizes.ts";
-import type { Edit } from "./edit.ts";
 import { applyScale, heightEdit, type ScalePatch, toCells } from "./scale.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 
@@ -13,7 +12,7 @@ const design = Design.parse({
   },
 });
 
-const scale = (patch: unknown): Edit => ({ type: "style.scale", patch });
+const scale = (patch: unknown) => ({ type: "style.scale", patch });
 
 test("the scale changes without naming an entity", () => {
   const result = proveOk(design, scale({ tile: 32, player: { object: null } }));

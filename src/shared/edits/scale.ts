@@ -11,10 +11,10 @@ import { round4 } from "../numbers.ts";
 import { isRecord } from "../record.ts";
 import { type ResolvedScale, scaleOf } from "../scale/resolve.ts";
 import { followsPlayerHeight } from "../scale/sizes.ts";
-import { type Edit, type Failure, fail, type HandlerTable, issues, record } from "./edit.ts";
+import { type Edit, type Failure, fail, type Given, type HandlerTable, issues, type Patch, record } from "./edit.ts";
 
 export const scaleHandlers = {
-  "style.scale"(design, edit) {
+  "style.scale"(design, edit: Given<{ patch: ScalePatch }>) {
     const patch: ScalePatch = record(edit, "patch");
     for (const part of ["player", "movement"] as const)
       if (patch[part] != null && !isRecord(patch[part])) return fail(`patch.${part} must be a record`);
@@ -56,8 +56,6 @@ function unknownAbilities({ movement }: ScaleContract): string[] {
 const OBJECT_CELLS = { min: 0.25, max: 24 };
 const PLAYER_CELLS = { min: 0.25, max: 12 };
 
-/** A value sets its field, null clears it, a field left out stays as it is. */
-type Patch<T> = { [Field in keyof T]?: T[Field] | null };
 type Contract = z.input<typeof ScaleContract>;
 export type ScalePatch = Patch<Omit<Contract, "player" | "movement">> & {
   player?: Patch<NonNullable<Contract["player"]>> | null;
@@ -78,11 +76,6 @@ export function toCells(px: number, tile: number): number | null {
   const twentieths = Math.round((px / tile) * 20) / 20;
   const cells = Math.round(twentieths * tile) === px ? twentieths : round4(px / tile);
   return within(cells, OBJECT_CELLS) ? cells : null;
-}
-
-/** Gives a patch its type: an edit's fields have none. */
-export function scalePatch(patch: ScalePatch): ScalePatch {
-  return patch;
 }
 
 /** Changes the scale contract and carries the objects along. Throws the validator's error for an invalid contract. */
@@ -157,7 +150,7 @@ export function heightEdit(design: Design, nodeId: string, cells: number | null)
   if (!node || !followsPlayerHeight(design, node))
     return { type: "node.update", id: nodeId, patch: { cells, size: null } };
   const h = cells === null ? null : Math.min(PLAYER_CELLS.max, Math.max(PLAYER_CELLS.min, cells));
-  return { type: "style.scale", patch: scalePatch({ player: { h } }) };
+  return { type: "style.scale", patch: { player: { h } } };
 }
 
 function within(value: number, { min, max }: { min: number; max: number }): boolean {

@@ -1,16 +1,17 @@
+import type { z } from "zod";
 import { byId, byKey } from "../design/lookup.ts";
 import type { AnimEvent } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { Sound } from "../design/records/sound.ts";
 import { each, put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import { fail, freshId, type HandlerTable, issues } from "./edit.ts";
+import { fail, freshId, type Given, type HandlerTable, issues } from "./edit.ts";
 
 /** The audio files that a sound may name. Paths in a design come from outside and must not lead anywhere else. */
 export const UPLOAD_FILE = /^\.plumora\/sounds\/[A-Za-z0-9_-]+\.(wav|ogg|mp3)$/;
 
 export const soundHandlers = {
-  "sound.upsert"(design, edit) {
+  "sound.upsert"(design, edit: Given<{ sound: Omit<z.input<typeof Sound>, "id"> & { id?: string } }>) {
     const { sounds } = design;
     const given = isRecord(edit.sound) ? edit.sound : {};
     const id = typeof given.id === "string" ? given.id : "";
@@ -42,7 +43,7 @@ export const soundHandlers = {
     return { ok: true, design: { ...design, board, sounds: put(sounds, sound) }, id: sound.id, warnings };
   },
 
-  "sound.remove"(design, edit) {
+  "sound.remove"(design, edit: Given<{ key: string }>) {
     const sounds = without(design.sounds, (sound) => sound.key === edit.key);
     return sounds === design.sounds ? fail(`no sound "${edit.key}"`) : { ok: true, design: { ...design, sounds } };
   },

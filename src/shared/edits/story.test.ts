@@ -38,7 +38,7 @@ test("an upsert replaces an element whole and keeps its id, or adds it with an i
   expect(proveOk(smallGame, entry("new")).id).toMatch(/^lo_./);
 });
 
-test.each<[Edit, string | RegExp]>([
+test.each<[object, string | RegExp]>([
   [character("mia", { id: "ch_mara" }), 'the character ch_mara has the key "mara"; a key can\'t be changed'],
   [entry("city", { id: "lo_town" }), 'the world entry lo_town has the key "town"; a key can\'t be changed'],
   [character("Red Vial"), "character.key: lowercase snake_case, e.g. red_vial"],

@@ -6,14 +6,17 @@ import { Character, type ElementRef, LoreEntry } from "../design/records/story.t
 import { hasElement, missingRef, refsOf, sameRef } from "../design/story-refs.ts";
 import { each, patched, put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
-import { type Failure, fail, freshId, type HandlerTable, issues } from "./edit.ts";
+import { type Failure, fail, freshId, type Given, type HandlerTable, issues } from "./edit.ts";
+
+/** An element as an edit gives it: a new one has no id yet. */
+type Unnumbered<Schema extends z.ZodType> = Omit<z.input<Schema>, "id"> & { id?: string };
 
 /**
  * Characters and world entries. Undoing can leave links, pins and parents that point at nothing. An element may keep
  * those it has, or its page could not be edited any more; only new ones are refused.
  */
 export const storyHandlers = {
-  "character.upsert"(design, edit) {
+  "character.upsert"(design, edit: Given<{ character: Unnumbered<typeof Character> }>) {
     const read = readElement(Character, design.characters, edit.character, "character", "ch_");
     if (!read.ok) return read;
     const { element: character, stored } = read;
@@ -23,14 +26,14 @@ export const storyHandlers = {
     return { ok: true, design: shareConcept(changed, "character", character, stored), id: character.id };
   },
 
-  "character.remove"(design, edit) {
+  "character.remove"(design, edit: Given<{ key: string }>) {
     const { key } = edit;
     const characters = without(design.characters, (character) => character.key === key);
     if (characters === design.characters) return fail(`no character "${key}"`);
     return { ok: true, design: withoutRefs({ ...design, characters }, { kind: "character", key: key as string }) };
   },
 
-  "lore.upsert"(design, edit) {
+  "lore.upsert"(design, edit: Given<{ entry: Unnumbered<typeof LoreEntry> }>) {
     const read = readElement(LoreEntry, design.lore, edit.entry, "world entry", "lo_");
     if (!read.ok) return read;
     const { element: entry, stored } = read;
@@ -46,7 +49,7 @@ export const storyHandlers = {
     return { ok: true, design: shareConcept(changed, "lore", entry, stored), id: entry.id };
   },
 
-  "lore.remove"(design, edit) {
+  "lore.remove"(design, edit: Given<{ key: string }>) {
     const removed = byKey(design.lore).get(edit.key);
     if (!removed) return fail(`no world entry "${edit.key}"`);
     const { key, parent = null } = removed;

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
 import type { Style } from "../design/records/style.ts";
-import type { Edit } from "./edit.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { picture, smallGame } from "./testing/small-game.ts";
 
@@ -62,12 +61,12 @@ test("style references are added last and removed by picture", () => {
 const ids = (list: readonly { id: string }[]) => list.map(({ id }) => id);
 const pictures = (prefix: string, count: number) => Array.from({ length: count }, (_, n) => picture(`${prefix}${n}`));
 
-function look(id: string, fields: Record<string, unknown> = {}): Edit {
+function look(id: string, fields: Record<string, unknown> = {}) {
   return { type: "snapshot.upsert", snapshot: { id, name: "Candlelit", createdAt: "2025-03-01T10:00:00Z", ...fields } };
 }
 
-function after(start: Design, ...edits: Edit[]): Design {
-  return edits.reduce((design, edit) => proveOk(design, edit).design, start);
+function after(start: Design, ...edits: object[]): Design {
+  return edits.reduce<Design>((design, edit) => proveOk(design, edit).design, start);
 }
 
 test("a look in use gives the game its style, and its pictures as references", () => {
@@ -140,7 +139,7 @@ test("a new concept sheet puts the old one first among eight earlier ones, and r
   ]);
   expect(drawn.characters[0]?.concept?.id).toBe("sheet9");
 
-  const back = after(drawn, sheets[5] as Edit);
+  const back = after(drawn, sheets[5] as object);
   expect(keeper(back)).toEqual([
     "sheet5",
     "sheet9",
@@ -184,7 +183,7 @@ test("pictures are pinned, moved in their place and unpinned; the moodboard hold
   expect(ids(few.style.moodboard)).toEqual(["pin_0", "pin_2"]);
 });
 
-test.each<[Edit, string | RegExp]>([
+test.each<[object, string | RegExp]>([
   [{ type: "snapshot.upsert" }, /^: /],
   [look("snap_a", { palette: ["red"] }), "palette.0: a hex colour like #7ac74f"],
   [{ type: "snapshot.use", id: "snap_none" }, "no snapshot snap_none"],

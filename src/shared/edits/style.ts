@@ -1,20 +1,39 @@
 /** The game's look, all but its scale: the style's own fields, and the snapshots, pins and sheets that steer it. */
+import type { z } from "zod";
 import { kept, sheetToStory } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
 import { ImageRef } from "../design/records/image.ts";
 import { ArtBible, MoodPin, Snapshot, type Style } from "../design/records/style.ts";
+import type { UiTheme } from "../design/records/ui-theme.ts";
 import { patched, put, without } from "../design/write.ts";
 import { shotsByRank } from "../look/look-in-use.ts";
 import { MOODBOARD_MAX } from "../look/moodboard.ts";
-import { type EditResult, fail, type HandlerTable, issues, list, pick, record, text } from "./edit.ts";
+import {
+  type EditResult,
+  fail,
+  type Given,
+  type HandlerTable,
+  issues,
+  list,
+  type Patch,
+  pick,
+  record,
+  text,
+} from "./edit.ts";
 import { keepSizes } from "./scale.ts";
 
 const BIBLE_FIELDS = ["line", "shading", "proportions"] as const;
 const BIBLE_MAX = 240;
 
+type StyleFields = Patch<Pick<Style, "preset" | "camera" | "reference" | "fit">> &
+  Partial<Pick<Style, "direction" | "palette" | "quality" | "backdropReferences">> & {
+    bible?: Partial<ArtBible> | null;
+    ui?: Patch<UiTheme> | null;
+  };
+
 export const styleHandlers = {
-  "style.set"(design, edit) {
+  "style.set"(design, edit: Given<StyleFields>) {
     const { fit } = edit;
     if (fit != null && !(typeof fit === "number" && fit >= 0 && fit <= 1)) return fail("fit is from 0 to 1");
     let style = patched(design.style, pick(edit, ["preset", "camera", "reference", "fit"]));
@@ -42,12 +61,12 @@ export const styleHandlers = {
     return withStyle(design, style);
   },
 
-  "style.addReference"(design, edit) {
+  "style.addReference"(design, edit: Given<{ image: z.input<typeof ImageRef> }>) {
     const references = [...design.style.references, edit.image as ImageRef]; // validated with the design
     return withStyle(design, { ...design.style, references });
   },
 
-  "style.removeReference"(design, edit) {
+  "style.removeReference"(design, edit: Given<{ id: string }>) {
     const references = without(design.style.references, ({ id }) => id === edit.id);
     return withStyle(design, { ...design.style, references });
   },
@@ -63,7 +82,7 @@ const REFERENCES_FROM_LOOK = 12;
 
 /** What steers a game's look: snapshots, the moodboard, and each character's concept sheet. */
 export const looksHandlers = {
-  "snapshot.upsert"(design, edit) {
+  "snapshot.upsert"(design, edit: Given<{ snapshot: z.input<typeof Snapshot> }>) {
     const valid = Snapshot.safeParse(edit.snapshot);
     if (!valid.success) return fail(issues(valid.error.issues));
     const snapshot = valid.data;
@@ -74,14 +93,14 @@ export const looksHandlers = {
     return withStyle(design, inUse === snapshot.id ? usingLook(style, snapshot) : style, snapshot.id);
   },
 
-  "snapshot.remove"(design, edit) {
+  "snapshot.remove"(design, edit: Given<{ id: string }>) {
     const { style } = design;
     if (!byId(style.snapshots).has(edit.id)) return fail(`no snapshot ${edit.id}`);
     const snapshots = without(style.snapshots, ({ id }) => id === edit.id);
     return withStyle(design, patched(style, { snapshots, ...(style.snapshot === edit.id && { snapshot: null }) }));
   },
 
-  "snapshot.use"(design, edit) {
+  "snapshot.use"(design, edit: Given<{ id: string }>) {
     const snapshot = byId(design.style.snapshots).get(edit.id);
     if (!snapshot) return fail(`no snapshot ${edit.id}`);
     if (!snapshot.shots.some((shot) => shot.image))
@@ -89,7 +108,7 @@ export const looksHandlers = {
     return withStyle(design, usingLook(design.style, snapshot), snapshot.id);
   },
 
-  "node.sheet"(design, edit) {
+  "node.sheet"(design, edit: Given<{ id: string; sheet: z.input<typeof ImageRef> | null }>) {
     const node = byId(design.board).get(edit.id);
     if (!node) return fail(`no object with id ${edit.id}`);
     if (edit.sheet === null) {
@@ -105,7 +124,7 @@ export const looksHandlers = {
     return { ok: true, design: sheetToStory(changed, drawn, sheet.data), id: node.id };
   },
 
-  "mood.pin"(design, edit) {
+  "mood.pin"(design, edit: Given<{ pins: readonly z.input<typeof MoodPin>[] }>) {
     let { moodboard } = design.style;
     for (const given of list(edit, "pins")) {
       const pin = MoodPin.safeParse(given);
@@ -117,7 +136,7 @@ export const looksHandlers = {
     return withStyle(design, { ...design.style, moodboard });
   },
 
-  "mood.unpin"(design, edit) {
+  "mood.unpin"(design, edit: Given<{ ids: readonly string[] }>) {
     const { style } = design;
     const ids = new Set(edit.ids === undefined ? [] : list(edit, "ids"));
     const moodboard = without(style.moodboard, ({ id }) => ids.has(id));

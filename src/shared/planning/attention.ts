@@ -10,6 +10,7 @@ import { counted, listed } from "../words.ts";
 import { newCharacterEdits } from "./character-edits.ts";
 import { conceptChanges, conceptReason, keepConceptEdit } from "./concepts.ts";
 import { type EstimateJob, estimate, facingsOf, missingFacings } from "./estimate.ts";
+import { isAnimationJob, isJobOf, jobKey } from "./generating.ts";
 import { claimEdits, waitingCharacter } from "./join-story.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, rigOutdated } from "./outdated.ts";
 import { characterOf, isPlayer, objectRole } from "./roles.ts";
@@ -65,19 +66,13 @@ export type AttentionInput = {
 };
 
 export function isBusy(objectId: string, busy?: Busy): boolean {
-  if (!busy?.size) return false;
-  return busy.has(objectId) || hasKey(busy, `${objectId}:`);
+  return !!busy?.size && [...busy].some((key) => isJobOf(objectId, key));
 }
 
 /** Whether frames are being made for any of an object's animations. */
 export function framesBusy(objectId: string, busy?: Busy): boolean {
-  const others = ["rig", "terrain", "sheet"].map((job) => `${objectId}:${job}`);
-  return !!busy?.size && [...busy].some((key) => key.startsWith(`${objectId}:`) && !others.includes(key));
-}
-
-function hasKey(busy: Busy, start: string): boolean {
-  for (const key of busy) if (key.startsWith(start)) return true;
-  return false;
+  const others = [jobKey.concept, jobKey.sheet, jobKey.rig, jobKey.terrain].map((job) => job(objectId));
+  return !!busy?.size && [...busy].some((key) => isJobOf(objectId, key) && !others.includes(key));
 }
 
 export function problemsOf(design: Design, object: BoardNode, problems: readonly Problem[]): Problem[] {
@@ -157,7 +152,7 @@ function problemItems(design: Design, object: BoardNode, { problems = [] }: Atte
 
 function conceptItems(design: Design, object: BoardNode, { busy, model }: AttentionInput): AttentionItem[] {
   const { id, image } = object;
-  if (busy?.has(id)) return [];
+  if (busy?.has(jobKey.concept(id))) return [];
   const draw = (label: string) => paid(design, label, { kind: "concepts", ids: [id] }, model);
   const base = { id: "concept", stage: "concept", severity: "warning" } as const;
   if (!image) {
@@ -179,7 +174,7 @@ export function keepAsIs(edits: Edit[]): AttentionAction {
 
 function rigItems(design: Design, object: BoardNode, { busy, model }: AttentionInput): AttentionItem[] {
   const { id, image } = object;
-  if (!image || busy?.has(`${id}:rig`)) return [];
+  if (!image || busy?.has(jobKey.rig(id))) return [];
   const cut = (label: string) =>
     cutActions(design, object, paid(design, label, { kind: "parts", id }, model, cuttable(design, object)), model);
   const base = { stage: "rig", severity: "warning" } as const;
@@ -206,7 +201,8 @@ function rigItems(design: Design, object: BoardNode, { busy, model }: AttentionI
 function frameItems(design: Design, object: BoardNode, { busy, model }: AttentionInput): AttentionItem[] {
   const { id, image, animations } = object;
   if (!image || animations.length === 0 || formatOf(object) !== "sprite") return [];
-  const idle = animations.filter((animation) => !busy?.size || !hasKey(busy, `${id}:${animation.id}:`));
+  const jobs = [...(busy ?? [])];
+  const idle = animations.filter((animation) => !jobs.some((key) => isAnimationJob(id, animation.id, key)));
   const old = new Set(outdatedAnimations(object, facingsOf(design, object)));
   const outdated = idle.filter((animation) => old.has(animation));
   const undrawn = idle.filter((animation) => missingFacings(design, object, animation).length > 0);

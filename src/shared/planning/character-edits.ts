@@ -55,7 +55,7 @@ export function newCharacterEdits(design: Design, object: BoardNode): EditPlan {
   const { id, key, name } = object;
   const former = charactersOf(design, id);
   const character = { id: "", key: slugKey(key || name, characterKeys(design.characters), "key"), name, object: id };
-  const edits = [
+  const edits: Edit[] = [
     ...former.map(unplayed),
     { type: "character.upsert", character },
     ...drawnAfter(design, object, character),
@@ -99,7 +99,7 @@ export function playsEdits(design: Design, object: BoardNode, characterId?: stri
   if (chosen.object === object.id) return done([]);
   const others = former.filter(({ id }) => id !== chosen.id);
   const before = byId(design.board).get(chosen.object);
-  const edits = [
+  const edits: Edit[] = [
     ...others.map(unplayed),
     ...(before && isFrom(before, chosen) ? [setFrom(before, null)] : []),
     { type: "character.upsert", character: { ...chosen, object: object.id } },
@@ -119,7 +119,7 @@ function isFrom({ from }: BoardNode, { key }: Drawn): boolean {
   return from?.kind === "character" && from.key === key;
 }
 
-function setFrom({ id }: BoardNode, from: { [field: string]: unknown } | null): Edit {
+function setFrom({ id }: BoardNode, from: BoardNode["from"] | null): Edit {
   return { type: "node.update", id, patch: { from } };
 }
 

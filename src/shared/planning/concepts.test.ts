@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { Design } from "../design/design.ts";
+import type { NodePatch } from "../edits/nodes.ts";
 import {
   conceptBatches,
   conceptChanges,
@@ -49,17 +50,17 @@ test("the hashes that drawn pictures carry never change", () => {
 
 test("a picture is out of date once what it was drawn from changed, until it is kept", () => {
   const plain = board(thing("Fox", "creature", { imagePrompt: "red", image: cutPicture("img") }));
-  const change = (design: Design, edit: object) => applied(design, [{ type: "node.update", id: "n_fox", ...edit }]);
+  const change = (design: Design, patch: NodePatch) => applied(design, [{ type: "node.update", id: "n_fox", patch }]);
   const changes = (design: Design) => conceptChanges(design, object(design, "Fox"));
   const keep = (design: Design) => applied(design, [keepConceptEdit(design, object(design, "Fox")) as never]);
-  expect(changes(change(plain, { patch: { imagePrompt: "blue" } }))).toEqual([]); // it never said what it was drawn from
+  expect(changes(change(plain, { imagePrompt: "blue" }))).toEqual([]); // it never said what it was drawn from
   const kept = keep(plain);
-  expect(changes(change(kept, { patch: { description: "It bites.", cells: 2 } }))).toEqual([]);
-  const both = applied(change(kept, { patch: { imagePrompt: "blue" } }), [{ type: "style.set", direction: "Dark." }]);
+  expect(changes(change(kept, { description: "It bites.", cells: 2 }))).toEqual([]);
+  const both = applied(change(kept, { imagePrompt: "blue" }), [{ type: "style.set", direction: "Dark." }]);
   expect(changes(both)).toEqual(["brief", "style"]);
   expect(changes(keep(both))).toEqual([]);
-  const old = { ...object(both, "Fox").image, inputs: { brief: "00000000", style: "00000000" } };
-  expect(changes(change(both, { patch: { image: old } }))).toEqual(["style"]);
+  const old = { ...cutPicture("img"), inputs: { brief: "00000000", style: "00000000" } };
+  expect(changes(change(both, { image: old }))).toEqual(["style"]);
   expect([["brief"], ["brief", "style"], []].map((list) => conceptReason(list as never))).toEqual([
     "What it looks like changed since it was drawn.",
     "What it looks like and the style changed since it was drawn.",

@@ -1,7 +1,34 @@
 import type { Design } from "../design/design.ts";
 import { byId, byKey } from "../design/lookup.ts";
+import type { Facing } from "../design/records/primitives.ts";
+import type { ElementRef } from "../design/records/story.ts";
+import type { SnapshotShot } from "../design/records/style.ts";
+import { refKey } from "../design/story-refs.ts";
 
-/** What is being made, in words. Running jobs go by keys: "n_ab12cd:a_cd34ef:side" is one view of an object's animation. */
+/** The keys that running jobs go by. They also stand in files: a job that an earlier studio left is known by its key. */
+export const jobKey = {
+  cover: "cover",
+  styleFrame: "style",
+  objectPlan: "objects:plan",
+  shot: (snapshotId: string, kind: SnapshotShot["kind"]) => `snapshot:${snapshotId}:${kind}`,
+  story: (ref: ElementRef) => `story:${refKey(ref)}`,
+  sound: (id: string) => `sound:${id}`,
+  concept: (objectId: string) => objectId,
+  sheet: (objectId: string) => `${objectId}:sheet`,
+  rig: (objectId: string) => `${objectId}:rig`,
+  terrain: (objectId: string) => `${objectId}:terrain`,
+  frames: (objectId: string, animationId: string, facing: Facing) => `${objectId}:${animationId}:${facing}`,
+};
+
+export function isJobOf(objectId: string, key: string): boolean {
+  return key === jobKey.concept(objectId) || key.startsWith(`${objectId}:`);
+}
+
+export function isAnimationJob(objectId: string, animationId: string, key: string): boolean {
+  return key.startsWith(`${objectId}:${animationId}:`);
+}
+
+/** What is being made, in words. */
 export function generatingName(design: Design, key: string): string {
   const { board, sounds, characters, lore, style } = design;
   const [first = "", second = "", third = ""] = key.split(":");

@@ -90,7 +90,7 @@ function join(design: Design) {
       keys.add(key);
       const role = object === player && crowned.size === 0 ? "player" : "npc";
       const bio = cutText(description, TEXT_MAX);
-      const character = { id: "", key, name: name.slice(0, NAME_MAX), role, object: id, bio, ...shown };
+      const character = { key, name: name.slice(0, NAME_MAX), role, object: id, bio, ...shown } as const;
       return [{ type: "character.upsert", character }];
     }
     const thing = thingName(name);
@@ -152,10 +152,12 @@ export function connectWorld(design: Design): Edit[] {
   const narrators = design.characters.filter(({ key, role, storyOnly, object }) => {
     return role === "narrator" && !storyOnly && !claimed.has(key) && !byId(design.board).has(object);
   });
-  const setAside = narrators.map((character) => ({
-    type: "character.upsert",
-    character: { ...character, storyOnly: true },
-  }));
+  const setAside = narrators.map(
+    (character): Edit => ({
+      type: "character.upsert",
+      character: { ...character, storyOnly: true },
+    }),
+  );
   return keepPlayer([...joined, ...setAside]);
 }
 

@@ -93,7 +93,7 @@ test("a new object has a name of its own, and a new player is the player", () =>
   const after = applied(design, [hero.edit]);
   expect(object(after, "Hero 2").id).toBe(hero.id);
   expect(after.style.scale.player.object).toBe(hero.id);
-  const name = (given?: string) => (newObjectEdit(design, prop, given).edit.node as { name: string }).name;
+  const name = (given?: string) => applied(design, [newObjectEdit(design, prop, given).edit]).board.at(-1)?.name;
   expect([name(), name(" "), name("x".repeat(70))]).toEqual(["New prop", "New object", `${"x".repeat(56)} 2`]);
 });
 

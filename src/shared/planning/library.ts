@@ -15,6 +15,7 @@ import {
   problemsOf,
   unknownToStory,
 } from "./attention.ts";
+import { isJobOf } from "./generating.ts";
 import { priceSettings } from "./prices.ts";
 import { characterOf, isPlayer, objectRole, type RoleId, roleInfo } from "./roles.ts";
 import { type NextStep, nextStep, type StageState, stageStates } from "./stage-states.ts";
@@ -111,7 +112,7 @@ function cardInputs(design: Design, object: BoardNode, input: LibraryInput): unk
 
 function jobsOf(objectId: string, busy?: Busy): string {
   if (!busy?.size) return "";
-  return [...busy].filter((key) => key === objectId || key.startsWith(`${objectId}:`)).join(" ");
+  return [...busy].filter((key) => isJobOf(objectId, key)).join(" ");
 }
 
 function makeCard(design: Design, object: BoardNode, input: LibraryInput): LibraryCard {

@@ -37,8 +37,7 @@ export function keepFramesEdits(object: BoardNode, animationIds?: readonly strin
       FACINGS.flatMap((facing): Edit[] => {
         const sheet = sheetFor(animation, facing);
         if (!sheet?.base || sheet.base === base) return [];
-        const edit = { type: "animation.sheet", nodeId: object.id, id: animation.id, facing };
-        return [{ ...edit, sheet: { ...sheet, base } }];
+        return [{ type: "animation.sheet", nodeId: object.id, id: animation.id, facing, sheet: { ...sheet, base } }];
       }),
     );
 }

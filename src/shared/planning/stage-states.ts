@@ -4,6 +4,7 @@ import type { Design } from "../design/design.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { type AttentionItem, type Busy, framesBusy, isBusy, rigParts } from "./attention.ts";
 import { sheetChanges } from "./concepts.ts";
+import { jobKey } from "./generating.ts";
 import { rigOutdated } from "./outdated.ts";
 import { formatCents } from "./prices.ts";
 import { type Stage, slotOf, takesSheet } from "./stages.ts";
@@ -44,19 +45,19 @@ export function stageStates(
   };
   if (takesSheet(object)) {
     const drawn = sheet && (sheetChanges(design, object).length > 0 ? "stale" : "made");
-    states.sheet = busy?.has(`${id}:sheet`) ? "busy" : (drawn ?? "empty");
+    states.sheet = busy?.has(jobKey.sheet(id)) ? "busy" : (drawn ?? "empty");
   }
   const isOld = items.some(({ stage, kind }) => stage === "concept" && kind === "concept");
   const concept = image && (isOld ? "stale" : "made");
-  states.concept = busy?.has(id) ? "busy" : (concept ?? "empty");
+  states.concept = busy?.has(jobKey.concept(id)) ? "busy" : (concept ?? "empty");
   if (isOn("rig")) states.rig = rigState(object, busy);
-  if (isOn("autotile")) states.autotile = busy?.has(`${id}:terrain`) ? "busy" : terrain?.sheet ? "made" : "empty";
+  if (isOn("autotile")) states.autotile = busy?.has(jobKey.terrain(id)) ? "busy" : terrain?.sheet ? "made" : "empty";
   if (isOn("animations")) states.animations = animationsState(design, object, items, busy);
   return states;
 }
 
 function rigState(object: BoardNode, busy?: Busy): StageState {
-  if (busy?.has(`${object.id}:rig`)) return "busy";
+  if (busy?.has(jobKey.rig(object.id))) return "busy";
   const { drawn, undrawn } = rigParts(object);
   if (drawn === 0) return "empty";
   if (undrawn > 0) return "partial";
@@ -102,7 +103,8 @@ export type NextStep = {
 const TONES = { problems: "problem", outdated: "stale", notDrawn: "todo", needsData: "todo" } as const;
 
 export function nextStep(items: readonly AttentionItem[], objectId: string, busy?: Busy): NextStep {
-  if (isBusy(objectId, busy)) return { text: busy?.has(objectId) ? "Drawing…" : "Working…", tone: "busy" };
+  if (isBusy(objectId, busy))
+    return { text: busy?.has(jobKey.concept(objectId)) ? "Drawing…" : "Working…", tone: "busy" };
   const item = firstOf(items);
   if (!item) return { text: "Ready", tone: "ready" };
   const [action] = item.actions;

@@ -5,6 +5,7 @@ import { formatOf, isDirectional } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { AssetFormat, NodeKind } from "../design/records/primitives.ts";
 import { type Edit, fail } from "../edits/edit.ts";
+import type { NodePatch } from "../edits/nodes.ts";
 import { presetAnimationEdit } from "../edits/nodes.ts";
 import { styleFor } from "../look/look-in-use.ts";
 import { isPixelArt } from "../look/styles.ts";
@@ -135,7 +136,7 @@ export function removeStageEdits(design: Design, object: BoardNode, stage: Optio
     case "animations": {
       if (isRigged(design, object))
         return fail(`${name}'s animations are its rig's moves: remove the rig to stop animating it`);
-      const edits = animations.map((animation) => ({ type: "animation.remove", nodeId: id, id: animation.id }));
+      const edits = animations.map((animation): Edit => ({ type: "animation.remove", nodeId: id, id: animation.id }));
       const drawn = drawnAnimations(object);
       return done(edits, [`${counted(animations.length, "animation")}${drawn > 0 ? ` (${drawn} drawn)` : ""} go`]);
     }
@@ -144,6 +145,6 @@ export function removeStageEdits(design: Design, object: BoardNode, stage: Optio
   }
 }
 
-function update({ id }: BoardNode, patch: { [field: string]: unknown }): Edit {
+function update({ id }: BoardNode, patch: NodePatch): Edit {
   return { type: "node.update", id, patch };
 }

@@ -109,7 +109,7 @@ test("applied to a new game, it sets the look, the scale and the movement in cel
 });
 
 test("what the game has of its own stays: notes, abilities, numbers", () => {
-  const abilities = [{ key: "tumble", kind: "roll", name: "Tumble", air: false, unlock: "$boots", value: 2 }];
+  const abilities = [{ key: "tumble", kind: "roll" as const, name: "Tumble", air: false, unlock: "$boots", value: 2 }];
   const numbers = [
     { key: "roll_time", value: 9 },
     { key: "mood", value: "calm" },

@@ -3,7 +3,7 @@ import sharp from "sharp";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { json, problem } from "../../../../test/generation-server.ts";
 import type { Outcome } from "../../../shared/art.ts";
-import type { Animation } from "../../../shared/design/records/animation.ts";
+import type { Animation, AnimEvent } from "../../../shared/design/records/animation.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { estimate } from "../../../shared/planning/estimate.ts";
 import { dataPath } from "../../games/game-folder.ts";
@@ -113,7 +113,7 @@ const CASES: Record<string, Case> = {
   },
   "the animation is deleted meanwhile, and brought back": {
     async act(game) {
-      const edit = { type: "animation.remove", nodeId: OBJECT, id: "a_walk" };
+      const edit = { type: "animation.remove", nodeId: OBJECT, id: "a_walk" } as const;
       before(game, "cutClipParts", () => game.session.edit(edit));
       const first = await animate(game, "walk");
       expect(animation(game, "walk")).toBeUndefined();
@@ -287,7 +287,7 @@ describe("what happens while an animation is filmed", () => {
     await using game = await gameWith(["attack"], { cells: 2 });
     before(game, "cutClipParts", async () => {
       await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
-      const events = [
+      const events: AnimEvent[] = [
         { frame: 3, type: "sound", name: "jump" },
         { frame: 0, type: "hit" },
       ];

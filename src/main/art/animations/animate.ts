@@ -6,7 +6,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import { formatOf, isDirectional } from "../../../shared/design/node-facts.ts";
 import { isOwnMove } from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
-import { fail } from "../../../shared/edits/edit.ts";
+import { type Edit, fail } from "../../../shared/edits/edit.ts";
 import { hasFrames, type LibraryMove, moveFor } from "../../../shared/moves/library.ts";
 import { facingsOf, guidedAnimation, missingFacings } from "../../../shared/planning/estimate.ts";
 import { cuttable } from "../../../shared/planning/stages.ts";
@@ -91,7 +91,7 @@ async function drawFirst(host: ArtHost, objectId: string): Promise<string | null
 async function keepFrames(host: ArtHost, nodeId: string, ids: ReadonlySet<string>): Promise<void> {
   const all = byId(host.design.board).get(nodeId)?.animations ?? [];
   const made = all.filter(({ id, sheet, side, up }) => ids.has(id) && (sheet || side || up));
-  const edits = made.map(({ id }) => ({ type: "animation.keep", nodeId, id }));
+  const edits = made.map(({ id }): Edit => ({ type: "animation.keep", nodeId, id }));
   if (edits.length > 0) await host.edit({ type: "batch", edits });
 }
 

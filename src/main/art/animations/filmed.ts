@@ -8,6 +8,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { clipsToFilm, partOfJump } from "../../../shared/planning/estimate.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { VIDEO_TAKES } from "../../../shared/planning/prices.ts";
 import { type ClipOrder, fetchClip, generateVideo } from "../../models/clips.ts";
 import { NO_ART } from "../../models/sending.ts";
@@ -40,7 +41,7 @@ const NO_JUMP = fail("it's cut from the clip of the jump, and there is none: ani
 export type Run = (job: Job<Done>) => Promise<Done>;
 
 export function keyOf(objectId: string, { animation, facing }: View): string {
-  return `${objectId}:${animation}:${facing}`;
+  return jobKey.frames(objectId, animation, facing);
 }
 
 /** Films animations, and says of each view what became of it. The parts of a jump come last: its one clip shows all of them. */

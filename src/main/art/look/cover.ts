@@ -1,6 +1,7 @@
 /** The picture on the front of the game's box. It stands in the project file, so the design's history knows nothing of it. */
 import type { Done } from "../../../shared/bridge.ts";
 import { lookFrame, STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { Cover } from "../../games/game-folder.ts";
 import { type CoverPictures, castOf, coverPrompt } from "../../prompts/game-pictures.ts";
@@ -9,7 +10,6 @@ import type { ArtHost } from "../road/art-host.ts";
 import { makeOne } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 
-const KEY = "cover";
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
 const COVER_CAST = 2;
@@ -29,8 +29,8 @@ export async function generateCover(host: ArtHost, idea = ""): Promise<Done & { 
   const refusal = await host.whyNot(undefined, { beside: true });
   if (refusal !== null) return { ok: false, error: refusal };
   const busy = { ok: false, error: "the cover is being drawn already" } as const;
-  const result = await makeOne<Done & { image?: { id: string } }>(host, KEY, busy, () =>
-    drawOne(host, COVER, [KEY], { title: host.design.title }, async (job, dataOf) => {
+  const result = await makeOne<Done & { image?: { id: string } }>(host, jobKey.cover, busy, () =>
+    drawOne(host, COVER, [jobKey.cover], { title: host.design.title }, async (job, dataOf) => {
       const { references, pictures } = await coverReferences(host);
       const prompt = coverPrompt(host.design, pictures, idea);
       return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true, dataOf });

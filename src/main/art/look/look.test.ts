@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { problem } from "../../../../test/generation-server.ts";
+import type { Character } from "../../../shared/design/records/story.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { pinWidth, placeNew } from "../../../shared/look/moodboard.ts";
 import { encodePng } from "../../imaging/files.ts";
@@ -157,7 +158,7 @@ test("concept art of the story leads to objects of the game", async () => {
     description: "She keeps the light.",
   });
   expect(game.design.characters[0]?.object).toBe(made?.id);
-  const { object, ...parted } = game.design.characters[0] ?? {}; // as an older game may have it
+  const { object, ...parted } = game.design.characters[0] as Character; // as an older game may have it
   await game.host.edit({ type: "character.upsert", character: parted });
   expect(await sendToLibrary(game.host, ada)).toMatchObject({ objectId: made?.id });
   expect(game.design.characters[0]?.object).toBe(made?.id);

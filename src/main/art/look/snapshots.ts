@@ -7,6 +7,7 @@ import { SNAPSHOT_SHOTS, type Snapshot, type SnapshotShot, type Style } from "..
 import { fail } from "../../../shared/edits/edit.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
 import { SPRITE_STYLES } from "../../../shared/look/styles.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { DEFAULT_SNAPSHOT_SHOTS, snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { library } from "../library/library.ts";
@@ -25,10 +26,6 @@ const NAME_LENGTH = 56;
 type Shot = { kind: ShotKind; caption?: string };
 type ShotAnswer = SnapshotAnswer["shots"][number];
 
-function shotKey(snapshotId: string, kind: ShotKind): string {
-  return `snapshot:${snapshotId}:${kind}`;
-}
-
 export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>("snapshot shot", (host, to, image) =>
   host.edit((live) => {
     const snapshot = byId(live.style.snapshots).get(to.snapshot);
@@ -45,7 +42,7 @@ async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Sh
   if (!asked) return { kind, ...fail(`no snapshot ${snapshotId}`) };
   const words = caption ?? asked.shots.find((shot) => shot.kind === kind)?.caption ?? "";
   const to = { snapshot: snapshotId, kind, caption: words };
-  const result = await drawOne(host, SNAPSHOT_SHOT, [shotKey(snapshotId, kind)], to, async (job, dataOf) => {
+  const result = await drawOne(host, SNAPSHOT_SHOT, [jobKey.shot(snapshotId, kind)], to, async (job, dataOf) => {
     const snapshot = snapshotOf(host, snapshotId) ?? asked;
     const references = await referencesFor(host, snapshot);
     const shown = { references: references.length > 0 };
@@ -111,8 +108,8 @@ export async function newSnapshot(host: ArtHost, request: SnapshotRequest): Prom
 /** Three at a time. Those that wait are marked as such. */
 async function drawShots(host: ArtHost, id: string, shots: readonly Shot[]): Promise<ShotAnswer[]> {
   const { generating } = host.session;
-  const waiting = (kind: ShotKind) => `${shotKey(id, kind)}:queued`;
-  const keys = shots.map(({ kind }) => [shotKey(id, kind), waiting(kind)]);
+  const waiting = (kind: ShotKind) => `${jobKey.shot(id, kind)}:queued`;
+  const keys = shots.map(({ kind }) => [jobKey.shot(id, kind), waiting(kind)]);
   return makeAll(
     host,
     keys.flat(),
@@ -140,7 +137,7 @@ export async function redrawShot(host: ArtHost, id: string, kind: ShotKind, capt
     return refused(`a snapshot has ${MOST_PICTURES} pictures at most`);
   }
   const busy: ShotAnswer = { kind, ...fail("already being drawn") };
-  const answer = await makeOne(host, shotKey(id, kind), busy, () =>
+  const answer = await makeOne(host, jobKey.shot(id, kind), busy, () =>
     drawShot(host, id, { kind, ...(caption !== undefined && { caption }) }),
   );
   return { ok: answer.ok, id, shots: [answer], ...(!answer.ok && { error: answer.error }) };

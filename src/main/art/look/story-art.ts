@@ -11,6 +11,7 @@ import { formOf, storyModule } from "../../../shared/design/story-modules.ts";
 import { elementOf, refKey } from "../../../shared/design/story-refs.ts";
 import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { characterConceptPrompt } from "../../prompts/concept-sheets.ts";
 import { loreConceptPrompt } from "../../prompts/world-concepts.ts";
@@ -26,10 +27,6 @@ const BUSY = { ok: false, error: "it's busy already" } as const;
 const MOST_STEPS = 8;
 
 const STORY_LENGTH = 600;
-
-function storyKey(ref: ElementRef): string {
-  return `story:${refKey(ref)}`;
-}
 
 function missing({ kind, key }: ElementRef): Failure {
   return fail(`no ${kind === "character" ? "character" : "world entry"} "${key}"`);
@@ -72,7 +69,7 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
   const refused = "type" in edit ? host.refusalOf(edit as Edit) : null;
   if (refused !== null) return fail(refused);
 
-  const key = storyKey(ref);
+  const key = jobKey.story(ref);
   return makeOne<Done>(host, key, BUSY, async () => {
     const result = await drawOne(host, STORY_CONCEPT, [key], ref, async (job, dataOf) => {
       const { design } = host;
@@ -146,7 +143,7 @@ export async function sendToLibrary(host: ArtHost, ref: ElementRef): Promise<Sen
   }
   if (form === "place") {
     const from = { kind: ref.kind, key: ref.key, image: concept };
-    return makeOne<Sent>(host, storyKey(ref), BUSY, () => addObjectsOfPlace(host, entry, from));
+    return makeOne<Sent>(host, jobKey.story(ref), BUSY, () => addObjectsOfPlace(host, entry, from));
   }
   const made = design.board.find(({ from }) => from && refKey(from) === refKey(ref));
   const kind = form === "creature" ? "creature" : thingKind(entry.type || storyModule(entry.kind).typeName);
@@ -175,7 +172,7 @@ async function sendAsObject(
     const result = await host.edit((live) => {
       const { sheet, sheetVersions } = byId(live.board).get(existing.id) ?? existing;
       const drawn = hasSheet && { sheet: concept, sheetVersions: kept(sheet, sheetVersions, concept) };
-      const update = { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
+      const update: Edit = { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
       return { type: "batch", edits: [...cast(live, ref, existing.id), update] };
     });
     return result.ok ? { ok: true, added: [existing.name], objectId: existing.id } : result;

@@ -5,13 +5,13 @@ import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { MoodPin } from "../../../shared/design/records/style.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
 import { MOOD_GAP } from "../../../shared/look/moodboard.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { moodboardReferences, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { makeAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 
-const KEY = "style";
 const WIDTH = 520;
 const HEIGHT = Math.round((WIDTH * 9) / 16);
 const PALETTE_COLOURS = 8;
@@ -29,7 +29,7 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
   if (refusal !== null) return { ok: false, error: refusal };
   // Two moments can be drawn at once: both are pinned, and the later one leads.
   const run = () =>
-    drawOne(host, STYLE_FRAME, [KEY], null, async (job, dataOf) => {
+    drawOne(host, STYLE_FRAME, [jobKey.styleFrame], null, async (job, dataOf) => {
       const { design } = host;
       const { preset, direction, palette, moodboard } = design.style;
       const references = moodboard.some((pin) => !pin.frame)
@@ -39,7 +39,7 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
       const prompt = snapshotPrompt(design, look, { kind: "level", caption }, { references: references.length > 0 });
       return draw(host, job, { prompt, noted: caption, references, aspectRatio: "16:9", dataOf });
     });
-  const [result] = await makeAll(host, [KEY], () => [{ keys: [KEY], run }]);
+  const [result] = await makeAll(host, [jobKey.styleFrame], () => [{ keys: [jobKey.styleFrame], run }]);
   return result?.ok ? { ok: true, imageId: result.image?.id } : (result as Extract<Done, { ok: false }>);
 }
 

@@ -4,6 +4,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { takesSheet } from "../../../shared/planning/stages.ts";
 import { conceptSheetPrompt, storyLineOf } from "../../prompts/concept-sheets.ts";
 import { promptOf } from "../../prompts/words.ts";
@@ -11,10 +12,6 @@ import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { makeOne } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import { referenceImages } from "./references.ts";
-
-function sheetKey(objectId: string): string {
-  return `${objectId}:sheet`;
-}
 
 export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet) =>
   host.edit({ type: "node.sheet", id, sheet }),
@@ -32,7 +29,7 @@ export async function drawConceptSheet(host: ArtHost, objectId: string): Promise
   const refusal = (await host.whyNot()) ?? host.refusalOf({ type: "node.sheet", id: objectId, sheet: ANY_PICTURE });
   if (refusal !== null) return failed(refusal);
 
-  const key = sheetKey(objectId);
+  const key = jobKey.sheet(objectId);
   return makeOne(host, key, failed("its sheet is already being drawn"), async () => {
     const result = await drawOne(host, CONCEPT_SHEET, [key], objectId, async (job, dataOf) => {
       const { design } = host;

@@ -2,6 +2,7 @@ import sharp from "sharp";
 import { afterEach, expect, test, vi } from "vitest";
 import { madePicture, problem, type Reply, silent } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
@@ -150,7 +151,7 @@ test("an earlier picture that the user has gone back to stays, while another pie
   };
   expect(await generateObjectImages(game.host, ids(game))).toMatchObject([{ ok: true }, { ok: false }]);
   const [object] = game.design.board;
-  await game.session.edit({ type: "batch", edits: [object && restoreConceptEdit(object, first)] });
+  await game.session.edit((object && restoreConceptEdit(object, first)) as Edit);
   await game.close();
   await game.open();
   await soon(() => expect([...game.session.generating]).toEqual([]));

@@ -1,7 +1,8 @@
 /** Objects that the user's own AI plans: all that a game still needs, or what a painted place of it is built from. */
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { LoreEntry } from "../../../shared/design/records/story.ts";
-import { type Failure, fail } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { NO_AI } from "../../engines/jobs.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { type ObjectPlan, planToNodes } from "../../models/object-plan.ts";
@@ -12,7 +13,6 @@ import { makeOne } from "../road/claims.ts";
 /** The names of the objects that were added. */
 export type Added = { ok: true; added: string[] } | Failure;
 
-const PLAN_KEY = "objects:plan";
 const BUSY = fail("already breaking the game down");
 
 /** A place's picture shows more of what it is built from when it is larger. */
@@ -25,7 +25,7 @@ export async function breakDownObjects(host: ArtHost): Promise<Added> {
   if (!host.session.workshop.textModel()) return fail(NO_AI);
   const isTold = concept.some(({ body }) => body.trim()) || mechanics.length > 0;
   if (!isTold) return fail("the concept and mechanics are empty: write them first");
-  return makeOne<Added>(host, PLAN_KEY, BUSY, () =>
+  return makeOne<Added>(host, jobKey.objectPlan, BUSY, () =>
     addPlanned(host, (model) => planObjects({ model, design: host.design })),
   );
 }
@@ -64,7 +64,7 @@ async function addObjects(host: ArtHost, plan: ObjectPlan, fields: Partial<Board
   const nodes = planToNodes(plan, host.design).map((node) => ({ ...node, ...fields }));
   const names = nodes.map(({ name }) => name);
   if (nodes.length === 0) return { ok: true, added: [] };
-  const edits = nodes.map((node) => ({ type: "node.add", node }));
+  const edits = nodes.map((node): Edit => ({ type: "node.add", node }));
   const result = await host.edit({ type: "batch", edits });
   if (result.ok) return { ok: true, added: names };
   const added: string[] = [];

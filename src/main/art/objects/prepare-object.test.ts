@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
@@ -77,7 +78,7 @@ test("an item's grip is found on its picture; one that the user placed grows wit
   expect(object(game, "n_vial")?.grip?.source).toBe("auto");
   await change(game, { grip: placed }, "n_vial");
   const vial = object(game, "n_vial");
-  await game.session.edit((vial && restoreConceptEdit(vial, first)) ?? { type: "none" });
+  await game.session.edit((vial && restoreConceptEdit(vial, first)) as Edit);
   await recutsOver(game.host);
   expect(object(game, "n_vial")).toMatchObject({ image: { id: first }, grip: { source: "auto" } });
 });

@@ -7,7 +7,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import { Rig, type RigView } from "../../../shared/design/records/rig.ts";
 import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
-import { fail } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { drawnViewParts, viewDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig, fitRigView, resizedSide } from "../../../shared/rig/bodies/fit.ts";
@@ -205,7 +205,7 @@ function withSetUp<Side extends RigView>(fitted: Side, old: RigView, plan: RigPl
 export const STALE = fail("stale");
 
 /** Puts a rig that was fitted to `object` in its place, unless the object has changed since. */
-export function rigEdit(fittedTo: { design: Design; object: BoardNode }, live: Design, rig: Rig) {
+export function rigEdit(fittedTo: { design: Design; object: BoardNode }, live: Design, rig: Rig): Edit | Failure {
   const { design, object } = fittedTo;
   const now = byId(live.board).get(object.id);
   if (!now) return fail("no such object");

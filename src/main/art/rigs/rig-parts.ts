@@ -8,6 +8,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
 import { designFor, STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { cuttable } from "../../../shared/planning/stages.ts";
 import { drawnViewParts, planDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
@@ -129,7 +130,7 @@ export async function generateRig(
   const refused = whyNoRig(host, object, planFor(object, asked));
   if (refused !== null) return failed(refused);
 
-  const key = `${objectId}:rig`;
+  const key = jobKey.rig(objectId);
   return makeOne(host, key, failed("already drawing its parts"), async () => {
     try {
       if (notYet) await drawPictureFirst(host, objectId);

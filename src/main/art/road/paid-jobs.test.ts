@@ -2,6 +2,7 @@ import { cp, readFile, rename, rm } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
@@ -20,7 +21,7 @@ afterEach(() => {
 
 const VIAL = "n_vial";
 const draw = (game: ArtGame, ...ids: string[]) => generateObjectImages(game.host, ids.length > 0 ? ids : [VIAL]);
-const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields });
+const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields } as Edit);
 
 /** Does something once, before the picture work of that name. */
 function before(game: ArtGame, job: string, what: () => unknown): void {

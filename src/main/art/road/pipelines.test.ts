@@ -1,6 +1,7 @@
 /** What holds for everything that is made for money, whatever it is. Pictures of objects go through more in `paid-jobs.test.ts`. */
 import { describe, expect, test } from "vitest";
 import { problem, type Route } from "../../../../test/generation-server.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { generateRig } from "../rigs/rig-parts.ts";
 import { makeSounds } from "../sounds/sounds.ts";
@@ -17,8 +18,7 @@ type Pipeline = {
   result(game: ArtGame): unknown;
   /** The picture work that is done on what has been paid for. */
   work: string;
-  /** Takes away what it is made for. */
-  remove: { type: string; id?: string; key?: string };
+  remove: Edit;
   gone: string;
   busy: string;
   /** What the account is asked for in all. */

@@ -5,7 +5,6 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
 import type { EditOrigin } from "../../../shared/history.ts";
-import { recordOf } from "../../../shared/record.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { Change } from "../../session/project-session.ts";
 import { recutAnimations } from "../animations/recut-animations.ts";
@@ -32,12 +31,12 @@ export function staleArt({ before, after, edits }: Change): string[] {
 }
 
 function stepsOf(edit: Edit): Edit[] {
-  return edit.type === "batch" && Array.isArray(edit.edits) ? edit.edits.flatMap(stepsOf) : [edit];
+  return edit.type === "batch" ? edit.edits.flatMap(stepsOf) : [edit];
 }
 
-function touchedBy({ type, id, nodeId, patch }: Edit): unknown[] {
-  if (type === "animation.restore") return [nodeId];
-  return type === "node.update" && ART_FIELDS.some((field) => field in recordOf(patch)) ? [id] : [];
+function touchedBy(edit: Edit): string[] {
+  if (edit.type === "animation.restore") return [edit.nodeId];
+  return edit.type === "node.update" && ART_FIELDS.some((field) => field in edit.patch) ? [edit.id] : [];
 }
 
 function measures({ image, animations }: BoardNode): string {

@@ -5,7 +5,8 @@ import type { Done } from "../../../shared/bridge.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId, byKey } from "../../../shared/design/lookup.ts";
 import { madeSeconds, type Sound, soundLoops } from "../../../shared/design/records/sound.ts";
-import { type Failure, fail } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { inPlainWords, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt } from "../../models/audio.ts";
@@ -22,10 +23,6 @@ const MAX_UPLOAD_MB = 50;
 const MAX_UPLOAD_BYTES = MAX_UPLOAD_MB * 1024 * 1024;
 
 const OWN_MEANWHILE = "it has got other audio meanwhile, which is kept";
-
-function soundKey({ id }: Pick<Sound, "id">): string {
-  return `sound:${id}`;
-}
 
 /** What was paid for, and for which sound. `before` is the file that the sound had when it was asked for. */
 type MadeSound = { at: number; id: string; before: string | undefined; use: SoundUse };
@@ -66,10 +63,13 @@ export async function makeSounds(host: ArtHost, wanted: readonly string[]): Prom
     if (error !== null) outcomes.set(key, { id: key, ...fail(error) });
     else if (sound) asked.push(sound);
   }
-  const made = await makeAll(host, asked.map(soundKey), (free) =>
-    asked
-      .filter((sound) => free.has(soundKey(sound)))
-      .map((sound): Job<SoundOutcome> => ({ keys: [soundKey(sound)], run: () => makeOneSound(host, sound) })),
+  const made = await makeAll(
+    host,
+    asked.map(({ id }) => jobKey.sound(id)),
+    (free) =>
+      asked
+        .filter((sound) => free.has(jobKey.sound(sound.id)))
+        .map((sound): Job<SoundOutcome> => ({ keys: [jobKey.sound(sound.id)], run: () => makeOneSound(host, sound) })),
   );
   for (const outcome of made) outcomes.set(outcome.id, outcome);
   return keys.map((id) => outcomes.get(id) ?? { id, ...fail("already being made") });
@@ -110,7 +110,7 @@ async function makeOneSound(host: ArtHost, asked: Sound): Promise<SoundOutcome> 
     return dataOf((await job.pay(request, ask, dataOf)).at);
   };
   try {
-    const result = await payFor(host, SOUND, [soundKey(asked)], make);
+    const result = await payFor(host, SOUND, [jobKey.sound(asked.id)], make);
     return { id: asked.key, ...result, ...cost };
   } catch (error) {
     return { id: asked.key, ...fail((error as Error).message), ...cost };
@@ -151,7 +151,7 @@ export async function uploadSound(host: ArtHost, id: string, bytes: Uint8Array, 
   }
 }
 
-function uploadEdit({ sounds }: Design, id: string, file: string): { type: string; sound: Sound } | Failure {
+function uploadEdit({ sounds }: Design, id: string, file: string): Edit | Failure {
   const sound = byId(sounds).get(id);
   if (!sound) return fail("That sound was removed while the file was saved.");
   return { type: "sound.upsert", sound: { ...sound, source: "uploaded", file } };

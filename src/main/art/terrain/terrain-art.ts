@@ -9,16 +9,17 @@ import { isTile } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { TerrainSheetRef, TerrainSpec } from "../../../shared/design/records/traits.ts";
-import { fail } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { terrainPrompt } from "../../prompts/sheets.ts";
 import { framed, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { type Job, makeAll } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
 import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
-import { queueTerrainLooks, terrainCut, terrainKey, terrainTileSize } from "./terrain-looks.ts";
+import { queueTerrainLooks, terrainCut, terrainTileSize } from "./terrain-looks.ts";
 
 /** Ends the prompt of a tile's picture that was taken from its terrain: the next drawing brings a new one. */
 const INTERIOR_MARK = "\n(terrain interior)";
@@ -97,7 +98,7 @@ const STALE = fail("stale");
 /** … or has got a later drawing of the same. */
 const NEWER = fail("newer");
 
-function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean) {
+function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean): Edit | Failure {
   const { id, image, terrain } = object;
   const before = terrain?.sheet;
   if (isLate && before && before.id !== sheet.id && before.createdAt > sheet.createdAt) return NEWER;
@@ -141,11 +142,11 @@ export async function generateTerrainArt(
     if (error !== null) outcomes.set(target.id, { id: target.id, ...fail(error) });
     else if ("node" in target) tiles.push(target.node);
   }
-  const keys = tiles.map(({ id }) => terrainKey(id));
+  const keys = tiles.map(({ id }) => jobKey.terrain(id));
   const made = await makeAll(host, keys, (free) =>
     tiles
-      .filter(({ id }) => free.has(terrainKey(id)))
-      .map(({ id }): Job<TerrainOutcome> => ({ keys: [terrainKey(id)], run: () => generateOne(host, id, cap) })),
+      .filter(({ id }) => free.has(jobKey.terrain(id)))
+      .map(({ id }): Job<TerrainOutcome> => ({ keys: [jobKey.terrain(id)], run: () => generateOne(host, id, cap) })),
   );
   for (const outcome of made) outcomes.set(outcome.id, outcome);
   void queueTerrainLooks(host); // what changed after the last edit of a tile, while it was still busy
@@ -155,7 +156,7 @@ export async function generateTerrainArt(
 /** Why the design wouldn't take the tile's terrain. */
 function refusalOf(host: ArtHost, { id, terrain }: BoardNode): string | null {
   const sheet: TerrainSheetRef = { id: ANY_PICTURE.id, tile: 16, layout: "blob47", source: "synth", createdAt: "" };
-  const spec = { ...terrain, layout: "blob47", sheet };
+  const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
   return host.refusalOf({ type: "node.update", id, patch: { terrain: spec } });
 }
 
@@ -164,7 +165,7 @@ async function generateOne(host: ArtHost, id: string, cap: string): Promise<Terr
     const wasCorners = byId(host.design.board).get(id)?.terrain?.layout === "corners16";
     const prepared = await host.edit((live) => terrainSettings(live, id, cap));
     if (!prepared.ok && prepared !== SAME) return { id, ...prepared };
-    const result = await payFor(host, TERRAIN, [terrainKey(id)], (job) => drawTerrain(host, job, id));
+    const result = await payFor(host, TERRAIN, [jobKey.terrain(id)], (job) => drawTerrain(host, job, id));
     const warnings = [
       ...(result.warnings ?? []),
       ...(wasCorners ? ["corners16 arrives in M2: made a blob47 sheet"] : []),
@@ -179,12 +180,12 @@ async function generateOne(host: ArtHost, id: string, cap: string): Promise<Terr
 const SAME = fail("same");
 
 /** Makes the tile one that has terrain, with the surface that was asked for. */
-function terrainSettings({ board }: Design, id: string, cap: string) {
+function terrainSettings({ board }: Design, id: string, cap: string): Edit | Failure {
   const object = byId(board).get(id);
   if (!object) return fail("its tile object is gone");
   const { terrain } = object;
   if (terrain && (!cap || terrain.cap === cap)) return SAME;
-  const spec = { layout: "blob47", ...terrain, ...(cap && { cap }) };
+  const spec = { layout: "blob47" as const, ...terrain, ...(cap && { cap }) };
   return { type: "node.update", id, patch: { terrain: spec } };
 }
 

@@ -7,6 +7,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import type { EditOrigin } from "../../../shared/history.ts";
 import { isPixelArt, SPRITE_STYLES } from "../../../shared/look/styles.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import type { ScaledStyle } from "../../../shared/scale/resolve.ts";
 import { tileSize } from "../../../shared/scale/sizes.ts";
 import { type TerrainOptions, terrainBlend } from "../../imaging/terrain/atlas.ts";
@@ -16,10 +17,6 @@ import type { ArtHost } from "../road/art-host.ts";
 /** Floors that someone has built end in a line; natural ground fades into what is beside it. */
 const BUILT_FLOOR =
   /\b(?:planks?|boards?|floorboards?|flagstones?|tiles?|tiled|bricks?|brickwork|carpets?|rugs?|parquet|mosaic|marble|paving|pavement|cobbles?|cobblestones?|metal|steel|iron|grates?|grating|decks?|decking|concrete|asphalt|tarmac|roads?|linoleum|lino)\b/i;
-
-export function terrainKey(objectId: string): string {
-  return `${objectId}:terrain`;
-}
 
 function terrainView({ camera }: Design["style"]): TerrainView {
   return camera === "side" || camera === "front" ? "side" : "top";
@@ -63,7 +60,7 @@ async function refreshTerrainLooks(host: ArtHost): Promise<number> {
     const { design, session } = host;
     const object = byId(design.board).get(id);
     const sheet = object?.terrain?.sheet;
-    const drawn = sheet && !session.generating.has(terrainKey(id)) ? await host.readImage(sheet.id) : null;
+    const drawn = sheet && !session.generating.has(jobKey.terrain(id)) ? await host.readImage(sheet.id) : null;
     if (!object || !sheet || !drawn) continue;
     const options = terrainCut(design, object);
     const { atlas } = await host.pictures.run("makeTerrain", drawn, sheet.tile, options);

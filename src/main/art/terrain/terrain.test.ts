@@ -45,7 +45,8 @@ test("a tile without a picture gets the ground's inside, a new one each time; th
   game.beforePictures = async (job) => {
     if (job !== "makeTerrain") return;
     game.beforePictures = () => {};
-    const patch = { terrain: { ...rock?.terrain, cap: "snow" }, image: { ...picture("img_new"), source: "uploaded" } };
+    const image = { ...picture("img_new"), source: "uploaded" as const };
+    const patch = { terrain: { ...rock?.terrain, cap: "snow" }, image };
     await game.session.edit({ type: "node.update", id: "n_rock", patch });
   };
   await generateTerrainArt(game.host, ["rock"]);

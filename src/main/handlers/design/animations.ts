@@ -34,15 +34,21 @@ export const ANIMATION_HANDLERS: Pick<ToolHandlers, "set_animation" | "remove_an
       return toolError(`The ${late.type} event is on frame ${late.frame}, but ${has}.`);
     }
     const added = existing ? {} : { loop: loopsUnasked(fields) };
-    const edit = { type: "animation.upsert", nodeId: objectId, ...added, ...fields };
-    return applied(game, edit, `Set the "${name}" animation.`);
+    return applied(
+      game,
+      { type: "animation.upsert", nodeId: objectId, ...added, ...fields },
+      `Set the "${name}" animation.`,
+    );
   },
 
   remove_animation({ objectId, name }, { game }) {
     const animation = byName(byId(game.design.board).get(objectId)?.animations ?? [], name);
     if (!animation) return toolError(`no animation "${name}" on ${objectId}`);
-    const edit = { type: "animation.remove", nodeId: objectId, id: animation.id };
-    return applied(game, edit, `Removed the "${animation.name}" animation.`);
+    return applied(
+      game,
+      { type: "animation.remove", nodeId: objectId, id: animation.id },
+      `Removed the "${animation.name}" animation.`,
+    );
   },
 };
 

@@ -2,6 +2,7 @@
 import type { MechanicNumber } from "../../../shared/design/design.ts";
 import { SCALE_OWNED_KEYS } from "../../../shared/design/records/scale-contract.ts";
 import { uiThemeText } from "../../../shared/design/records/ui-theme.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { applied } from "../call/edit-game.ts";
@@ -30,7 +31,7 @@ export const DESIGN_HANDLERS: Pick<
 
   set_style({ notes, line, shading, proportions, ui, ...fields }, { game }) {
     const rules = [line, shading, proportions].some((rule) => rule !== undefined);
-    const edit = {
+    const edit: Edit = {
       type: "style.set",
       ...fields,
       direction: notes,
@@ -54,7 +55,7 @@ export const DESIGN_HANDLERS: Pick<
     }
     const tie = object === undefined ? {} : { object: owner?.id ?? null };
     const holds = owner ? ` It holds ${owner.name}'s own numbers.` : "";
-    const edit = { type: "mechanic.upsert", name, description, numbers: told, ...tie };
+    const edit: Edit = { type: "mechanic.upsert", name, description, numbers: told, ...tie };
     return applied(game, edit, `Wrote the "${name}" mechanic.${holds}`);
   },
 

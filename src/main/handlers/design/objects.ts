@@ -4,11 +4,12 @@ import { animationMethods } from "../../../shared/brief/animation-methods.ts";
 import { playerNode } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
-import { type Edit, fail } from "../../../shared/edits/edit.ts";
+import type { Grip } from "../../../shared/design/records/traits.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
+import type { NewNode, NodePatch } from "../../../shared/edits/nodes.ts";
 import { round4 } from "../../../shared/numbers.ts";
 import { deleteObjectEdits } from "../../../shared/planning/character-edits.ts";
 import { linkToStory } from "../../../shared/planning/join-story.ts";
-import { isRecord } from "../../../shared/record.ts";
 import { scaleOf } from "../../../shared/scale/resolve.ts";
 import { followsPlayerHeight, formatCells } from "../../../shared/scale/sizes.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
@@ -29,7 +30,6 @@ const NESTED = ["terrain", "light", "backdrop", "grip", "style"] as const;
 
 type Added = ToolInput<"add_objects">["objects"][number];
 type Changed = Omit<ToolInput<"update_object">, "id" | "clear">;
-type Fields = { [field: string]: unknown };
 
 export const OBJECTS_HANDLERS: Pick<
   ToolHandlers,
@@ -50,17 +50,14 @@ export const OBJECTS_HANDLERS: Pick<
       const result = await game.edit((live) => {
         const height = newPlayerHeight(live, object);
         if (height === null) {
-          return {
-            type: "node.add",
-            node: objectFields({ ...fields, ...(cells === undefined ? { size } : { cells }) }),
-          };
+          return { type: "node.add", node: newObject({ ...fields, ...(cells === undefined ? { size } : { cells }) }) };
         }
         const { h } = live.style.scale.player;
         player =
           h === undefined
             ? ` The player's height (the scale's player.h) is now ${formatCells(height)} cells.`
             : ` ${object.name} is the player, so it is drawn at the scale's player height (${formatCells(h)} cells); set_scale changes it.`;
-        const add = { type: "node.add", node: objectFields(fields) };
+        const add: Edit = { type: "node.add", node: newObject(fields) };
         return oneStep([...(h === undefined ? [playerHeightEdit(round4(height))] : []), add]);
       });
       if (!result.ok) {
@@ -80,7 +77,7 @@ export const OBJECTS_HANDLERS: Pick<
 
   update_object({ id, clear = [], ...fields }, { game }) {
     let player = "";
-    const updated = (design: Design) => {
+    const updated = (design: Design): Edit | Failure => {
       const object = byId(design.board).get(id);
       if (!object) return fail(noObject(id));
       const { name } = object;
@@ -90,9 +87,9 @@ export const OBJECTS_HANDLERS: Pick<
         return fail(`${name} can't animate by ${fields.animateBy} now: ${offered}.`);
       }
 
-      const patch: Fields = objectFields(fields);
+      const patch: NodePatch = objectFields(fields);
       for (const field of NESTED) {
-        if (isRecord(patch[field]) && isRecord(object[field])) patch[field] = { ...object[field], ...patch[field] };
+        if (patch[field] && object[field]) Object.assign(patch, { [field]: { ...object[field], ...patch[field] } });
       }
       if (fields.cells !== undefined && fields.size === undefined) patch.size = null;
       if (fields.size !== undefined && fields.cells === undefined && object.cells !== undefined) patch.cells = null;
@@ -107,7 +104,7 @@ export const OBJECTS_HANDLERS: Pick<
       }
       player = name;
       const { cells, size, ...rest } = patch;
-      const update = { type: "node.update", id, patch: rest };
+      const update: Edit = { type: "node.update", id, patch: rest };
       return oneStep([...(Object.keys(rest).length > 0 ? [update] : []), playerHeightEdit(height)]);
     };
     const answer = (after: Design) => {
@@ -151,14 +148,16 @@ function problemsOf({ name, kind, humanoid, animations = [] }: Added): string[] 
 }
 
 /** What an AI sent of an object, as the design has it. */
-function objectFields({ animations, grip, ...fields }: Changed & Pick<Partial<Added>, "animations">): Fields {
+function objectFields({ grip, ...fields }: Changed): Partial<Omit<NewNode, "animations">> {
   return {
     ...Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)),
-    ...(grip && { grip: { ...grip, source: "user" } }),
-    ...(animations && {
-      animations: animations.map(({ userWording, ...animation }) => ({ loop: loopsUnasked(animation), ...animation })),
-    }),
+    ...(grip && { grip: { ...grip, source: "user" } as Grip }), // may lack a side, which validation then names
   };
+}
+
+function newObject({ animations = [], ...fields }: Added): NewNode {
+  const asked = animations.map(({ userWording, ...animation }) => ({ loop: loopsUnasked(animation), ...animation }));
+  return { ...objectFields(fields), name: fields.name, animations: asked };
 }
 
 /** The height in cells that a new object gives the player, whom the game didn't have; null when it is just an object. */
@@ -169,7 +168,7 @@ function newPlayerHeight(design: Design, { kind, format = "sprite", cells, size 
 }
 
 /** The height that a change of the player's object gives them: null for the camera's own, nothing when it stays. */
-function askedHeight(design: Design, { cells, size }: Fields): number | null | undefined {
+function askedHeight(design: Design, { cells, size }: NodePatch): number | null | undefined {
   if (typeof cells === "number") return cells;
   if (typeof size === "number") return round4(size / scaleOf(design).tile);
   return cells === null || size === null ? null : undefined;

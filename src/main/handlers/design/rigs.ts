@@ -6,7 +6,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { Rig, RigAnim, type RigKey } from "../../../shared/design/records/rig.ts";
 import { RigPart, type RigPlan, type RigPose } from "../../../shared/design/records/rig-part.ts";
-import { fail } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { applyPatch } from "../../../shared/edits/patches.ts";
 import { round4 } from "../../../shared/numbers.ts";
 import { removeStageEdits } from "../../../shared/planning/stages.ts";
@@ -38,7 +38,7 @@ export const RIG_HANDLERS: Pick<ToolHandlers, "set_rig" | "set_rig_animation" | 
   set_rig_animation(input, { game }) {
     const { objectId, name, facing, keys, ...fields } = input as AnimationInput;
     let done = "";
-    const written = ({ board }: Design) => {
+    const written = ({ board }: Design): Edit | Failure => {
       const object = byId(board).get(objectId);
       if (!object) return fail(noObject(objectId));
       const { rig } = object;
@@ -65,7 +65,7 @@ export const RIG_HANDLERS: Pick<ToolHandlers, "set_rig" | "set_rig_animation" | 
   remove_rig_animation({ objectId, name, facing }, { game }) {
     const object = byId(game.design.board).get(objectId);
     if (!object) return toolError(noObject(objectId));
-    const edit = { type: "rig.anim.remove", nodeId: objectId, name, ...(facing && { facing }) };
+    const edit: Edit = { type: "rig.anim.remove", nodeId: objectId, name, ...(facing && { facing }) };
     const done = `Removed ${object.name}'s "${name}" rig animation${fromSide(facing)}.`;
     return applied(game, edit, done, { id: objectId });
   },
@@ -83,7 +83,7 @@ async function setRig({ objectId, remove, ...input }: ToolInput<"set_rig">, game
     }
     const plan = removeStageEdits(design, object, "rig");
     const gone = plan.ok && plan.fallout.length > 0 ? ` With it: ${plan.fallout.join("; ")}.` : "";
-    const edit = { type: "node.update", id, patch: { animateBy: "frames", rig: null } };
+    const edit: Edit = { type: "node.update", id, patch: { animateBy: "frames", rig: null } };
     return applied(game, edit, `Removed ${name}'s rig; it animates by drawn frames now.${gone}`);
   }
   if (kind !== "character" && kind !== "creature" && !object.rig && !input.plan) {

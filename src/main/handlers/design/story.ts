@@ -12,7 +12,7 @@ import {
   type Panel,
 } from "../../../shared/design/records/story.ts";
 import { templatePanels } from "../../../shared/design/story-modules.ts";
-import { fail, sameName } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail, sameName } from "../../../shared/edits/edit.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
 import { counted } from "../../../shared/words.ts";
@@ -21,6 +21,8 @@ import { ownerOf } from "../call/find-object.ts";
 import type { ToolHandlers } from "../handler.ts";
 import { jsonOf } from "./reading.ts";
 
+type Named<Element extends Character | LoreEntry> = Partial<Element> & Pick<Element, "key" | "name">;
+
 export const CONTENT_HANDLERS: Pick<
   ToolHandlers,
   "write_character" | "write_lore" | "remove_content" | "read_content"
@@ -28,13 +30,13 @@ export const CONTENT_HANDLERS: Pick<
   write_character({ object, panels, removePanels, ...fields }, { game }) {
     const { key } = fields;
     let done = "";
-    const written = (design: Design) => {
+    const written = (design: Design): Edit | Failure => {
       const existing = byKey(design.characters).get(key);
       const name = fields.name ?? existing?.name;
       if (name === undefined) return fail(`"${key}" is a new character: give it a name.`);
       const page = writePanels(existing?.panels ?? templatePanels("character"), panels, removePanels);
       if (typeof page === "string") return fail(page);
-      const character: Partial<Character> = { id: "", ...existing, ...given(fields), panels: page };
+      const character: Named<Character> = { id: "", key, name, ...existing, ...given(fields), panels: page };
       if (!character.parent) delete character.parent;
       if (object !== undefined) character.object = ownerOf(design, object)?.id;
       done = `${existing ? "Updated" : "Added"} the character "${name}" (${key}).`;
@@ -46,7 +48,7 @@ export const CONTENT_HANDLERS: Pick<
   async write_lore({ when, objects = [], panels, removePanels, ...fields }, { game }) {
     const { key } = fields;
     let done = "";
-    const written = (design: Design) => {
+    const written = (design: Design): Edit | Failure => {
       const existing = byKey(design.lore).get(key);
       const name = fields.name ?? existing?.name;
       const kind = fields.kind ?? existing?.kind;
@@ -54,12 +56,12 @@ export const CONTENT_HANDLERS: Pick<
       if (!kind) return fail(`"${key}" is a new world entry: give it a kind (${LoreKind.options.join(", ")}).`);
       const page = writePanels(existing?.panels ?? templatePanels(kind), panels, removePanels);
       if (typeof page === "string") return fail(page);
-      const entry: Partial<LoreEntry> = { id: "", ...existing, ...given(fields), panels: page };
+      const entry: Named<LoreEntry> = { id: "", key, name, ...existing, ...given(fields), panels: page };
       if (!entry.parent) delete entry.parent;
       if (when) entry.when = { label: "", order: 0, ...existing?.when, ...given(when) };
 
       const made = objects.flatMap((reference) => ownerOf(design, reference) ?? []);
-      const links = made.map(({ id }) => ({ type: "node.update", id, patch: { from: { kind: "lore", key } } }));
+      const links = made.map(({ id }): Edit => ({ type: "node.update", id, patch: { from: { kind: "lore", key } } }));
       const inGame = made.length > 0 ? `, in the game as ${counted(made.length, "object")}` : "";
       done = `${existing ? "Updated" : "Added"} the world entry "${name}" (${key})${inGame}.`;
       return oneStep([{ type: "lore.upsert", entry }, ...links]);

@@ -56,7 +56,7 @@ const stage = {
     });
     await loadMotionLibrary();
   },
-  async show(animations: readonly Partial<Animation>[], asStrip = false): Promise<void> {
+  async show(animations: readonly (Pick<Animation, "name"> & Partial<Animation>)[], asStrip = false): Promise<void> {
     let design = emptyDesign();
     const change = (edit: Parameters<typeof applyEdit>[1]): string => {
       const result = applyEdit(design, edit);

@@ -133,7 +133,7 @@ function Undo({ id, rig }: { id: string; rig: Rig | undefined }) {
       disabled={past.length < 2}
       onClick={() => {
         setPast(past.slice(0, -2));
-        void apply({ type: "rig.set", nodeId: id, rig: past.at(-2) });
+        void apply({ type: "rig.set", nodeId: id, rig: past.at(-2) ?? null });
       }}
     >
       Undo

@@ -8,13 +8,14 @@ import type { Edit, EditResult } from "../edit.ts";
 /**
  * Applies an edit as every caller does and proves what holds for all of them: the design and the edit given are
  * left alone, also by a refused edit, and putting the old entities back gives the exact design it started from.
+ * The edit may be any record, as from the page or the account.
  */
-export function proveEdit(start: Design, edit: Edit): EditResult {
+export function proveEdit(start: Design, edit: object): EditResult {
   const startText = JSON.stringify(start);
   const editText = JSON.stringify(edit);
   freezeDeep(start);
   freezeDeep(edit);
-  const result = applyEdit(start, edit);
+  const result = applyEdit(start, edit as Edit);
   expect(JSON.stringify(start)).toBe(startText);
   expect(JSON.stringify(edit)).toBe(editText);
   if (result.ok) expect(undo(result.design, start)).toEqual(start);
@@ -22,14 +23,14 @@ export function proveEdit(start: Design, edit: Edit): EditResult {
 }
 
 /** What an edit must have given. A refusal fails the test with its reason. */
-export function proveOk(start: Design, edit: Edit): Extract<EditResult, { ok: true }> {
+export function proveOk(start: Design, edit: object): Extract<EditResult, { ok: true }> {
   const result = proveEdit(start, edit);
   if (!result.ok) throw new Error(`refused: ${result.error}`);
   return result;
 }
 
 /** What an edit must be refused with, as its whole text or a part of it. */
-export function proveRefused(start: Design, edit: Edit, error: string | RegExp): void {
+export function proveRefused(start: Design, edit: object, error: string | RegExp): void {
   const reason = typeof error === "string" ? error : expect.stringMatching(error);
   expect(proveEdit(start, edit)).toEqual({ ok: false, error: reason });
 }

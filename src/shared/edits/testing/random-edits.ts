@@ -112,5 +112,5 @@ const TYPES = Object.keys(MAKERS) as (keyof typeof MAKERS)[];
 
 export function randomEdit(design: Design, pick: Pick): Edit {
   const type = TYPES[pick(TYPES.length)] as EditType;
-  return { type, ...MAKERS[type]?.(design, pick) };
+  return { type, ...MAKERS[type]?.(design, pick) } as Edit;
 }

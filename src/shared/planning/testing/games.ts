@@ -1,5 +1,8 @@
+import type { z } from "zod";
 import { Design } from "../../design/design.ts";
 import { settleDesign } from "../../design/frozen.ts";
+import type { SpriteSheetRef } from "../../design/records/animation.ts";
+import type { ImageRef } from "../../design/records/image.ts";
 import type { BoardNode } from "../../design/records/node.ts";
 import { applyEdit } from "../../edits/apply.ts";
 import type { Edit } from "../../edits/edit.ts";
@@ -36,12 +39,16 @@ export function object(design: Design, name: string): BoardNode {
 }
 
 /** A picture that was cut out, and can be cut into parts and frames. */
-export function cutPicture(id: string, fields: Fields = {}): Fields {
+export function cutPicture(id: string, fields: Partial<ImageRef> = {}): z.input<typeof ImageRef> {
   const sprite = { width: 32, height: 48 };
   return { id, source: "generated", createdAt: "2026-03-01T10:00:00Z", sprite, ...fields };
 }
 
-export function frames(id: string, base?: string, fields: Fields = {}): Fields {
+export function frames(
+  id: string,
+  base?: string,
+  fields: Partial<SpriteSheetRef> = {},
+): z.input<typeof SpriteSheetRef> {
   return { id, frames: 6, frameWidth: 32, frameHeight: 48, createdAt: "2026-03-01T10:00:00Z", base, ...fields };
 }
 
@@ -62,7 +69,7 @@ export function drawn(design: Design, node: BoardNode, job: EstimateJob): Edit[]
   return node.animations.flatMap((animation) => {
     if (!job.animations.includes(animation.id)) return [];
     const facings = job.missingOnly ? missingFacings(design, node, animation) : facingsOf(design, node);
-    const edit = { type: "animation.sheet", nodeId: node.id, id: animation.id };
+    const edit = { type: "animation.sheet", nodeId: node.id, id: animation.id } as const;
     return facings.map((facing) => ({ ...edit, facing, sheet: frames(`new_${facing}`, node.image?.id) }));
   });
 }
