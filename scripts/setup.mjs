@@ -1,20 +1,26 @@
 // Brings whatever the studio needs and doesn't have: its packages, its build, a browser for its window.
 // Plain JavaScript on Node alone, since it runs before anything is installed. Quiet when nothing is missing.
+import "./node-version.mjs";
 import { spawn, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
+  chmodSync,
+  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
+import { createInterface } from "node:readline";
 import { setTimeout as wait } from "node:timers/promises";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { buildPrograms } from "./build.mjs";
@@ -24,19 +30,35 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)));
 const BUILT_FROM = ["src", "resources", "package.json", "package-lock.json", "vite.config.ts", "scripts/build.mjs"];
 const buildFolder = join(root, "build");
 const lockFile = join(buildFolder, "lock");
+const installed = join(root, "node_modules", ".package-lock.json");
 
 const BEAT_MS = 1000;
 /** A lock that nobody has touched for so long was left by a start that was killed. */
 const LOCK_LEFT_MS = 10_000;
 /** A build that nobody uses stays for so long: another start may be about to use it. */
 const BUILD_LEFT_MS = 60_000;
+/** On Windows a folder can't be renamed while a virus scanner reads the files that were just written there. */
+const SCANNED_MS = 30_000;
+/** A build takes less. */
+const BUILD_BYTES = 50_000_000;
+const isWindows = process.platform === "win32";
+const REFUSED = new Set(["EACCES", "EPERM", "EROFS", "EBUSY"]);
+const DISK_FULL = "The disk is full. Make room, then start again.";
 
 /** Makes the studio ready to start, and gives the folder of its build. */
 export async function prepare() {
-  await installPackages();
-  const build = await studioBuild();
-  await installBrowser(build);
-  return build;
+  try {
+    await installPackages();
+    const build = await studioBuild();
+    await installBrowser(build);
+    return build;
+  } catch (error) {
+    if (error.code === "ENOSPC") stop(DISK_FULL);
+    // A read-only disk is told as a folder that isn't there.
+    if (REFUSED.has(error.code) || error.syscall === "mkdir")
+      stop(`Plumora Engine can't be made ready in "${root}": ${error.message}`);
+    throw error;
+  }
 }
 
 /**
@@ -63,27 +85,69 @@ export async function installPackages() {
   if (packagesAreThere()) return;
   const unlock = await lock();
   if (!packagesAreThere()) {
+    if (isWindows && hasPackageInUse()) stop("Close Plumora Engine, then start again: its packages are to be renewed.");
     console.log("Installing the studio's packages…");
-    const isWindows = process.platform === "win32";
-    const args = ["ci", "--no-audit", "--no-fund", "--loglevel=error"];
-    const npm = spawn(isWindows ? "npm.cmd" : "npm", args, { cwd: root, stdio: "inherit", shell: isWindows });
-    const code = await new Promise((ended) => npm.on("error", ended).on("exit", ended));
+    const { code, warnings } = await npmInstall();
+    if (/ENOSPC/.test(warnings)) {
+      rmSync(installed, { force: true }); // npm calls it done, and has left empty files
+      stop(DISK_FULL);
+    }
     if (code !== 0) stop("The packages could not be installed. Check the connection to the network, then try again.");
   }
   unlock();
 }
 
+async function npmInstall() {
+  // Those for building are needed too, whatever NODE_ENV says. Of npm's warnings one is a failure; the others are no news.
+  const args = ["ci", "--include=dev", "--no-audit", "--no-fund", "--loglevel=warn"];
+  const options = { cwd: root, stdio: ["inherit", "inherit", "pipe"] };
+  // Windows starts a ".cmd" by its shell only, for which Node wants one text.
+  const npm = isWindows ? spawn(`npm.cmd ${args.join(" ")}`, { ...options, shell: true }) : spawn("npm", args, options);
+  let warnings = "";
+  createInterface({ input: npm.stderr }).on("line", (line) => {
+    if (/^npm warn/i.test(line)) warnings += `${line}\n`;
+    else console.error(line);
+  });
+  // Left to itself npm clears up for half a minute, into which the next start would install.
+  const giveUp = () => {
+    if (isWindows) spawnSync("taskkill", ["/pid", `${npm.pid}`, "/t", "/f"]);
+    else npm.kill("SIGKILL");
+    process.exit(130);
+  };
+  const signals = ["SIGINT", "SIGTERM", "SIGHUP"];
+  for (const signal of signals) process.on(signal, giveUp);
+  const code = await new Promise((ended) => npm.on("error", ended).on("close", ended));
+  for (const signal of signals) process.off(signal, giveUp);
+  return { code, warnings };
+}
+
+/** Windows deletes no library that a program has loaded: npm would remove the other packages and then fail. */
+function hasPackageInUse() {
+  const packages = join(root, "node_modules");
+  const files = existsSync(packages) ? readdirSync(packages, { recursive: true }) : [];
+  return files.some((file) => /\.(node|dll)$/.test(file) && isBusy(join(packages, file)));
+}
+
+function isBusy(file) {
+  try {
+    closeSync(openSync(file, "r+"));
+    return false;
+  } catch (error) {
+    return error.code === "EBUSY";
+  }
+}
+
 /** npm notes what it installed beside the packages; the lock says what belongs there. */
 function packagesAreThere() {
   const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
-  let installed;
+  let there;
   try {
-    installed = JSON.parse(readFileSync(join(root, "node_modules", ".package-lock.json"), "utf8")).packages;
+    there = JSON.parse(readFileSync(installed, "utf8")).packages;
   } catch {
     return false; // nothing was installed yet, or not to its end
   }
   return Object.entries(wanted).every(
-    ([path, { version, optional }]) => path === "" || optional || installed[path]?.version === version,
+    ([path, { version, optional }]) => path === "" || optional || there[path]?.version === version,
   );
 }
 
@@ -128,9 +192,9 @@ async function studioBuild() {
     // By itself: in the environment of the tests, React would come with all its checks for developers.
     const env = { ...process.env, NODE_ENV: "production" };
     const code = run(process.execPath, [join(root, "scripts", "build.mjs"), made], { env });
-    if (code !== 0) throw new Error("The studio couldn't be built. Why stands above.");
+    if (code !== 0) stop(isDiskFull() ? DISK_FULL : "The studio couldn't be built. Why stands above.");
     try {
-      renameSync(made, folder); // only now, so that a build cut short is made again
+      await moveFolder(made, folder); // only now, so that a build cut short is made again
     } catch (error) {
       if (!existsSync(folder)) throw error;
       rmSync(made, { recursive: true }); // another start was faster
@@ -138,6 +202,22 @@ async function studioBuild() {
   }
   use(folder);
   return folder;
+}
+
+/** Whoever builds tells it by a crash alone. */
+function isDiskFull() {
+  const { bavail, bsize } = statfsSync(buildFolder);
+  return bavail * bsize < BUILD_BYTES;
+}
+
+async function moveFolder(from, to) {
+  for (const start = Date.now(); ; await wait(200)) {
+    try {
+      return renameSync(from, to);
+    } catch (error) {
+      if (!isWindows || !REFUSED.has(error.code) || Date.now() - start > SCANNED_MS) throw error;
+    }
+  }
 }
 
 /** Builds TypeScript files into programs for Node and gives the folder they are in, which is this process's own. */
@@ -151,6 +231,7 @@ export async function buildProgram(files) {
 function newFolder(name) {
   removeOldBuilds();
   const folder = mkdtempSync(join(buildFolder, `${name}-`));
+  chmodSync(folder, 0o755); // who prepares the studio needn't be who uses it
   mkdirSync(join(folder, "users"));
   use(folder);
   return folder;
@@ -158,7 +239,11 @@ function newFolder(name) {
 
 /** Notes in a folder of the build that this process needs it, for as long as it runs. */
 function use(folder) {
-  writeFileSync(join(folder, "users", `${process.pid}`), "");
+  try {
+    writeFileSync(join(folder, "users", `${process.pid}`), "");
+  } catch {
+    // Another user's build, or a full disk: the studio starts all the same.
+  }
 }
 
 function removeOldBuilds() {
