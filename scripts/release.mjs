@@ -3,8 +3,18 @@
 // Each system packs its own: some packages hold programs for the system that they were installed on. What is packed and
 // the channel's file in the folder go to the address; the other systems' files are taken over from the channel's file there.
 import { execFileSync } from "node:child_process";
-import { createHash, createPrivateKey, sign } from "node:crypto";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createHash, createPrivateKey, createPublicKey, sign, verify } from "node:crypto";
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -12,6 +22,14 @@ import { buildProgram, prepare, root } from "./setup.mjs";
 
 /** Those that stay outside the built program: see vite.config.ts. */
 const PACKAGES = ["@napi-rs/keyring", "open", "sharp", "trash"];
+
+/** What stands beside an installed studio for whoever unpacks it. */
+const README = `# Plumora Engine
+
+    npm start      opens the studio
+
+It needs [Node.js](https://nodejs.org) 20.19, 22.12 or newer, and Chrome, Edge, Chromium or Brave for its window. In PowerShell write \`npm.cmd\` for \`npm\`. New versions come by themselves.
+`;
 
 /** Lays out an installed studio: its build, its resources and the packages that it needs beside them. */
 export function layOut(build, folder, { version, publisher } = {}) {
@@ -24,9 +42,17 @@ export function layOut(build, folder, { version, publisher } = {}) {
     description,
     type,
     engines,
+    scripts: { start: "node start.mjs" },
     publisher: publisher ?? own.publisher,
   };
+  chmodSync(folder, 0o755); // a temporary folder is its maker's alone, and so would be what is unpacked from it
   writeFileSync(join(folder, "package.json"), `${JSON.stringify(shipped, null, 2)}\n`);
+  writeFileSync(join(folder, "README.md"), README);
+  cpSync(join(root, "scripts", "node-version.mjs"), join(folder, "node-version.mjs"));
+  writeFileSync(
+    join(folder, "start.mjs"),
+    'import "./node-version.mjs";\n\nawait import("./build/studio/main/main.js");\n',
+  );
   cpSync(join(root, "CHANGELOG.md"), join(folder, "CHANGELOG.md"));
   cpSync(join(root, "resources"), join(folder, "resources"), { recursive: true });
   for (const part of ["main", "page"]) {
@@ -87,11 +113,53 @@ export function signed(release, privateKey) {
   return JSON.stringify({ release: text, signature: sign(null, Buffer.from(text), privateKey).toString("base64") });
 }
 
+/** What stands in a channel's file on the server, if the publisher has signed it: the server itself isn't trusted. */
+async function published(address, channel, publicKey) {
+  const answer = await fetch(`${address}/${channel}.json`);
+  if ([403, 404, 410].includes(answer.status)) return null;
+  if (!answer.ok) throw new Error(`${address}/${channel}.json: the server answered with HTTP ${answer.status}`);
+  const text = await answer.text();
+  try {
+    const { release, signature } = JSON.parse(text);
+    if (verify(null, Buffer.from(release), publicKey, Buffer.from(signature, "base64"))) {
+      return { ...JSON.parse(release), text };
+    }
+  } catch {
+    // No file of this studio's.
+  }
+  console.warn(`${address}/${channel}.json isn't signed with this key: nothing of it is taken over.`);
+  return null;
+}
+
+/**
+ * The channels' files with a new release in them. Its files for other systems are taken over from the server, and what it
+ * doesn't replace stays as it is there: the whole folder is uploaded, and an older file may lie in it.
+ */
+export async function channelFiles(address, release, privateKey) {
+  const updates = await buildProgram(["src/shared/updates.ts"]);
+  const { isNewer } = await import(pathToFileURL(join(updates, "updates.js")).href);
+  const publicKey = createPublicKey(privateKey);
+  const [stable, beta] = [await published(address, "stable", publicKey), await published(address, "beta", publicKey)];
+  const isStable = !release.version.includes("-");
+  const before = isStable ? stable : beta;
+  const files = { ...(before?.version === release.version && before.files), ...release.files };
+  const text = signed({ ...release, files }, privateKey);
+  return {
+    stable: isStable ? text : stable?.text,
+    // Whoever gets beta versions gets the others, too, once they are newer.
+    beta: beta && isNewer(beta.version, release.version) ? beta.text : text,
+  };
+}
+
 async function publish(address, outFolder) {
-  const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
-  const channel = version.includes("-") ? "beta" : "stable";
+  const { version, publisher } = JSON.parse(readFileSync(join(root, "package.json"), "utf8"));
   const key = { key: Buffer.from(process.env.PLUMORA_RELEASE_KEY ?? "", "base64"), format: "der", type: "pkcs8" };
   const privateKey = createPrivateKey(key);
+  const publicKey = createPublicKey(privateKey).export({ format: "der", type: "spki" }).toString("base64");
+  if (publisher.key && publisher.key !== publicKey) {
+    console.error("PLUMORA_RELEASE_KEY isn't the key of package.json's publisher: no studio would take this release.");
+    process.exit(1);
+  }
   const system = `${process.platform}-${process.arch}`;
   const name = `plumora-${version}-${system}.tgz`;
   const staged = mkdtempSync(join(tmpdir(), "release-"));
@@ -101,17 +169,14 @@ async function publish(address, outFolder) {
   const file = pack(staged, join(outFolder, name), `${address}/${name}`);
   rmSync(staged, { recursive: true });
 
-  const there = await fetch(`${address}/${channel}.json`).then((answer) => (answer.ok ? answer.json() : null));
-  const before = there && JSON.parse(there.release);
   const notes = readFileSync(join(root, "CHANGELOG.md"), "utf8")
     .split(`\n## ${version}\n`)[1]
     ?.split("\n## ")[0]
     ?.trim();
-  const files = { ...(before?.version === version && before.files), [system]: file };
-  const content = signed({ version, notes, files }, privateKey);
-  // Whoever gets beta versions gets the others, too.
-  for (const to of channel === "stable" ? ["stable", "beta"] : ["beta"])
-    writeFileSync(join(outFolder, `${to}.json`), content);
+  const channels = await channelFiles(address, { version, notes, files: { [system]: file } }, privateKey);
+  for (const [channel, text] of Object.entries(channels)) {
+    if (text) writeFileSync(join(outFolder, `${channel}.json`), text);
+  }
   console.log(`${join(outFolder, name)} (${Math.round(file.size / 1e6)} MB)`);
 }
 

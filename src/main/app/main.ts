@@ -34,7 +34,7 @@ import { Reports } from "../reports/reports.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
 import { together } from "../session/project-session.ts";
 import { Settings } from "../settings/settings.ts";
-import { hasStarted, newerProgram, Publisher, releaseFeed } from "../updates/releases.ts";
+import { hasStarted, Publisher, releaseFeed, startNewer } from "../updates/releases.ts";
 import { Updates, whatsNewOnStart } from "../updates/updates.ts";
 import type { Deps } from "./deps.ts";
 import { accountServer, isHeadless, projectsDirOverride } from "./environment.ts";
@@ -63,14 +63,8 @@ async function start(): Promise<void> {
     process.exit(only.answers ? 0 : 1);
   }
 
-  if (isPackaged) {
-    const newer = await newerProgram(join(userData, "versions"), version);
-    if (newer) {
-      await only.release();
-      await import(newer);
-      return;
-    }
-  }
+  const versions = join(userData, "versions");
+  if (isPackaged) await startNewer(versions, version, only.release);
 
   const paths = appPaths(userData);
   const gamesMayMove = projectsDirOverride() === null;
@@ -122,7 +116,6 @@ async function start(): Promise<void> {
   });
   const reports = new Reports({ settings, server: accountServer, version });
   process.on("uncaughtExceptionMonitor", (error) => void reports.crash("main", error));
-  const versions = join(userData, "versions");
   const updates = new Updates({
     version,
     updater: isPackaged ? releaseFeed(Publisher.parse(publisher), versions, version) : null,

@@ -1,10 +1,9 @@
-import { spawn } from "node:child_process";
 import type { OnlyStudio } from "../desktop/single.ts";
 import type { StudioWindow } from "../desktop/window.ts";
-import { handleErrors } from "../handle-errors.ts";
 import type { McpHost } from "../mcp/host.ts";
 import type { Reports } from "../reports/reports.ts";
 import type { OpenSessions } from "../session/open-sessions.ts";
+import { startAgain } from "./start-again.ts";
 
 /** A page or a disk that hangs must not keep the studio from ending. */
 const STEP_MS = 5000;
@@ -85,10 +84,7 @@ export function quitInOrder({ window, endChats, mcp, sessions, reports, only }: 
     await atMost(STEP_MS, sessions.closeAll());
     await atMost(REPORT_MS, reports.sent());
     await only.release();
-    if (startsAgain) {
-      // By the way it was started: that leads to the newest version.
-      handleErrors(spawn(process.execPath, process.argv.slice(1), { detached: true, stdio: "ignore" })).unref();
-    }
+    if (startsAgain) startAgain();
     process.exit(exitCode);
   }
 

@@ -1,20 +1,27 @@
 import { execFile } from "node:child_process";
 import { createHash, createPublicKey, verify } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { mkdir, open, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, open, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { z } from "zod";
-import { exists } from "../games/files.ts";
+import { isNewer } from "../../shared/updates.ts";
+import { startAgain } from "../app/start-again.ts";
 import type { Release, Updater } from "./updates.ts";
 
 const FEED_LIMIT_MS = 30_000;
 /** A line that brings nothing for so long has dropped. */
 const SILENCE_MS = 60_000;
-/** How often a version is tried that doesn't come to a window. */
+/** How often a version is started that has never opened its window. */
 const TRIES = 2;
+/** How often a version is brought: again once, where it came damaged or doesn't start. */
+const DOWNLOADS = 2;
+/** Names the version that this process is trying, for as long as that one has no window. */
+const TRYING = "PLUMORA_TRYING_VERSION";
 const VERSION = /^\d+\.\d+\.\d+(-[A-Za-z0-9.-]+)?$/;
+/** What a killed studio left of a version on its way. */
+const UNFINISHED = /^\..+\.(part|new)$/;
 
 /** Who publishes the studio, as its own package names it. */
 export const Publisher = z.object({
@@ -35,15 +42,6 @@ const Manifest = z.object({
   files: z.record(z.string(), z.object({ url: z.string(), size: z.number(), sha256: z.string() })),
 });
 type Manifest = z.infer<typeof Manifest>;
-
-/** Whether one version is newer than another. One with a "-" comes before the same without. */
-export function isNewer(version: string, than: string): boolean {
-  const [a, b] = [version, than].map((text) => text.split("-", 2)) as [string[], string[]];
-  const order = (one = "", other = "") => one.localeCompare(other, "en", { numeric: true });
-  const numbers = order(a[0], b[0]);
-  if (numbers !== 0 || a[1] === b[1]) return numbers > 0;
-  return a[1] === undefined || (b[1] !== undefined && order(a[1], b[1]) > 0);
-}
 
 /**
  * New versions lie in folders of their own beside the user's data, and each start goes to the newest. So nothing that runs
@@ -70,24 +68,27 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
     async prepare(release, onProgress) {
       const { version, files } = manifests.get(release) as Manifest;
       const target = join(folder, version);
-      if (await exists(target)) {
-        if (await hasFailed(folder, version)) throw new Error(`version ${version} doesn't start on this computer`);
-        return;
-      }
+      const seen = await seenOf(folder, version);
+      if (!isRefused(seen) && !seen.failed && (await isWhole(target))) return;
+      if ((seen.downloads ?? 0) >= DOWNLOADS) throw new Error(`version ${version} doesn't start on this computer`);
       const file = files[`${process.platform}-${process.arch}`];
       if (!file) throw new Error(`version ${version} isn't there for this computer yet`);
       await mkdir(folder, { recursive: true });
+      for (const name of await readdir(folder)) if (UNFINISHED.test(name)) await remove(join(folder, name));
       const packed = join(folder, `.${version}.part`); // no version's name: one cut short is never started
       const unpacked = join(folder, `.${version}.new`);
       try {
         await download(file.url, packed, file.size, onProgress);
         if ((await hashOf(packed)) !== file.sha256) throw new Error("the download was damaged on its way");
-        await rm(unpacked, { recursive: true, force: true });
         await mkdir(unpacked);
         await promisify(execFile)("tar", ["-xzf", packed, "-C", unpacked]); // every system that we run on has it
+        await note(folder, version, { downloads: (seen.downloads ?? 0) + 1 });
+        if (!(await isWhole(unpacked))) throw new Error(`version ${version} came without its program`);
+        await flush(unpacked); // a power cut soon after would leave empty files under a good name
+        await remove(target);
         await rename(unpacked, target);
       } finally {
-        for (const part of [packed, unpacked]) await rm(part, { recursive: true, force: true }).catch(() => {}); // the next try does
+        for (const part of [packed, unpacked]) await remove(part);
       }
     },
   };
@@ -131,17 +132,92 @@ async function hashOf(path: string): Promise<string> {
   return hash.digest("hex");
 }
 
+/** What was seen of a version on this computer. It outlives the version's folder. */
+const Seen = z.object({
+  /** It has opened its window once: then it is sound, whatever keeps a later start from doing so. */
+  opened: z.boolean().optional(),
+  /** Its starts, as long as it has opened none. */
+  tries: z.number().optional(),
+  /** Its program ended by itself before there was a window. */
+  failed: z.boolean().optional(),
+  downloads: z.number().optional(),
+});
+type Seen = z.infer<typeof Seen>;
+
+function seenFile(folder: string, version: string): string {
+  return join(folder, `.${version}.seen`);
+}
+
+async function seenOf(folder: string, version: string): Promise<Seen> {
+  const text = await readFile(seenFile(folder, version), "utf8").catch(() => "{}");
+  try {
+    return Seen.parse(JSON.parse(text));
+  } catch {
+    return {}; // cut short: it is tried once more
+  }
+}
+
+/** A disk that takes no note keeps no version from starting. */
+async function note(folder: string, version: string, seen: Seen): Promise<void> {
+  await writeFile(seenFile(folder, version), JSON.stringify(seen)).catch(() => {});
+}
+
+function isRefused({ opened, tries = 0 }: Seen): boolean {
+  return !opened && tries >= TRIES;
+}
+
+const PROGRAM = ["build", "studio", "main", "main.js"];
+const PAGE = ["build", "studio", "page", "index.html"];
+
+async function isWhole(version: string): Promise<boolean> {
+  const sizes = [PROGRAM, PAGE].map((path) => stat(join(version, ...path)).then(({ size }) => size));
+  return (await Promise.all(sizes).catch(() => [0])).every((size) => size > 0);
+}
+
+async function flush(folder: string): Promise<void> {
+  for (const entry of await readdir(folder, { recursive: true, withFileTypes: true })) {
+    if (!entry.isFile()) continue;
+    const file = await open(join(entry.parentPath, entry.name), "r+");
+    await file.sync().finally(() => file.close());
+  }
+}
+
+/** What can't be removed now, is with a later version. */
+async function remove(path: string): Promise<void> {
+  await rm(path, { recursive: true, force: true }).catch(() => {});
+}
+
 /**
- * The program of the newest version that was brought here, or null when this one is the newest. A version that has failed
- * to open its window is left alone.
+ * Starts the newest version that was brought here, and comes back when there is none that starts. Then this one opens the
+ * window. `release` makes way for it as the only studio.
  */
-export async function newerProgram(folder: string, version: string): Promise<string | null> {
-  const newer = (await versionsIn(folder)).filter((other) => isNewer(other, version));
+export async function startNewer(folder: string, version: string, release: () => Promise<void>): Promise<void> {
+  const next = await newerVersion(folder, version);
+  if (!next) return;
+  await release();
+  process.env[TRYING] = next;
+  try {
+    await import(pathToFileURL(join(folder, next, ...PROGRAM)).href); // a sound studio ends the process itself
+  } catch (error) {
+    console.error(error);
+  }
+  if (!process.env[TRYING]) return process.exit(1); // it had its window, and the user has seen it go
+  await note(folder, next, { ...(await seenOf(folder, next)), failed: true });
+  startAgain(); // in a process of its own: the version that failed may have left anything behind in this one
+  process.exit();
+}
+
+/** The newest version that can be tried. One that fails by itself is left out, with all newer ones, until a window opens. */
+export async function newerVersion(folder: string, version: string): Promise<string | null> {
+  const { [TRYING]: failing } = process.env;
+  const newer = (await versionsIn(folder)).filter(
+    (other) => isNewer(other, version) && (!failing || isNewer(failing, other)),
+  );
   for (const name of newer.sort((a, b) => (isNewer(a, b) ? -1 : 1))) {
-    const program = join(folder, name, "build", "studio", "main", "main.js");
-    if ((await hasFailed(folder, name)) || !(await exists(program))) continue;
-    await writeFile(triesFile(folder, name), `${(await triesOf(folder, name)) + 1}`);
-    return pathToFileURL(program).href;
+    const seen = await seenOf(folder, name);
+    if (isRefused(seen) || !(await isWhole(join(folder, name)))) continue;
+    if (!seen.opened) await note(folder, name, { ...seen, tries: (seen.tries ?? 0) + 1 });
+    return name;
   }
   return null;
 }
@@ -150,22 +226,11 @@ async function versionsIn(folder: string): Promise<string[]> {
   return (await readdir(folder).catch(() => [])).filter((name) => VERSION.test(name));
 }
 
-function triesFile(folder: string, version: string): string {
-  return join(folder, `.${version}.tries`);
-}
-
-async function triesOf(folder: string, version: string): Promise<number> {
-  return Number(await readFile(triesFile(folder, version), "utf8").catch(() => 0));
-}
-
-async function hasFailed(folder: string, version: string): Promise<boolean> {
-  return (await triesOf(folder, version)) >= TRIES;
-}
-
 /** This version has opened its window: it can be started again, and nobody needs to go back to an older one. */
 export async function hasStarted(folder: string, version: string): Promise<void> {
-  await rm(triesFile(folder, version), { force: true }).catch(() => {}); // it is tried once more all the same
+  delete process.env[TRYING];
+  if ((await versionsIn(folder)).includes(version)) await note(folder, version, { opened: true });
   for (const older of (await versionsIn(folder)).filter((other) => isNewer(version, other))) {
-    await rm(join(folder, older), { recursive: true, force: true }).catch(() => {}); // the next start does
+    await remove(join(folder, older)); // or the next start does
   }
 }

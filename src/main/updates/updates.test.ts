@@ -5,8 +5,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type GenerationServer, json, startGenerationServer } from "../../../test/generation-server.ts";
-import type { UpdateStatus } from "../../shared/updates.ts";
-import { hasStarted, isNewer, newerProgram, releaseFeed } from "./releases.ts";
+import { isNewer, type UpdateStatus } from "../../shared/updates.ts";
+import { hasStarted, newerVersion, releaseFeed } from "./releases.ts";
 import { notesText, plainUpdateError, Updates, whatsNewOnStart } from "./updates.ts";
 
 const { publicKey, privateKey } = generateKeyPairSync("ed25519");
@@ -25,11 +25,15 @@ afterEach(async () => {
   await rm(folder, { recursive: true });
 });
 
-/** Publishes a version as a packed studio, whose program says which one it is. */
-async function publish(version: string, { signedBy = privateKey, damaged = false } = {}): Promise<void> {
-  const program = join(folder, "studio", "build", "studio", "main");
-  await mkdir(program, { recursive: true });
-  await writeFile(join(program, "main.js"), `export const version = "${version}";`);
+/** Publishes a version as a packed studio. */
+async function publish(
+  version: string,
+  { signedBy = privateKey, damaged = false, program = "studio" } = {},
+): Promise<void> {
+  const build = join(folder, "studio", "build", "studio");
+  for (const part of ["main", "page"]) await mkdir(join(build, part), { recursive: true });
+  await writeFile(join(build, "main", "main.js"), program);
+  await writeFile(join(build, "page", "index.html"), "page");
   const packed = execFileSync("tar", ["-cz", "-C", join(folder, "studio"), "."]);
   const url = `${server.account.baseUrl.replace("/api/v1", "")}/studio.tgz`;
   const file = { url, size: packed.length, sha256: createHash("sha256").update(packed).digest("hex") };
@@ -53,38 +57,75 @@ function updates(version: string, publisher = { key }) {
   return { updates: made, told, settled };
 }
 
-test("a new version comes by itself, and the next start is its own until it fails twice", async () => {
+/** Looks for a newer version, and waits for what comes of it. */
+async function bring(version: string): Promise<UpdateStatus> {
+  const { updates: running, settled } = updates(version);
+  await running.check();
+  await settled();
+  return running.status;
+}
+
+test("a new version comes by itself, and the next start is its own", async () => {
   await publish("1.10.0");
+  await mkdir(join(versions, ".1.9.5.new"), { recursive: true }); // of a studio that was killed
+  await writeFile(join(versions, ".1.9.5.part"), "half");
   const { updates: running, told, settled } = updates("1.9.0");
   expect(await running.check()).toMatchObject({ state: "downloading", next: "1.10.0", notes: "Faster", percent: 0 });
   await settled();
   expect(running.status).toMatchObject({ state: "ready", percent: 100 });
   expect(told[0]).toMatchObject({ state: "checking" });
-  expect(await readdir(versions)).toEqual(["1.10.0"]);
+  expect((await readdir(versions)).sort()).toEqual([".1.10.0.seen", "1.10.0"]);
+  expect(await newerVersion(versions, "1.9.0")).toBe("1.10.0");
+});
 
-  const program = (await newerProgram(versions, "1.9.0")) ?? "";
-  expect((await import(/* @vite-ignore */ program)).version).toBe("1.10.0");
-  await hasStarted(versions, "1.10.0"); // it has opened its window
-  expect(await newerProgram(versions, "1.9.0")).toBe(program);
-  expect(await newerProgram(versions, "1.9.0")).toBe(program);
-  expect(await newerProgram(versions, "1.9.0")).toBeNull(); // twice it hasn't
-  const { updates: again, settled: over } = updates("1.9.0");
-  await again.check();
-  await over();
-  expect(again.status).toMatchObject({ state: "error", error: "version 1.10.0 doesn't start on this computer" });
+test("a version that has opened its window once is never given up; one that hasn't is, and is fetched once more", async () => {
+  await publish("1.1.0");
+  await bring("1.0.0");
+  const starts = async (times: number) => {
+    const started = [];
+    for (let start = 0; start < times; start++) started.push(await newerVersion(versions, "1.0.0"));
+    return started;
+  };
+  expect(await starts(3)).toEqual(["1.1.0", "1.1.0", null]); // twice it hasn't
+  expect(await bring("1.0.0")).toMatchObject({ state: "ready" });
+  expect(await starts(3)).toEqual(["1.1.0", "1.1.0", null]);
+  expect(await bring("1.0.0")).toMatchObject({ error: "version 1.1.0 doesn't start on this computer" });
+
+  await publish("1.2.0");
+  await bring("1.0.0");
+  await hasStarted(versions, "1.2.0");
+  expect(await starts(4)).toEqual(["1.2.0", "1.2.0", "1.2.0", "1.2.0"]);
+});
+
+test("a version that lost its program or its page is fetched anew, and one that comes without is no version", async () => {
+  await publish("1.1.0");
+  await bring("1.0.0");
+  await hasStarted(versions, "1.1.0");
+  const build = join(versions, "1.1.0", "build", "studio");
+  for (const spoil of [
+    () => writeFile(join(build, "main", "main.js"), ""),
+    () => rm(join(build, "page"), { recursive: true }),
+  ]) {
+    await spoil();
+    expect(await newerVersion(versions, "1.0.0")).toBeNull();
+    expect(await bring("1.0.0")).toMatchObject({ state: "ready" });
+    expect(await newerVersion(versions, "1.0.0")).toBe("1.1.0");
+  }
+  await publish("1.2.0", { program: "" });
+  const tries = [await bring("1.0.0"), await bring("1.0.0"), await bring("1.0.0")].map(({ error }) => error);
+  const without = "version 1.2.0 came without its program";
+  expect(tries).toEqual([without, without, "version 1.2.0 doesn't start on this computer"]);
 });
 
 test("the last version that worked stays until a newer one has opened its window", async () => {
   for (const version of ["1.1.0", "1.2.0-beta.1"]) {
     await publish(version);
-    const { updates: running, settled } = updates("1.0.0");
-    await running.check();
-    await settled();
+    await bring("1.0.0");
   }
   /** The installed studio goes to the newest one, which looks for a newer one in turn. */
   const start = async () => {
-    const [, version = ""] = /versions\/([^/]+)/.exec((await newerProgram(versions, "1.0.0")) ?? "") ?? [];
-    await newerProgram(versions, version);
+    const version = (await newerVersion(versions, "1.0.0")) ?? "";
+    await newerVersion(versions, version);
     return version;
   };
   expect([await start(), await start(), await start()]).toEqual(["1.2.0-beta.1", "1.2.0-beta.1", "1.1.0"]);
