@@ -24,6 +24,7 @@ const GAMES = {
       ],
       enemies: ["crab_attack_1-=-2-=-.png", "crab_attack_1-=-1-=-.png", "crab_hurt.png", "notes.txt"],
       ui: ["main_menu.png", "button.png", "../../../secret.png"],
+      items: ["剣.png", "Ka\u0308fer.png"],
       other: "none",
     },
   },
@@ -45,7 +46,7 @@ beforeAll(async () => {
     images: 1200,
     by_category: { ui: 3, other: 9 },
   }));
-  await writeFile(join(dir, "index.json"), JSON.stringify({ games: index }));
+  await writeFile(join(dir, "index.json"), `\uFEFF${JSON.stringify({ games: index })}`); // as Windows' own tools do
   const picture = await encodePng(fromRects(40, 30, [10, 5, 20, 25, "G"]));
   for (const [id, { labels }] of Object.entries(GAMES)) {
     for (const file of ["labels.json", ...Object.values(labels).flat()]) {
@@ -82,6 +83,10 @@ const QUERIES: [query: string, options: object, names: string[]][] = [
   ["", { category: "ui" }, ["menu_seed", "button", "main_menu"]],
   ["show me some sprites", { limit: 2 }, ["HeroRun", "crab_attack"]],
   ["dragon", {}, []],
+  ["monsters", {}, ["crab_attack", "slug_walk", "crab_hurt"]],
+  ["a background", {}, []],
+  ["Käfer", {}, ["Ka\u0308fer"]],
+  ["剣", {}, ["剣"]],
 ];
 
 test.each(QUERIES)("a search for “%s” finds what an artist would", (query, options, names) => {

@@ -1,8 +1,9 @@
 /** The user's own library of game art: a folder that Plumora only reads, sorted by game and category. */
-import { readFile, stat } from "node:fs/promises";
+import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { recordOf } from "../../../shared/record.ts";
+import { readText } from "../../games/files.ts";
 
 /** One picture, or an animation's frames. */
 export type Entry = {
@@ -43,10 +44,11 @@ const NOISE = new Set("raw sprites sprite texture2ds textures png spr img the an
 
 export function wordsOf(text: string): string[] {
   const words = text
+    .normalize() // a Mac's file names hold "ä" as two characters
     .replace(/([a-z])([A-Z])/g, "$1 $2")
     .toLowerCase()
-    .split(/[^a-z0-9]+/);
-  return words.filter((word) => word.length > 1 && !/^\d+$/.test(word) && !NOISE.has(word));
+    .split(/[^\p{L}\p{M}\p{N}]+/u);
+  return words.filter((word) => !/^(\p{N}*|[a-z])$/u.test(word) && !NOISE.has(word));
 }
 
 /** Which animation a file belongs to, and its place in it: "walk_03.png" is a frame of "walk". */
@@ -97,7 +99,7 @@ async function loadLibrary(dir: string): Promise<Library | null> {
 /** What can't be read counts as empty: the rest of the library is still of use. */
 async function readParsed(path: string): Promise<unknown> {
   try {
-    return JSON.parse(await readFile(path, "utf8"));
+    return JSON.parse((await readText(path)) ?? "null");
   } catch {
     return null;
   }

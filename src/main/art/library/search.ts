@@ -85,7 +85,26 @@ export function searchLibrary(library: Library, query: string, options: SearchOp
     text = text.replace(pattern, " ");
   }
   const categories = new Set(options.category ? [options.category] : []);
-  for (const [category, words] of Object.entries(CATEGORY_WORDS)) if (whole(words).test(text)) categories.add(category);
+  let unnamed = text; // without the words that name a category
+  for (const [category, words] of Object.entries(CATEGORY_WORDS)) {
+    if (!whole(words).test(text)) continue;
+    categories.add(category);
+    unnamed = unnamed.replace(new RegExp(whole(words), "g"), " ");
+  }
+  const found = find(library, text, games, categories);
+  // Few files have "monster" in their name: then the category itself was meant.
+  const { hits, terms } = found.hits.length > 0 ? found : find(library, unnamed, games, categories);
+  const limit = Math.min(MOST_HITS, Math.max(1, options.limit ?? DEFAULT_LIMIT));
+  return terms.length > 0 ? varied(hits, limit) : spread(hits, limit);
+}
+
+/** Whatever has one of the words, the best first; without any, all of the games and categories. */
+function find(
+  library: Library,
+  text: string,
+  games: ReadonlySet<string>,
+  categories: ReadonlySet<string>,
+): { hits: Hit[]; terms: string[] } {
   const terms = wordsOf(text).filter((word) => !ASKING.has(word));
   const wanted = terms.map((term) => [...alternatives(term)]);
   const isMove = terms.some((term) => MOVES.has(term));
@@ -105,8 +124,7 @@ export function searchLibrary(library: Library, query: string, options: SearchOp
     return [{ entry, score: score + Math.min(0.5, entry.files.length / 40) }];
   });
   hits.sort((a, b) => b.score - a.score || (a.entry.id < b.entry.id ? -1 : 1));
-  const limit = Math.min(MOST_HITS, Math.max(1, options.limit ?? DEFAULT_LIMIT));
-  return terms.length > 0 ? varied(hits, limit) : spread(hits, limit);
+  return { hits, terms };
 }
 
 /** How well the best of some words fits an entry: rare words and those of its own name count for more. */
