@@ -39,3 +39,13 @@ test.each([
 ] as const)("%s: %s", (system, text, clean) => {
   expect(redact(text, homes[system])).toBe(clean);
 });
+
+test.each(["/", "\\", "%5C", "file:/", "C:/", "/Users", "/srv/people", "sk-", "bearer ", "?token=", "%20"])(
+  "a long line of %j takes no time",
+  (piece) => {
+    const text = piece.repeat(100_000);
+    const since = performance.now();
+    for (const home of Object.values(homes)) redact(text, home);
+    expect(performance.now() - since).toBeLessThan(5000); // minutes and years are what to fear
+  },
+);

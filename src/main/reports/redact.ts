@@ -1,8 +1,11 @@
 import { homedir, hostname, userInfo } from "node:os";
 import { basename } from "node:path";
 
-/** What may stand between two names of a path: either slash, doubled as in JSON, or percent-encoded. */
-const SLASH = String.raw`(?:[\\/]+|%5C|%2F)+`;
+/**
+ * What may stand between two names of a path: either slash, doubled as in JSON, or percent-encoded. As many as JSON in
+ * JSON makes of one, and no more: a line of slashes in a comment is no path, and would be tried from each of them.
+ */
+const SLASH = String.raw`(?:[\\/]|%5C|%2F){1,16}`;
 
 /** Where a word begins: behind no letter or digit, unless that one writes another character ("%20"). */
 const START = String.raw`(?<!(?<!%[0-9A-F]?)[\p{L}\p{N}])`;

@@ -16,6 +16,12 @@ test.each([
   ["at a sentence without a blank after it", "番人が毎晩あかりをともす。霧の深い海", 15, "番人が毎晩あかりをともす。"],
 ])("%s", (_, text, max, expected) => expect(plain(text, max)).toBe(expected));
 
+test.each(["**a ", "[", "`"])("a book of %j doesn't hold up the list of games", (mark) => {
+  const since = performance.now();
+  plain(mark.repeat(500_000), 240);
+  expect(performance.now() - since).toBeLessThan(5000); // it took minutes
+});
+
 test("a game's pitch is its first section that says anything", () => {
   const [pitch, world] = smallGame.concept.map((section) => ({ ...section }));
   if (!pitch || !world) throw new Error("no sections");

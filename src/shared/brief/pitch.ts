@@ -4,9 +4,14 @@ import type { Design } from "../design/design.ts";
 /** What ends a sentence: in some scripts without a blank after it. */
 const SENTENCE_ENDS = [". ", "! ", "? ", "؟ ", "। ", "。", "！", "？"];
 
+/** More than any excerpt needs. A mark that is never closed is looked for to the text's end, from each one anew. */
+const LOOKED_AT = 10_000;
+
 /** Markdown as plain text of at most `max` characters, ending at a sentence where one ends late enough. */
 export function plain(text: string, max: number): string {
   const words = text
+    .trimStart()
+    .slice(0, LOOKED_AT)
     .replace(/(?<![\w*_`])([*_`]{1,3})(?=\S)(.+?)(?<=\S)\1(?![\w*_`])/g, "$2") // or "**Wren**," would keep a gap
     .replace(/[#*_`>]+/g, " ")
     .replace(/\[([^\]]*)\]\([^)]*\)/g, "$1")
