@@ -21,6 +21,9 @@ import { DesignLoadError } from "../../shared/design/load.ts";
 const BUSY = new Set(["EPERM", "EACCES", "EBUSY"]);
 const BUSY_RETRIES = 4;
 const BUSY_WAIT_MS = 25;
+/** How long a virus scanner may take for a folder that was just written. */
+const SCAN_MS = 30_000;
+const SCAN_WAIT_MS = 250;
 /** As many as systems take in one write. */
 const CHUNKS_AT_ONCE = 1000;
 /** What a killed studio left beside a file. A younger one may still be written by another studio. */
@@ -90,6 +93,21 @@ export async function whileBusy<T>(step: () => Promise<T>): Promise<T> {
     } catch (error) {
       if (attempt > BUSY_RETRIES || !BUSY.has(codeOf(error) ?? "")) throw error;
       await wait(BUSY_WAIT_MS * attempt);
+    }
+  }
+}
+
+/**
+ * For a step that moves a whole folder. Windows refuses it for as long as another program reads any file in there, which a
+ * virus scanner does with all that is new. Elsewhere the same failures mean that the folder may not be moved.
+ */
+export async function whileScanned<T>(step: () => Promise<T>): Promise<T> {
+  for (const since = Date.now(); ; await wait(SCAN_WAIT_MS)) {
+    try {
+      return await step();
+    } catch (error) {
+      const mayPass = process.platform === "win32" && BUSY.has(codeOf(error) ?? "");
+      if (!mayPass || Date.now() - since > SCAN_MS) throw error;
     }
   }
 }

@@ -51,6 +51,31 @@ test("new games made at once get a folder each, and are listed with the newest f
   });
 });
 
+test("a game that was brought here moves in once Windows lets it, and finds nothing of an earlier one", async () => {
+  const forgotten: string[] = [];
+  store = new ProjectStore(
+    () => root,
+    null,
+    async (id) => void forgotten.push(id),
+  );
+  const first = await store.create();
+  expect(forgotten).toEqual([first]);
+  const folder = join(root, ".g_1.part");
+  await mkdir(folder);
+  disk.held = /game-/;
+  await expect(store.adopt(folder)).rejects.toThrow("EBUSY"); // elsewhere that isn't a matter of waiting
+
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  const adopting = store.adopt(folder);
+  setTimeout(() => {
+    disk.held = null;
+  }, 1000);
+  const id = await adopting;
+  vi.restoreAllMocks();
+  expect((await readdir(root)).sort()).toEqual([first, id]);
+  expect(forgotten.at(-1)).toBe(id);
+});
+
 test("a game that can't be made on a full disk leaves nothing behind", async () => {
   disk.full = /design\.json/;
   await expect(store.create()).rejects.toThrow("ENOSPC");

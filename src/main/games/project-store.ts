@@ -4,7 +4,7 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { DesignFile } from "./design-file.ts";
-import { writeJson } from "./files.ts";
+import { whileScanned, writeJson } from "./files.ts";
 import { dataPath } from "./game-folder.ts";
 import { GameListings } from "./game-listings.ts";
 import { moveClaudeConversations, upgradeGameFolder } from "./upgrade.ts";
@@ -15,11 +15,16 @@ export class ProjectStore {
   /** Per game folder, its upgrade from the product's former name: once a run, before anything else touches it. */
   readonly #upgrades = new Map<string, Promise<void>>();
   readonly #listings: GameListings;
+  readonly #forget: (id: string) => Promise<void>;
 
-  /** `notes` is the file in which the listings are kept from one start to the next. */
-  constructor(root: () => string, notes: string | null = null) {
+  /**
+   * `notes` is the file in which the listings are kept from one start to the next. `forget` drops what is kept elsewhere
+   * under an id. It is called when a new game gets the id, not when the old one is deleted: the trash can give that back.
+   */
+  constructor(root: () => string, notes: string | null = null, forget: (id: string) => Promise<void> = async () => {}) {
     this.#root = root;
     this.#listings = new GameListings(notes);
+    this.#forget = forget;
   }
 
   /** Asked at each use: the user can choose another folder while the studio runs. */
@@ -79,11 +84,13 @@ export class ProjectStore {
   }
 
   /** Makes a game of a folder that holds a whole one, and gives its id. The folder moves; it is in this store's root. */
-  async adopt(folder: string): Promise<string> {
-    const id = await this.#claim(`game-${new Date().toISOString().slice(0, 10)}`);
-    await rmdir(this.dir(id)); // not every system moves a folder onto an empty one
-    await rename(folder, this.dir(id));
-    return id;
+  adopt(folder: string): Promise<string> {
+    return whileScanned(async () => {
+      const id = await this.#claim(`game-${new Date().toISOString().slice(0, 10)}`);
+      await rmdir(this.dir(id)); // not every system moves a folder onto an empty one
+      await rename(folder, this.dir(id));
+      return id;
+    });
   }
 
   async #claim(name: string): Promise<string> {
@@ -91,6 +98,7 @@ export class ProjectStore {
       const id = `${name}-${n}`;
       try {
         await mkdir(this.dir(id));
+        await this.#forget(id);
         return id;
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;

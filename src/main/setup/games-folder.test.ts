@@ -8,8 +8,8 @@ import { ProjectStore } from "../games/project-store.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
 import { isTempFolder, moveGames } from "./games-folder.ts";
 
-/** What the disk refuses to copy now. */
-const fault: { copying: RegExp | null } = { copying: null };
+/** What the disk refuses to copy now, and how often it still refuses to move a folder. */
+const fault: { copying: RegExp | null; moving: number } = { copying: null, moving: 0 };
 vi.mock("node:fs/promises", async (real) => {
   const files = await real<typeof import("node:fs/promises")>();
   return {
@@ -17,6 +17,10 @@ vi.mock("node:fs/promises", async (real) => {
     async cp(from: string, to: string, options: object) {
       await files.cp(from, to, options);
       if (fault.copying?.test(from)) throw Object.assign(new Error("no space"), { code: "ENOSPC" });
+    },
+    async rename(from: string, to: string) {
+      if (/\.part$/.test(from) && fault.moving-- > 0) throw Object.assign(new Error("held"), { code: "EPERM" });
+      await files.rename(from, to);
     },
   };
 });
@@ -33,6 +37,7 @@ beforeEach(async () => {
   root = join(folder, "old");
   unsaved = [];
   fault.copying = null;
+  fault.moving = 0;
   const store = new ProjectStore(() => root);
   const settings = {
     async setProjectsDir(to: string) {
@@ -93,6 +98,13 @@ test("a disk that fills up leaves every game where it was, and the next try star
   fault.copying = null;
   expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 2 });
   expect(await titleIn(to, "owl")).toBe("owl");
+});
+
+test("games move on Windows while a virus scanner still reads the copies", async () => {
+  fault.moving = 5;
+  vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  expect(await moveGames(deps, join(folder, "new"))).toMatchObject({ ok: true, moved: 2 });
+  vi.restoreAllMocks();
 });
 
 test("a game that lies elsewhere, with only a link to it here, is copied whole", async () => {

@@ -6,7 +6,7 @@ import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { projectsDirOverride } from "../app/environment.ts";
 import { APP_NAME } from "../app/paths.ts";
-import { exists, inPlainWords, readJson, realPlace } from "../games/files.ts";
+import { exists, inPlainWords, readJson, realPlace, whileScanned } from "../games/files.ts";
 import { DATA_FOLDER, dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
@@ -108,7 +108,7 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
         await copyWhole(join(from, id), copy, id);
       }
       for (const { id } of moving) {
-        await rename(join(to, `.${id}.part`), join(to, id));
+        await whileScanned(() => rename(join(to, `.${id}.part`), join(to, id)));
         made.push(join(to, id));
       }
       await keepGamesIn(settings, to);

@@ -1,6 +1,6 @@
 type Files = typeof import("node:fs/promises");
 
-/** What fails now: writing the files whose paths match, as on a full disk, or replacing them, as when they are held. */
+/** What fails now: writing what has a matching path, as on a full disk, or moving something there, as when it is held. */
 export const disk: { full: RegExp | null; held: RegExp | null } = { full: null, held: null };
 
 function fault(code: string, path: unknown): Error {
