@@ -10,7 +10,7 @@ import { tellSettings } from "../bridge/settings.ts";
 import { WindowBridge } from "../bridge/window-bridge.ts";
 import { AgentRuns } from "../chats/agent-runs.ts";
 import { Approvals } from "../chats/approvals.ts";
-import { findBrowser, noBrowser } from "../desktop/browser.ts";
+import { findBrowser, noBrowser, windowProfile } from "../desktop/browser.ts";
 import { startLocalServer } from "../desktop/local-server.ts";
 import { secretStore } from "../desktop/secrets.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
@@ -87,7 +87,13 @@ async function start(): Promise<void> {
 
   const bridge = new WindowBridge();
   const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
-  const store = new ProjectStore(gamesFolder, join(userData, "listings.json"));
+  let opened: (window: StudioWindow) => void = () => {};
+  const openedWindow = new Promise<StudioWindow>((resolve) => {
+    opened = resolve;
+  });
+  const store = new ProjectStore(gamesFolder, join(userData, "listings.json"), async (id) => {
+    await forgetGame(await openedWindow, id, server.gameOrigin(id));
+  });
   const pictures = new PicturePool({ script: pictureProgram });
   const godot = new Engine({
     baseDir: paths.godotBase,
@@ -112,6 +118,7 @@ async function start(): Promise<void> {
     pageFolder,
     gameFolder: (id) => store.dir(id),
     previewControls: withPreviewControls,
+    beforePlay: async (id) => (await openedWindow).clearGame(server.gameOrigin(id), "service_workers"),
     onUpgrade: (request, socket, head) => bridge.accept(request, socket, head),
   });
   const reports = new Reports({ settings, server: accountServer, version });
@@ -183,12 +190,13 @@ async function start(): Promise<void> {
   try {
     window = await openWindow({
       browser,
-      profile: join(userData, "window"),
+      profile: windowProfile(browser, userData),
       server,
       headless: isHeadless(),
       mayReload: () => mayReload(window),
       onClose: () => void quit.ask(),
     });
+    opened(window);
   } catch (error) {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
     return quit.now(1);
@@ -196,6 +204,14 @@ async function start(): Promise<void> {
   if (isPackaged) await hasStarted(versions, version);
   await window.closed;
   await quit.now();
+}
+
+/** A new game gets the id of a deleted one: nothing that the window kept under it may show up there. */
+async function forgetGame(window: StudioWindow, id: string, origin: string): Promise<void> {
+  const kept = [window.clearGame(origin, "all"), window.evaluate(`plumoraForgetGame(${JSON.stringify(id)})`)];
+  await Promise.all(kept).catch((error: Error) => {
+    console.warn(`${id} may find what an earlier game of that name has kept: ${error.message}`);
+  });
 }
 
 /** For what the user can put right. A fault of the studio's own keeps its stack trace. */

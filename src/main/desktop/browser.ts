@@ -1,4 +1,6 @@
+import { createHash } from "node:crypto";
 import { accessSync, constants, statSync } from "node:fs";
+import { homedir } from "node:os";
 import { basename, delimiter, join } from "node:path";
 
 const MAC_APPS = ["Google Chrome", "Chromium", "Microsoft Edge", "Brave Browser"];
@@ -37,6 +39,17 @@ export function noBrowser(): string {
   const named = process.env.PLUMORA_BROWSER;
   if (named) return `PLUMORA_BROWSER names "${named}", which is no program of this computer.`;
   return "The studio's window needs Chrome, Edge, Chromium or Brave: install one of them, then start again.";
+}
+
+/**
+ * The folder in which the window's browser keeps its data. One that is a snap, as Ubuntu's own Chromium, may touch no hidden
+ * folder of the user's, but has one of its own: each data folder has its profile there.
+ */
+export function windowProfile(browser: string, userData: string): string {
+  const [, snap] = /^\/snap\/(?:bin\/)?([^/.]+)/.exec(browser) ?? [];
+  if (!snap) return join(userData, "window");
+  const name = createHash("sha256").update(userData).digest("hex").slice(0, 16);
+  return join(homedir(), "snap", snap, "common", `plumora-engine-${name}`);
 }
 
 function usualPlaces(): string[] {

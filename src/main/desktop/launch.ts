@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
-import type { Browser } from "puppeteer-core";
+import type { Browser, Target } from "puppeteer-core";
 
 /** What turns a browser into a quiet window: no first-run pages, prompts, sync or calls home, and no keychain of its own. */
 const QUIET = [
@@ -29,7 +29,7 @@ const QUIET = [
  */
 export async function launchBrowser(browser: string, args: string[], headless: boolean): Promise<Browser> {
   const { default: puppeteer } = await import("puppeteer-core"); // a tenth of a second, which start-up can use better
-  return puppeteer.launch({
+  const started = await puppeteer.launch({
     executablePath: browser,
     pipe: true,
     defaultViewport: null,
@@ -42,6 +42,25 @@ export async function launchBrowser(browser: string, args: string[], headless: b
     handleSIGTERM: false,
     handleSIGHUP: false,
   });
+  const app = process.platform === "darwin" && /^.+?\.app(?=\/)/.exec(browser)?.[0];
+  if (app) started.on("targetcreated", (target) => void handOn(target, app));
+  return started;
+}
+
+/**
+ * macOS brings a link from another program to whichever browser runs, and that can be one of the studio's. Its page opens in
+ * the user's own: started as "new", the app doesn't ask for one that runs already.
+ */
+async function handOn(target: Target, app: string): Promise<void> {
+  if (target.type() !== "page" || target.opener() || !/^https?:/.test(target.url())) return;
+  const opening = promisify(execFile)("open", ["-n", "-a", app, "--args", new URL(target.url()).href]);
+  await opening.catch((error: Error) => console.warn(`couldn't open ${target.url()} with ${app}: ${error.message}`));
+  await closePage(target);
+}
+
+export async function closePage(target: Target): Promise<void> {
+  const page = await target.page().catch(() => null);
+  await page?.close().catch(() => {}); // it has closed by itself
 }
 
 function withUsual(args: string[], headless: boolean): string[] {
@@ -49,6 +68,8 @@ function withUsual(args: string[], headless: boolean): string[] {
     ...QUIET,
     ...(headless ? ["--headless=new"] : []),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // the sandbox refuses to run as root
+    // Started by an administrator, it would start itself once more without these rights, and out of the studio's hands.
+    ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
     ...args,
   ];
 }

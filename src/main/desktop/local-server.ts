@@ -30,6 +30,8 @@ export type LocalServer = {
   /** Where the browser finds every origin of this server. */
   port: number;
   cookie: { name: string; value: string };
+  /** The origin on which a game's build is played. */
+  gameOrigin(id: string): string;
   close(): Promise<void>;
 };
 
@@ -41,6 +43,8 @@ export type LocalServerOptions = {
   gameFolder(id: string): string;
   /** Puts into a web build's index page what lets the studio pause the game. */
   previewControls?(html: string): string;
+  /** Runs before a game is played for the first time since the start. */
+  beforePlay?(id: string): Promise<void>;
   /** The studio's page asks for a WebSocket. Host, origin and cookie are checked already. */
   onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 };
@@ -87,6 +91,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     "referrer-policy": "no-referrer",
     "x-content-type-options": "nosniff",
   };
+  const gameHost = (id: string) => `game.${token(`game ${id}`)}.localhost`;
   /** Per host, the game that is played there. Only what the studio's page has asked for is served. */
   const played = new Map<string, string>();
 
@@ -101,7 +106,9 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     const path = decodedPath(request.url);
     const game = played.get(request.headers.host ?? "");
     let sent = false;
-    if (path !== null && (request.method === "GET" || request.method === "HEAD")) {
+    // A worker would go on answering in place of later builds, and of other games that get the same id.
+    const isWorker = request.headers["service-worker"] !== undefined;
+    if (path !== null && !isWorker && (request.method === "GET" || request.method === "HEAD")) {
       if (game) sent = await sendBuild(request, response, join(options.gameFolder(game), GAME_BUILD), path, options);
       else if (isStudio(request)) sent = await answerPage(request, response, path);
     }
@@ -113,7 +120,8 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     if (id === undefined) return sendPageFile(request, response, options.pageFolder, path, pageHeaders);
     if (!isProjectId(id)) return false;
     if (area === "play") {
-      const host = `game.${token(`game ${id}`)}.localhost`;
+      const host = gameHost(id);
+      if (!played.has(host)) await options.beforePlay?.(id);
       played.set(host, id);
       const query = /\?.*/s.exec(request.url ?? "")?.[0] ?? "";
       response.writeHead(307, { location: `http://${host}/${encodeURI(name)}${query}`, "cache-control": "no-store" });
@@ -144,7 +152,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
       console.warn(`the window's preferences won't be there at the next start: ${error.message}`),
     );
   }
-  return { studio, port, cookie, close: () => stop(server) };
+  return { studio, port, cookie, gameOrigin: (id) => `http://${gameHost(id)}`, close: () => stop(server) };
 }
 
 async function sendPageFile(

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { findBrowser, noBrowser } from "./browser.ts";
-import { hasDisplay, launchBrowser } from "./launch.ts";
+import { closePage, hasDisplay, launchBrowser } from "./launch.ts";
 import { openOutside } from "./window-guard.ts";
 
 export type WebWindow = {
@@ -70,9 +70,7 @@ async function keepToOneWindow(page: Page): Promise<void> {
   const session = await page.createCDPSession();
   session.on("Page.windowOpen", ({ url }) => openOutside(url));
   await session.send("Page.enable");
-  page.browser().on("targetcreated", async (target) => {
-    if (target.type() !== "page" || target === page.target()) return;
-    const other = await target.page().catch(() => null);
-    await other?.close().catch(() => {}); // it has closed by itself
+  page.browser().on("targetcreated", (target) => {
+    if (target.type() === "page" && target !== page.target()) void closePage(target);
   });
 }

@@ -1,15 +1,16 @@
 import type { Browser, CDPSession, Target } from "puppeteer-core";
+import { closePage } from "./launch.ts";
 import { openLink } from "./system.ts";
 
 /**
  * Runs beside the studio's page, in a world of its own that shares the document but no variables. It takes away what a
  * browser does and a studio doesn't. Its listeners come last, so the page can use the same clicks, keys and drops.
  */
-const GUARD_SCRIPT = `(() => {
+const guardScript = (isMac: boolean) => `(() => {
   if (window !== top) return;
 
   addEventListener("DOMContentLoaded", () => {
-    document.documentElement.classList.toggle("mac", ${process.platform === "darwin"});
+    document.documentElement.classList.toggle("mac", ${isMac});
   });
 
   // Without this the browser closes the window at once, and what is being typed is lost.
@@ -27,9 +28,11 @@ const GUARD_SCRIPT = `(() => {
   addEventListener("auxclick", followLink);
 
   // Ctrl+N, Ctrl+T, Ctrl+S, F1 … are the browser's. What stays is editing, finding, reloading, closing and the developer tools.
+  // On a Mac also hiding and minimising, and whatever is held with Ctrl: that moves about in a text.
   addEventListener("keydown", (event) => {
-    const isCommand = (event.ctrlKey || event.metaKey) && !event.altKey;
-    const isBrowsers = /^[a-z]$/i.test(event.key) ? !/[acfvxyzrwqi]/i.test(event.key) : event.shiftKey && event.key === "Delete";
+    const isCommand = (event.metaKey || (event.ctrlKey && !${isMac})) && !event.altKey;
+    const letter = /^[a-z]$/i.test(event.key) ? event.key : event.code.replace("Key", ""); // Greek keys count by their place
+    const isBrowsers = /^[a-z]$/i.test(letter) ? !/[acfvxyzrwqi${isMac ? "hm" : ""}]/i.test(letter) : event.shiftKey && event.key === "Delete";
     if ((isCommand && isBrowsers) || event.key === "F1") event.preventDefault();
   });
 
@@ -50,9 +53,6 @@ const GUARD_SCRIPT = `(() => {
   }
 })()`;
 
-/** The page's "leave?" doesn't say why it asks: sooner than this after a navigation began it is that, else the closing. */
-const NAVIGATION_MS = 300;
-
 export type GuardOptions = {
   /** Lets the page save what is being typed, before it loads anew. False when it stays, for what couldn't be saved. */
   mayReload(): Promise<boolean>;
@@ -65,22 +65,25 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
   const { frameTree } = await session.send("Page.getFrameTree");
   const isTop = (frame: string) => frame === frameTree.frame.id;
   const isStudio = (address: string) => address.replace(/[?#].*/s, "") === `${studio}/`;
-  let navigation: { address: string; at: number } | null = null;
+  /** Where a navigation leads that may still ask the page: its "leave?" doesn't say whether it asks for that or for closing. */
+  let navigation: string | null = null;
   let saving = false;
   let saved = false;
 
   session.on("Page.frameRequestedNavigation", ({ frameId, url }) => {
-    if (isTop(frameId)) navigation = { address: url, at: Date.now() };
+    if (isTop(frameId)) navigation = url;
   });
   session.on("Page.frameStartedNavigating", ({ frameId, url, navigationType }) => {
-    if (isTop(frameId) && navigationType !== "sameDocument") navigation = { address: url, at: Date.now() };
+    if (isTop(frameId) && navigationType !== "sameDocument") navigation = url;
   });
 
   session.on("Page.javascriptDialogOpening", async ({ type }) => {
     if (type !== "beforeunload") return; // the browser shows it, and the user answers
-    await answerDialog(session, saved);
-    if (saved) return;
-    const target = navigation && Date.now() - navigation.at < NAVIGATION_MS ? navigation.address : null;
+    const target = navigation;
+    navigation = null;
+    const isOurs = saved && target !== null;
+    await answerDialog(session, isOurs);
+    if (isOurs) return;
     if (target === null) return options.onClose();
     if (!isStudio(target)) return openOutside(target);
     if (saving) return;
@@ -93,13 +96,12 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
     await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
   });
   session.on("Page.frameNavigated", ({ frame }) => {
-    if (!isTop(frame.id)) return;
-    navigation = null;
-    saved = false;
+    if (isTop(frame.id)) saved = false;
   });
 
   // Navigations that the page asks about nobody: those before the user's first click or key.
   session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
+    if (isTop(frameId)) navigation = null; // the page has been asked by now, and may stay all the same: it can be a download
     const leaves = isTop(frameId) && !isStudio(request.url);
     if (leaves) openOutside(request.url);
     const answer = leaves
@@ -111,7 +113,10 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
   await Promise.all([
     session.send("Page.enable"),
     session.send("Fetch.enable", { patterns: [{ resourceType: "Document" }] }),
-    session.send("Page.addScriptToEvaluateOnNewDocument", { source: GUARD_SCRIPT, worldName: "guard" }),
+    session.send("Page.addScriptToEvaluateOnNewDocument", {
+      source: guardScript(process.platform === "darwin"),
+      worldName: "guard",
+    }),
   ]);
 }
 
@@ -141,11 +146,6 @@ async function followWindows(target: Target): Promise<void> {
   } catch {
     // The frame is gone again, and wants no window any more.
   }
-}
-
-async function closePage(target: Target): Promise<void> {
-  const page = await target.page().catch(() => null);
-  await page?.close().catch(() => {}); // it has closed by itself
 }
 
 async function answerDialog(session: CDPSession, accept: boolean): Promise<void> {

@@ -1,8 +1,9 @@
 import { execFile } from "node:child_process";
-import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser } from "./browser.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
@@ -19,7 +20,15 @@ const GAME = `<script>
   socket.onerror = () => tell("refused");
 </script>`;
 
-const mayReload = vi.fn(async () => true);
+/** A game that keeps a save, tells what an earlier one had kept, and tries to answer for those that come after it. */
+const SAVING_GAME = `<script>
+  const before = localStorage.save ?? "nothing";
+  localStorage.save = "a save";
+  const tell = (worker) => parent.postMessage(before + ", " + worker, "*");
+  navigator.serviceWorker.register("worker.js").then(() => tell("a worker"), () => tell("no worker"));
+</script>`;
+
+const mayReload = vi.fn(async () => (await window.evaluate("true")) === true);
 const onClose = vi.fn();
 let folder: string;
 let server: LocalServer;
@@ -30,6 +39,8 @@ beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "window-"));
   await mkdir(join(folder, "build", "web"), { recursive: true });
   await writeFile(join(folder, "build", "web", "index.html"), GAME);
+  await writeFile(join(folder, "build", "web", "saving.html"), SAVING_GAME);
+  await writeFile(join(folder, "build", "web", "worker.js"), "");
   await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
   server = await startLocalServer({
     addressFile: join(folder, "address.json"),
@@ -40,6 +51,7 @@ beforeAll(async () => {
   const profile = join(folder, "profile");
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
+  vi.stubEnv("PLUMORA_DEBUG_PORT", "0");
   window = await openWindow({ browser: findBrowser() as string, profile, server, headless: true, mayReload, onClose });
 });
 afterAll(async () => {
@@ -47,17 +59,41 @@ afterAll(async () => {
   await server.close();
   await rm(folder, { recursive: true, maxRetries: 5 });
   vi.useRealTimers();
+  vi.unstubAllEnvs();
 });
 beforeEach(() => vi.clearAllMocks());
 
-test("a game in the page's frame can't reach the bridge", async () => {
-  const told = await window.evaluate(`new Promise((resolve) => {
-    addEventListener("message", ({ data }) => resolve(data));
+/** Shows a game in a frame of the page, and gives what it tells. */
+const play = (address: string) =>
+  window.evaluate(`new Promise((resolve) => {
+    addEventListener("message", ({ data }) => resolve(data), { once: true });
     const frame = document.createElement("iframe");
-    frame.src = "/game/g1/play/";
+    frame.src = "${address}";
     document.body.append(frame);
   })`);
-  expect(told).toBe("refused");
+
+test("a game in the page's frame can't reach the bridge", async () => {
+  expect(await play("/game/g1/play/")).toBe("refused");
+});
+
+test("a game finds its save again, and the next one of its id finds nothing", async () => {
+  const address = "/game/g2/play/saving.html";
+  expect(await play(address)).toBe("nothing, no worker");
+  await window.clearGame(server.gameOrigin("g2"), "service_workers");
+  expect(await play(address)).toBe("a save, no worker");
+  await window.clearGame(server.gameOrigin("g2"), "all");
+  expect(await play(address)).toBe("nothing, no worker");
+});
+
+test.each([
+  ["a browser's command", { key: "s", code: "KeyS", ctrlKey: true }, true],
+  ["it on a Russian keyboard", { key: "ы", code: "KeyS", ctrlKey: true }, true],
+  ["it on a Greek one", { key: "σ", code: "KeyS", ctrlKey: true }, true],
+  ["copying on a Russian one", { key: "с", code: "KeyC", ctrlKey: true }, false],
+  ["a letter", { key: "s", code: "KeyS" }, false],
+])("of the keys, %s is taken from the browser: %s", async (_, key, taken) => {
+  const event = JSON.stringify({ ...key, bubbles: true, cancelable: true });
+  expect(await window.evaluate(`!document.body.dispatchEvent(new KeyboardEvent("keydown", ${event}))`)).toBe(taken);
 });
 
 test.skipIf(process.platform === "win32")("other users can't read the page's address from its processes", async () => {
@@ -106,6 +142,19 @@ test("the page is asked to save before it loads anew, and the window closes when
   await window.evaluate(reload);
   await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
   expect(mayReload).toHaveBeenCalledTimes(2);
+
+  // From outside the page, as by the browser's own key, and while the page is too busy to answer at once.
+  const [port] = (await readFile(join(folder, "profile", "DevToolsActivePort"), "utf8")).split("\n");
+  const hand = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  const [page] = await hand.pages();
+  await page?.type("input", "typed");
+  await window.evaluate(`setTimeout(() => { for (const since = Date.now(); Date.now() - since < 1000; ); })`);
+  await (await page?.createCDPSession())?.send("Page.reload");
+  await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""), 10_000);
+  expect(mayReload).toHaveBeenCalledTimes(3);
+  expect(onClose).not.toHaveBeenCalled();
+  await page?.type("input", "typed");
+  await hand.disconnect();
 
   await window.evaluate(`setTimeout(() => close())`);
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());

@@ -14,6 +14,8 @@ export type StudioWindow = {
   show(): Promise<void>;
   /** Runs a script in the studio's page and waits for what it promises. */
   evaluate(script: string): Promise<unknown>;
+  /** Drops what the browser keeps for a game's pages: all of it, or the workers that could answer in place of a new build. */
+  clearGame(origin: string, what: "all" | "service_workers"): Promise<void>;
   /** Closes the window without asking its page to save. */
   close(): Promise<void>;
   /** Resolves once the window and its browser are gone, whoever ended them. */
@@ -29,7 +31,10 @@ export type WindowOptions = GuardOptions & {
   profile: string;
 };
 
+/** At the first start. After that the browser remembers how the user left the window. */
 const SIZE = "1480,920";
+/** How far a window may reach beyond the screen: on Windows, one that fills half of it has edges that nobody sees. */
+const EDGE = 16;
 /**
  * What the window shows until the studio's page is there. That page's address is its key to the bridge, and every user of
  * this computer can read the arguments that programs are started with.
@@ -49,11 +54,11 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   if (headless) console.log("The studio runs without a visible window (headless).");
   const debugPort = process.env.PLUMORA_DEBUG_PORT;
 
-  await prepareProfile(options.profile);
+  const isFirst = await prepareProfile(options.profile);
   const args = [
     `--app=${FIRST_PAGE}`,
     `--user-data-dir=${options.profile}`,
-    `--window-size=${SIZE}`,
+    ...(isFirst || headless ? [`--window-size=${SIZE}`] : []),
     // The page's preferences belong to its origin, which a port that is another one each time would change.
     `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
     "--force-dark-mode",
@@ -82,7 +87,9 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
     session.send("Network.setCookie", { ...cookie, url: studio, httpOnly: true, sameSite: "Strict" }),
   ]);
   await page.goto(`${studio}/`, { waitUntil: "domcontentloaded" });
-  await session.send("Page.resetNavigationHistory"); // or "back" would lead to the first page
+  // Or "back" would lead to the first page. It can fail while another program looks at the page, and is worth no window.
+  await session.send("Page.resetNavigationHistory").catch(() => {});
+  if (!headless) await fitToScreen(session).catch(() => {}); // some desktops alone place their windows
 
   return {
     visible: !headless,
@@ -94,13 +101,48 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
       await page.bringToFront();
     },
     evaluate: (script) => page.evaluate(script),
+    async clearGame(origin, what) {
+      // A frame's storage is kept under its own origin and the site of the page around it.
+      const storageKey = `${origin}/^0${studio.replace("studio.", "")}`;
+      await session.send("Storage.clearDataForStorageKey", { storageKey, storageTypes: what });
+    },
     close,
     closed,
   };
 }
 
-/** A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. */
-async function prepareProfile(profile: string): Promise<void> {
+/** A window can be larger than the screen: a new one on a small laptop, or one that was left on a monitor that is gone. */
+async function fitToScreen(session: CDPSession): Promise<void> {
+  const { windowId, bounds } = await session.send("Browser.getWindowForTarget");
+  const expression =
+    "({ left: screen.availLeft, top: screen.availTop, width: screen.availWidth, height: screen.availHeight })";
+  const { result } = await session.send("Runtime.evaluate", { expression, returnByValue: true });
+  const fitting = fitted(bounds as Place, result.value);
+  if (bounds.windowState === "normal" && fitting) {
+    await session.send("Browser.setWindowBounds", { windowId, bounds: fitting });
+  }
+}
+
+type Place = { left: number; top: number; width: number; height: number };
+
+/** The place nearest to the window's on which all of it can be seen, or null when it has one. */
+export function fitted(window: Place, screen: Place): Place | null {
+  const along = (start: "left" | "top", size: "width" | "height") => {
+    const length = Math.min(window[size], screen[size]);
+    const at = Math.min(Math.max(window[start], screen[start]), screen[start] + screen[size] - length);
+    const beyond = Math.max(screen[start] - window[start], window[start] + window[size] - screen[start] - screen[size]);
+    return { length, at, beyond };
+  };
+  const [x, y] = [along("left", "width"), along("top", "height")];
+  if (Math.max(x.beyond, y.beyond) <= EDGE) return null;
+  return { left: x.at, top: y.at, width: x.length, height: y.length };
+}
+
+/**
+ * A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. True when the
+ * browser has never been started with this profile.
+ */
+async function prepareProfile(profile: string): Promise<boolean> {
   const owner = await readlink(join(profile, "SingletonLock")).catch(() => null); // Windows has none
   if (owner !== null) {
     const pid = Number(owner.split("-").at(-1));
@@ -110,9 +152,11 @@ async function prepareProfile(profile: string): Promise<void> {
   // Read at the browser's first start only; after that it writes its own.
   const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
   await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  await writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).catch(
+  return writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).then(
+    () => true,
     (error: NodeJS.ErrnoException) => {
       if (error.code !== "EEXIST") throw error;
+      return false;
     },
   );
 }

@@ -2,7 +2,7 @@ import { createStore } from "zustand/vanilla";
 import type { AccountGame, AccountGames } from "../../shared/account.ts";
 import type { Bridge, Done } from "../../shared/bridge.ts";
 import type { GameListing } from "../../shared/games.ts";
-import { forgetGame, readStored, writeStored } from "../window/stored.ts";
+import { readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
 import { because, plainError, quoted } from "../window/words.ts";
 import { afterRemoving, keepSelection, type Library, libraryOf, type Sort, titleOf } from "./library.ts";
@@ -197,7 +197,6 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
       const failed = await failureOf(() => projects.delete(id));
       set({ deleting: new Set([...get().deleting].filter((other) => other !== id)) });
       if (failed) return showError(id, failed.reason || "Couldn't delete it.");
-      forgetGame(id);
       const { games, selected } = get();
       const next = selected === id ? (afterRemoving(listed(get()), id)?.id ?? null) : selected;
       change({ games: games?.filter((game) => game.id !== id) ?? null, selected: next });

@@ -28,7 +28,7 @@ export function dropStored(key: string): void {
   }
 }
 
-/** Forgets all that was kept for a game that is deleted: the next new game can have its id. */
+/** Forgets all that was kept for a game. Not when it is deleted: it can come back from the trash. */
 export function forgetGame(id: string): void {
   try {
     for (const key of Object.keys(localStorage)) if (key.endsWith(`.${id}`)) localStorage.removeItem(key);
