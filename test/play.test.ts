@@ -58,7 +58,9 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
   const focus = () => window.evaluate("document.activeElement.title || document.activeElement.localName");
   await expect.poll(focus).toBe("iframe");
   await window.keyboard.press("F6"); // no other key leads out of a game
-  await expect.poll(focus).toBe("All games");
+  await expect.poll(focus).toContain("open the setup check"); // in the line under the game
+  await window.keyboard.press("F6");
+  expect(await focus()).toBe("All games");
   await window.keyboard.press("F6");
   expect(await focus()).toContain("Design"); // the rail's first step
 

@@ -8,10 +8,14 @@ import { Empty, Spinner, Strip } from "../kit/labels.tsx";
 import { MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
+import { PLATFORM } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
 import { plainError } from "../window/words.ts";
 import styles from "./game-tab.module.css";
 import { playControls, usePlay } from "./play.tsx";
+
+/** On a MacBook the key by itself is the system's. */
+const LEAVE_KEY = PLATFORM === "darwin" ? "fn F6" : "F6";
 
 /** The game itself, with what can be done with it. It stays on the page while it is hidden, and keeps its place. */
 export function GameTab({ hidden }: { hidden: boolean }) {
@@ -52,7 +56,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
     <section aria-label="Play" className={styles.tab} hidden={hidden}>
       <div className={styles.toolbar}>
         <ToolbarText project={project} onUpdate={updateContent} />
-        {build.hasWebBuild && <span className={styles.hint}>F6 leaves the game</span>}
+        {build.hasWebBuild && <span className={styles.hint}>{LEAVE_KEY} leaves the game</span>}
         <Button
           size="sm"
           icon={AppWindow}
@@ -191,7 +195,7 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
       if (data?.type === "plumora:started") {
         playControls.setPausable(data.pause === true);
         setStarted(true);
-      } else if (data?.type === "plumora:leave") {
+      } else if (data?.type === "plumora:leave" && document.activeElement === frame.current) {
         // As if the key had been pressed on the frame: it leads on from there.
         const key = { key: "F6", shiftKey: data.back === true, bubbles: true };
         frame.current.dispatchEvent(new KeyboardEvent("keydown", key));

@@ -3,7 +3,7 @@ import { type ComponentType, memo, type Ref, Suspense, useState } from "react";
 import { type GamePage, gameStrip } from "../../shared/planning/pages.ts";
 import { DesignPage } from "../design/design-page.tsx";
 import type { Icon } from "../kit/labels.tsx";
-import { HeadingEnd, Segments } from "../kit/page.tsx";
+import { Boundary, HeadingEnd, Segments } from "../kit/page.tsx";
 import { LibraryPage } from "../library/library-page.tsx";
 import { ObjectPage } from "../object/object-page.tsx";
 import { SoundsPage } from "../sounds/sounds-page.tsx";
@@ -84,9 +84,11 @@ export function OpenPage() {
   return (
     <HeadingEnd value={headingEnd}>
       {name !== "object" && <PageTitle tab={place.tab} segment={name} endRef={setHeadingEnd} />}
-      <Suspense fallback={<main />}>
-        <Page key={name === "object" ? id : name} id={id} />
-      </Suspense>
+      <Boundary key={name === "object" ? id : name} what="page">
+        <Suspense fallback={<main />}>
+          <Page id={id} />
+        </Suspense>
+      </Boundary>
     </HeadingEnd>
   );
 }

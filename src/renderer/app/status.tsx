@@ -1,11 +1,14 @@
 import { Cloud, CloudOff, TriangleAlert, X } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useStore } from "zustand";
 import type { AccountSync } from "../../shared/account.ts";
 import type { GodotStatus } from "../../shared/games.ts";
 import { formatCost } from "../../shared/planning/prices.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
+import { setupReport } from "../settings/setup-state.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { openSetup } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
 import { say } from "../window/telling.ts";
 import styles from "./status.module.css";
@@ -38,6 +41,7 @@ export function StatusBar() {
         </Button>
       )}
       <Interrupted />
+      <SetupProblems />
       <span
         className={styles.cost}
         title={`Used on this game so far: ${cost} (pictures and animations; your AI runs on your own plan)`}
@@ -86,6 +90,21 @@ function Interrupted() {
       {jobs.length === 1 ? `${names}: art interrupted` : `${jobs.length} art jobs interrupted`}
       <IconButton size="xs" icon={X} label="Dismiss" onClick={() => setDismissed(true)} />
     </span>
+  );
+}
+
+function SetupProblems() {
+  const problems = useStore(setupReport, (report) => report?.problems ?? 0);
+  if (problems === 0) return null;
+  return (
+    <Button
+      size="xs"
+      icon={TriangleAlert}
+      title="Something Plumora Engine needs on this computer isn't working: open the setup check"
+      onClick={openSetup}
+    >
+      Setup: {problems} to fix
+    </Button>
   );
 }
 
