@@ -16,7 +16,7 @@ export type Engine = {
   account: string;
   plan: string;
   site: string;
-  /** The line to paste into a terminal; `mac` serves every system but Windows. */
+  /** The line to paste into a terminal; `mac` serves every system but Windows, whose terminal refuses to run plain `npm`. */
   install: { mac: string; windows: string };
   /** What the install line itself needs. */
   needs?: string;
@@ -42,7 +42,7 @@ export const ENGINES: Record<EngineId, Engine> = {
     account: "your ChatGPT account",
     plan: "your ChatGPT plan",
     site: "https://developers.openai.com/codex/cli",
-    install: { mac: "npm install -g @openai/codex", windows: "npm install -g @openai/codex" },
+    install: { mac: "npm install -g @openai/codex", windows: "npm.cmd install -g @openai/codex" },
     needs: "Node.js",
   },
   gemini: {
@@ -52,7 +52,7 @@ export const ENGINES: Record<EngineId, Engine> = {
     account: "a Gemini API key or your company's Code Assist licence",
     plan: "a Gemini API key or your company's Code Assist licence",
     site: "https://geminicli.com",
-    install: { mac: "npm install -g @google/gemini-cli", windows: "npm install -g @google/gemini-cli" },
+    install: { mac: "npm install -g @google/gemini-cli", windows: "npm.cmd install -g @google/gemini-cli" },
     needs: "Node.js",
   },
 };

@@ -8,9 +8,18 @@ export function accountServer(): string {
   return (process.env.PLUMORA_ACCOUNT_SERVER || ACCOUNT_SERVER).replace(/\/+$/, "");
 }
 
+function isOn(variable: string | undefined): boolean {
+  return !["", "0", "false"].includes(variable ?? "");
+}
+
 /** No visible window, whether there is a display or not. */
 export function isHeadless(): boolean {
-  return !["", "0", "false"].includes(process.env.PLUMORA_HEADLESS ?? "");
+  return isOn(process.env.PLUMORA_HEADLESS);
+}
+
+/** A plain file in place of the system's keychain: for tests, where no secret is real. */
+export function hasMockKeychain(): boolean {
+  return isOn(process.env.PLUMORA_MOCK_KEYCHAIN);
 }
 
 /** Off for scripts that drive the window: nobody is there to read what the studio needs on this computer. */

@@ -1,5 +1,10 @@
-import { expect, test } from "vitest";
-import { playsGame } from "./projects.ts";
+import { expect, test, vi } from "vitest";
+import { smallGame } from "../../shared/edits/testing/small-game.ts";
+import { moveToTrash } from "../desktop/system.ts";
+import { smallStudio } from "../handlers/testing/small-studio.ts";
+import { deleteGame, playsGame } from "./projects.ts";
+
+vi.mock("../desktop/system.ts", async (real) => ({ ...(await real<object>()), moveToTrash: vi.fn() }));
 
 test.each([
   ["godot --path /games/fox", true],
@@ -10,4 +15,21 @@ test.each([
   ["godot --path /games/fox --wait-for-args", false],
 ])("%s plays the game in /games/fox: %s", (commandLine, plays) => {
   expect(playsGame(commandLine, "/games/fox")).toBe(plays);
+});
+
+test.each([
+  [
+    "win32",
+    "Command failed: windows-trash.exe C:\\fox",
+    /Recycle Bin: another program may have it open\. If the game is/,
+  ],
+  ["win32", "No such drive", /Recycle Bin: No such drive$/],
+  ["linux", "Command failed: trash /fox", /Trash: Command failed: trash \/fox$/],
+] as const)("on %s, a trash that says %j", async (system, message, told) => {
+  await using studio = await smallStudio({ owl: smallGame, fox: smallGame });
+  vi.mocked(moveToTrash).mockRejectedValueOnce(new Error(message));
+  vi.spyOn(process, "platform", "get").mockReturnValue(system);
+  const answer = await deleteGame(studio.deps, "fox");
+  vi.restoreAllMocks();
+  expect(answer).toEqual({ ok: false, error: expect.stringMatching(told) });
 });

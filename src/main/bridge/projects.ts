@@ -102,7 +102,7 @@ async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
   return new Map(kept.flatMap(({ id }, i) => (states[i] ? [[states[i].game, id] as const] : [])));
 }
 
-async function deleteGame({ store, sessions, games, paths }: Deps, id: string): Promise<Done> {
+export async function deleteGame({ store, sessions, games, paths }: Deps, id: string): Promise<Done> {
   const dir = store.dir(id);
   if (!(await exists(dir))) return { ok: true };
   if (games.window === id) return { ok: false, error: "Close the game first." };
@@ -123,8 +123,13 @@ async function deleteGame({ store, sessions, games, paths }: Deps, id: string): 
     await rm(app, { recursive: true, force: true }).catch(() => {}); // a copy of the engine, and nothing of the game's
     return { ok: true };
   } catch (error) {
-    const trash = process.platform === "win32" ? "Recycle Bin" : "Trash";
-    return { ok: false, error: `Couldn't move ${title} to the ${trash}: ${inPlainWords(error)}` };
+    const onWindows = process.platform === "win32";
+    // There a program moves things and doesn't say why it failed, and nobody has looked whether the game is running.
+    const isSilent = onWindows && (error as Error).message.startsWith("Command failed");
+    const reason = isSilent
+      ? "another program may have it open. If the game is running, quit it first."
+      : inPlainWords(error);
+    return { ok: false, error: `Couldn't move ${title} to the ${onWindows ? "Recycle Bin" : "Trash"}: ${reason}` };
   }
 }
 

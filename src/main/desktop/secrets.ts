@@ -4,6 +4,7 @@ import { readFile, writeFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { hasMockKeychain } from "../app/environment.ts";
 import type { Cipher, SecretStore } from "../settings/settings.ts";
 
 const KEY_BYTES = 32;
@@ -15,7 +16,7 @@ const TAG_BYTES = 16;
  * without one never waits for it. Only a key is remembered: a keychain that was slow or locked once is asked again.
  */
 export function secretStore(userData: string): SecretStore {
-  const readKey = process.env.PLUMORA_MOCK_KEYCHAIN ? () => mockKey(userData) : systemKey;
+  const readKey = hasMockKeychain() ? () => mockKey(userData) : systemKey;
   let cipher: Cipher | null = null;
   let asking: Promise<Cipher | null> | undefined;
 
@@ -73,7 +74,8 @@ const NO_KEYCHAIN = /not provided by any|autolaunch|No such file or directory|Co
 async function systemKey(): Promise<Uint8Array | null> {
   const keyring = createRequire(import.meta.url).resolve("@napi-rs/keyring");
   try {
-    const { stdout } = await promisify(execFile)(process.execPath, ["-e", KEYCHAIN_SCRIPT, keyring]);
+    const args = ["-e", KEYCHAIN_SCRIPT, keyring];
+    const { stdout } = await promisify(execFile)(process.execPath, args, { windowsHide: true }); // no console flashes up
     return Buffer.from(stdout, "hex");
   } catch (error) {
     const reason = /Error: (.*)/.exec((error as { stderr?: string }).stderr ?? "")?.[1] ?? (error as Error).message;

@@ -55,6 +55,8 @@ test("every setting reads with its default, and what isn't valid reads as the de
   };
   const settings = await load({ ...odd, updateChannel: 7, lab: "frames", models: { image: "gone/model" } });
   expect(await settings.toApi()).toEqual(defaults);
+  for (const port of [99_999, 0, 80.5, "80"]) expect((await load({ mcp: { port } })).mcpPort).toBe(47831);
+  expect((await load({ mcp: { port: 65_535 } })).mcpPort).toBe(65_535);
 });
 
 test("a replaced chat model reads as its successor and is stored as it at the next choice", async () => {

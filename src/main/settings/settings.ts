@@ -57,6 +57,11 @@ const OFFERED: Partial<Record<ModelRole, readonly { id: string }[]>> = {
   video: VIDEO_MODELS,
 };
 
+/** Not 0 either: then nobody could tell the AI apps where the studio listens. */
+function isPort(value: unknown): value is number {
+  return Number.isInteger(value) && Number(value) > 0 && Number(value) <= 65_535;
+}
+
 function textOr(value: unknown, fallback: string): string {
   return typeof value === "string" && value !== "" ? value : fallback;
 }
@@ -294,7 +299,7 @@ export class Settings {
 
   get mcpPort(): number {
     const { port } = recordOf(this.#stored.mcp);
-    return typeof port === "number" ? port : DEFAULT_MCP_PORT;
+    return isPort(port) ? port : DEFAULT_MCP_PORT;
   }
 
   async setMcpPort(port: number): Promise<void> {
