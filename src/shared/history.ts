@@ -100,7 +100,13 @@ export type Changeset = z.infer<typeof Changeset>;
 
 /** A changeset as lists show it; `items`, `undone` and `pending` are counts. */
 export type ChangesetInfo = Pick<Changeset, "id" | "title" | "author" | "createdAt" | "open"> &
-  Partial<Pick<Changeset, "undoOf" | "redoOf" | "lost">> & { items: number; undone: number; pending: number };
+  Partial<Pick<Changeset, "undoOf" | "redoOf" | "lost">> & {
+    items: number;
+    undone: number;
+    pending: number;
+    /** What the user has judged of an AI's changes, by target key: several changesets can be about the same thing. */
+    judged?: Record<string, "kept" | "undone">;
+  };
 
 export type PendingReview = {
   changesetId: string;

@@ -24,6 +24,8 @@ const changed = (id: string, description: string) => put(id, { description });
 const newest = (count: number) => game.changes.list(count).map(({ title, open }) => `${title}${open ? "…" : ""}`);
 
 test("the user's edits of one thing are one step, an AI's edits are one while it works", () => {
+  game.edit(AI, put("old"));
+  game.changes.closeAll();
   const first = game.edit(USER, changed("a", "1"));
   const ai = game.edit(AI, changed("b", "1")); // elsewhere, so the user's step goes on
   expect(game.edit(USER, changed("a", "2"))).toBe(first);
@@ -31,9 +33,9 @@ test("the user's edits of one thing are one step, an AI's edits are one while it
   vi.advanceTimersByTime(100_000);
   expect(newest(3)).toEqual(["Changed c", "Claude: changed b…", "Changed a"]);
 
-  expect(game.edit(AI, put("d"), remove("a"))).toBe(ai);
+  expect(game.edit(AI, put("d"), remove("old"))).toBe(ai);
   vi.advanceTimersByTime(121_000);
-  expect(newest(2)).toEqual(["Changed c", "Claude: changed b, removed a, added d"]);
+  expect(newest(2)).toEqual(["Changed c", "Claude: changed b, removed old, added d"]);
   expect(game.edit(AI, changed("b", "2"))).not.toBe(ai);
   game.changes.closeMcpWindows();
   expect(newest(1)).toEqual(["Claude: changed b"]);
@@ -177,7 +179,8 @@ test("after a crash every step reads, can be undone, and none is open", async ()
   expect(game.changes.get(id)).toMatchObject({ open: false, title: "Claude: changed a" });
   expect(await game.changes.undo(id)).toEqual({ ok: true, conflicts: [], warnings: [] });
   expect(game.design.board[0]?.description).toBe("");
-  expect(await game.changes.redo(id)).toEqual({ ok: false, conflicts: [], missing: ["node:a"] });
+  expect(await game.changes.redo(id)).toEqual({ ok: true, conflicts: [] });
+  expect(game.design.board[0]?.description).toBe("2");
 
   await rm(join(game.folder, "snap", `${id}.json`));
   await game.reopen();

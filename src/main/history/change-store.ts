@@ -14,7 +14,8 @@ import {
 import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
 import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
 import { HistoryFiles, type HistoryIndex, type HistoryOptions } from "./history-files.ts";
-import { noteRecut } from "./recuts.ts";
+import { noteRecut, uncut } from "./recuts.ts";
+import { latestUndos, redoEdits } from "./redo.ts";
 import { defaultTitle, HISTORY_IN_STATE, hasPending, historySlice, mcpTitle, userTitle } from "./slice.ts";
 import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts";
 
@@ -44,6 +45,11 @@ export type ChangeStoreDeps = {
   /** What `state` gives has changed. */
   onChange: () => void;
 };
+
+const NOTHING_LEFT = "Nothing left to undo there.";
+
+/** What several undos in a row did together: what only one of them left dangling, the next may have put right. */
+type Span = { before?: Design; dangling: string[] };
 
 /** The history of one open game: every edit is recorded in a changeset of its author, to be reviewed, undone and redone. */
 export class ChangeStore {
@@ -105,33 +111,52 @@ export class ChangeStore {
   /** Art that is cut anew belongs to the open changeset that it follows: that still goes on, and may yet cancel out. */
   #moveAlong(before: Design, after: Design, diffs: readonly EntityDiff[]): void {
     for (const { id } of this.#open.values()) {
-      const items = new Map(this.get(id)?.items.map((item) => [item.key, item]));
+      const { items: known, revTo } = this.get(id) as Changeset;
+      const items = new Map(known.map((item) => [item.key, item]));
       const own = diffs.filter((diff) => {
         const item = items.get(targetKey(diff.ref));
         const collection = collectionOf(diff.ref.kind) as Collection;
         return item && item.review !== "kept" && item.afterHash === entityHash(collection, diff.before);
       });
-      if (own.length > 0) this.#fold(id, before, after, own);
+      if (own.length > 0) this.#fold(id, before, after, own, revTo);
     }
     this.#schedule();
   }
 
   /**
    * The user's changeset is about the same entities all along. Nobody's goes on over what another has changed since:
-   * undoing it would take the other's work back too. And a removal starts afresh, or undoing it would bring back what was
-   * there before the changeset, without what was written or drawn in it. So does a picture that the user takes off the
-   * moodboard, which is a part of the style: what they had pinned and moved just before stays.
+   * undoing it would take the other's work back too, and it would no longer be the newest step there. And a removal starts
+   * afresh, or undoing it would bring back what was there before the changeset, without what was written or drawn in it.
+   * An AI's drafts that it throws away again vanish from its changeset, unless they hold what may have been paid for. A
+   * picture that the user takes off the moodboard is a removal too: what they had pinned and moved just before stays.
    */
   #mustEndBefore(slot: string, diffs: readonly EntityDiff[]): boolean {
     const changeset = this.get(this.#open.get(slot)?.id ?? "");
     if (!changeset) return false;
     const items = new Map(changeset.items.map((item) => [item.key, item]));
-    return diffs.some(({ ref, op, before, after }) => {
-      const item = items.get(targetKey(ref));
+    const others = this.#changedBeside(changeset);
+    return diffs.some(({ ref, op, moved, before, after }) => {
+      const key = targetKey(ref);
+      if (others.has(key) || ((moved || op !== "change") && others.has(ref.kind))) return true;
+      const item = items.get(key);
       if (!item) return slot === "user";
-      if (op === "remove" || (slot === "user" && ref.kind === "style" && losesPins(before, after))) return true;
+      if (op === "remove" && (slot === "user" || item.op !== "add" || holdsFile(before))) return true;
+      if (slot === "user" && ref.kind === "style" && losesPins(before, after)) return true;
       return item.afterHash !== entityHash(collectionOf(ref.kind) as Collection, before);
     });
+  }
+
+  /**
+   * The keys of what other changesets have changed since this one began, and the kinds whose order they have changed. Art
+   * that was only cut anew is as it was.
+   */
+  #changedBeside({ id, revFrom }: Changeset): Set<string> {
+    const { changesets, recuts } = this.#index;
+    const others = [...changesets.values()].filter((other) => other.id !== id && other.revTo > revFrom);
+    const changed = others
+      .flatMap(({ items }) => items)
+      .filter(({ beforeHash, afterHash, moved }) => moved || uncut(recuts, beforeHash) !== uncut(recuts, afterHash));
+    return new Set(changed.flatMap(({ key, kind, moved }) => (moved ? [key, kind] : [key])));
   }
 
   #openChangeset(slot: string, origin: EditOrigin): string {
@@ -153,11 +178,11 @@ export class ChangeStore {
     return id;
   }
 
-  #fold(id: string, before: Design, after: Design, diffs: readonly EntityDiff[]): void {
+  #fold(id: string, before: Design, after: Design, diffs: readonly EntityDiff[], revTo = this.#index.rev): void {
     const meta = this.get(id) as Changeset;
     const snaps = this.#files.held(id) as ChangesetSnapshots;
     const next = foldEdit({ meta, snaps }, before, after, this.#index.lastAuthor, diffs);
-    const changeset = { ...next.meta, updatedAt: new Date().toISOString(), revTo: this.#index.rev };
+    const changeset = { ...next.meta, updatedAt: new Date().toISOString(), revTo };
     if (!meta.named && meta.author.kind === "user") changeset.title = userTitle(changeset.items);
     if (!meta.named && meta.author.kind === "mcp") changeset.title = mcpTitle(changeset);
     this.#index.changesets.set(id, changeset);
@@ -314,13 +339,31 @@ export class ChangeStore {
   }
 
   /** Takes back a changeset, or what it did to some entities. What was changed since stays, unless forced. */
-  undo(id: string, keys: readonly string[] = [], options: { force?: boolean } = {}): Promise<UndoResult> {
-    return this.#inTurn(() => this.#restore("undo", id, keys, options.force));
+  undo(id: string, keys: readonly string[] = [], { force = false } = {}): Promise<UndoResult> {
+    return this.#takeBack((span) => this.#restore("undo", id, keys, force, span));
   }
 
   /** Brings back all that was undone of a changeset. */
-  redo(id: string, options: { force?: boolean } = {}): Promise<UndoResult> {
-    return this.#inTurn(() => this.#restore("redo", id, [], options.force));
+  redo(id: string, { force = false } = {}): Promise<UndoResult> {
+    return this.#inTurn(() => this.#restore("redo", id, [], force));
+  }
+
+  /** Takes back what waits for review of a whole reply, or of some entities in it: they are as the reply found them. */
+  undoReply(ids: readonly string[], keys: readonly string[] = [], { force = false } = {}): Promise<UndoResult> {
+    return this.#takeBack((span) => this.#restoreAll("undo", this.order(ids).reverse(), keys, force, span));
+  }
+
+  /** Brings back all that was undone of a whole reply. */
+  redoReply(ids: readonly string[], { force = false } = {}): Promise<UndoResult> {
+    return this.#inTurn(() => this.#restoreAll("redo", this.order(ids), [], force));
+  }
+
+  #takeBack(undo: (span: Span) => Promise<UndoResult>): Promise<UndoResult> {
+    return this.#inTurn(async () => {
+      const span: Span = { dangling: [] };
+      const { warnings = [], ...result } = await undo(span);
+      return { ...result, warnings: [...warnings, ...missingNotes(result.missing), ...span.dangling] };
+    });
   }
 
   #inTurn<T>(step: () => Promise<T>): Promise<T> {
@@ -329,27 +372,63 @@ export class ChangeStore {
     return run;
   }
 
+  /** Restores one changeset after the other, in an order in which each finds what it left. */
+  async #restoreAll(
+    reason: "undo" | "redo",
+    ids: readonly string[],
+    keys: readonly string[],
+    force: boolean,
+    span?: Span,
+  ): Promise<UndoResult> {
+    const from = reason === "redo" ? "undone" : "pending";
+    const staying = new Set<string>(); // what stays of one changeset must stay of those that it was built on
+    const results: UndoResult[] = [];
+    for (const id of ids) {
+      const left = () => this.get(id)?.items.flatMap(({ key, review }) => (review === from ? [key] : [])) ?? [];
+      const chosen = left().filter((key) => !staying.has(key) && (keys.length === 0 || keys.includes(key)));
+      if (chosen.length === 0) continue;
+      results.push(await this.#restore(reason, id, chosen, force, span));
+      for (const key of left()) staying.add(key);
+    }
+    if (results.length === 0)
+      return reason === "redo" ? { ok: false, conflicts: [] } : { ok: true, conflicts: [], warnings: [NOTHING_LEFT] };
+    const all = (list: "conflicts" | "warnings" | "missing") => [...new Set(results.flatMap((one) => one[list] ?? []))];
+    const missing = all("missing");
+    const ok = results.some((one) => one.ok);
+    return { ok, conflicts: all("conflicts"), warnings: all("warnings"), ...(missing.length > 0 && { missing }) };
+  }
+
   async #restore(
     reason: "undo" | "redo",
     id: string,
     keys: readonly string[],
-    force: boolean | undefined,
+    force: boolean,
+    span?: Span,
   ): Promise<UndoResult> {
     const redo = reason === "redo";
     const changeset = this.get(id);
     if (!changeset) return { ok: false, conflicts: [], ...(!redo && { warnings: [`There's no change ${id}.`] }) };
     for (const [slot, open] of [...this.#open]) if (open.id === id && !redo) this.#close(slot);
     const snaps = await this.#files.read(id);
+    const undone = redo ? latestUndos(changeset, keys, [...this.#index.changesets.values()]) : [];
+    const undos = await Promise.all(
+      undone.map(async (undo) => ({ ...undo, snaps: await this.#files.read(undo.changeset.id) })),
+    );
     let plan: UndoPlan = { edits: [], restored: [], changed: [], missing: [] };
-    let dangling: string[] = [];
     const planEdits = (live: Design) => {
-      const { recuts } = this.#index;
-      plan = undoEdits(live, this.get(id) ?? changeset, snaps, keys.length > 0 ? keys : "all", { redo, force, recuts });
+      const now = this.get(id) ?? changeset;
+      const options = { force, recuts: this.#index.recuts };
+      plan = redo
+        ? redoEdits(live, { changeset: now, snaps, keys }, undos, options)
+        : undoEdits(live, now, snaps, keys.length > 0 ? keys : "all", options);
       return plan.edits;
     };
     const committed = (before: Design, after: Design) => {
       this.#mark(id, new Set(plan.restored), !redo);
-      dangling = danglingNotes(before, after, snaps);
+      if (span) {
+        span.before ??= before;
+        span.dangling = danglingNotes(span.before, after, snaps);
+      }
       this.#files.save();
       this.#deps.onChange();
     };
@@ -361,10 +440,10 @@ export class ChangeStore {
     const { edits, changed, missing } = plan;
     const result = { ok: ok && edits.length > 0, conflicts: changed, ...(missing.length > 0 && { missing }) };
     if (redo) return { ...result, ...(warnings.length > 0 && { warnings }) };
-    if (!ok) return { ...result, warnings: [error || "The undo didn't apply.", ...missingNotes(plan)] };
+    if (!ok) return { ...result, warnings: [error || "The undo didn't apply."] };
     if (edits.length + changed.length + missing.length === 0)
-      return { ok: true, conflicts: [], warnings: ["Nothing left to undo there."] };
-    return { ...result, warnings: [...missingNotes(plan), ...dangling, ...warnings] };
+      return { ok: true, conflicts: [], warnings: [NOTHING_LEFT] };
+    return { ...result, warnings };
   }
 
   /**
@@ -403,6 +482,11 @@ export class ChangeStore {
 /** A changeset's id: the time, and enough chance for two in one millisecond. */
 function newId(): string {
   return `cs_${Date.now().toString(36)}${randomBytes(3).toString("hex")}`;
+}
+
+/** Whether an entity names a picture, a sheet of frames or a sound: something was drawn, made or brought in for it. */
+function holdsFile(entity: unknown): boolean {
+  return /"(img_[a-z0-9]+|file":"[^"])/.test(JSON.stringify(entity) ?? "");
 }
 
 function losesPins(before: unknown, after: unknown): boolean {

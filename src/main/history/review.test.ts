@@ -1,4 +1,5 @@
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, describe, expect, test } from "vitest";
+import type { EditOrigin } from "../../shared/history.ts";
 import { AI, OpenGame, put, remove, USER } from "./testing/open-game.ts";
 
 let game: OpenGame;
@@ -42,13 +43,39 @@ test("an undo of some things leaves the others, which can follow", async () => {
   expect(await game.changes.redo("cs_none")).toEqual({ ok: false, conflicts: [] });
 });
 
-test("what was changed since stays, unless the step is forced", async () => {
+const picture = (id: string) => ({ id, prompt: "", source: "uploaded", createdAt: "2026-01-01" });
+const [first, redrawn] = [picture("img_a"), picture("img_b")];
+
+test("what was changed since stays, and by force only what the step changed goes back", async () => {
   const id = game.edit(AI, put("a", { name: "AI" }));
-  game.edit(USER, put("a", { name: "User" }));
+  game.edit(USER, put("a", { name: "User", image: first }));
   expect(await game.changes.undo(id)).toEqual({ ok: false, conflicts: ["node:a"], warnings: [] });
   expect(game.design.board[0]?.name).toBe("User");
   expect(await game.changes.undo(id, [], { force: true })).toMatchObject({ ok: true, conflicts: [] });
-  expect(game.design.board[0]?.name).toBe("a");
+  expect(game.design.board[0]).toMatchObject({ name: "a", image: first });
+});
+
+test("a picture that is taken back by force leaves those that were drawn since", async () => {
+  const drawn = game.edit(AI, put("a", { image: first }));
+  game.edit(USER, put("a", { image: redrawn, versions: [first] }));
+  const found = game.design;
+  await game.changes.undo(drawn, [], { force: true });
+  expect(game.design.board[0]?.image).toBeUndefined();
+  expect(game.design.board[0]?.versions).toContainEqual(expect.objectContaining({ id: redrawn.id }));
+  expect(await game.changes.redo(drawn)).toEqual({ ok: true, conflicts: [] });
+  expect(game.design).toEqual(found);
+});
+
+test("redo gives back what an undo by force found, also after a restart", async () => {
+  const added = game.edit(AI, put("c"));
+  game.edit(USER, put("c", { image: first }));
+  const found = game.design;
+  await game.changes.undo(added, [], { force: true });
+  expect(game.ids()).toBe("a b");
+  await game.changes.settled();
+  await game.reopen();
+  expect(await game.changes.redo(added)).toEqual({ ok: true, conflicts: [] });
+  expect(game.design).toEqual(found);
 });
 
 test("two undos at once don't work on the same state", async () => {
@@ -87,4 +114,66 @@ test("undoing a move leaves alone what was moved again since, and not what other
   game.edit(USER, put("e", {}, 0));
   expect(await game.changes.undo(again)).toMatchObject({ ok: true, conflicts: [] });
   expect(game.ids()).toBe("e b c d a");
+});
+
+describe("a reply", () => {
+  const PARTNER: EditOrigin = {
+    author: { kind: "agent", agent: "partner", threadId: "main" },
+    turn: 1,
+    title: "Begin",
+  };
+  const endReply = () => {
+    game.changes.closeFor(PARTNER);
+    return game.changes.turnChangesets(PARTNER);
+  };
+
+  test("that throws its own drafts away is one step without them", async () => {
+    const start = game.design;
+    for (const id of ["c", "d", "e"]) game.edit(PARTNER, put(id));
+    for (const id of ["d", "e"]) game.edit(PARTNER, remove(id));
+    const ids = endReply();
+    expect(ids.map((id) => game.changes.get(id)?.items.map(({ key, op }) => `${op} ${key}`))).toEqual([["add node:c"]]);
+    await game.changes.undo(ids[0] ?? "");
+    expect(game.design).toEqual(start);
+  });
+
+  test("that removes what was drawn leaves a way back to it", async () => {
+    game.edit(PARTNER, put("c", { image: first }));
+    game.edit(PARTNER, remove("c"));
+    const [, removal = ""] = endReply();
+    await game.changes.undo(removal);
+    expect(game.design.board[2]?.image?.id).toBe(first.id);
+  });
+
+  test("is taken back and brought back as a whole", async () => {
+    const start = game.design;
+    game.edit(PARTNER, put("a", { name: "New" }), put("c", { image: first }));
+    game.edit(PARTNER, remove("c"), put("d"));
+    game.changes.checkpoint(PARTNER, "First part");
+    game.edit(PARTNER, put("a", { name: "Newer" }), remove("b"));
+    const end = game.design;
+    const ids = endReply();
+    expect(ids).toHaveLength(3);
+    expect(await game.changes.undoReply(ids)).toEqual({ ok: true, conflicts: [], warnings: [] });
+    expect(game.design).toEqual(start);
+    expect(await game.changes.redoReply(ids)).toMatchObject({ ok: true, conflicts: [] });
+    expect(game.design).toEqual(end);
+  });
+
+  test("gives way to what the user has written or kept in it", async () => {
+    game.edit(PARTNER, put("a", { name: "New" }), put("b", { name: "New" }));
+    game.edit(USER, put("a", { name: "New", description: "Mine" }));
+    game.edit(PARTNER, put("a", { name: "Newer", description: "Mine" }), put("b", { name: "Newer" }));
+    const ids = endReply();
+    game.changes.keep(ids[0] ?? "", ["node:b"]);
+    expect(await game.changes.undoReply(ids)).toEqual({ ok: true, conflicts: ["node:a"], warnings: [] });
+    const texts = () => game.design.board.map(({ name, description }) => [name, description]);
+    expect(texts()).toEqual([
+      ["New", "Mine"],
+      ["New", ""],
+    ]);
+    await game.changes.undoReply(ids, ["node:a"], { force: true });
+    expect(texts()[0]).toEqual(["a", "Mine"]);
+    expect(await game.changes.undoReply(ids)).toMatchObject({ warnings: ["Nothing left to undo there."] });
+  });
 });

@@ -5,6 +5,7 @@ import {
   type Changeset,
   type ChangesetInfo,
   type HistorySlice,
+  needsReview,
   type PendingReview,
 } from "../../shared/history.ts";
 
@@ -15,12 +16,30 @@ export const HISTORY_IN_STATE = 40;
 export function historySlice(changesets: Iterable<Changeset>): HistorySlice {
   const oldestFirst = [...changesets].filter(({ items }) => items.length > 0); // an open one whose edits cancel out
   const newestFirst = oldestFirst.toReversed();
-  const shown = newestFirst.filter((changeset, index) => index < HISTORY_IN_STATE || hasPending(changeset));
+  const next = nextInLine(newestFirst);
+  const shown = newestFirst.filter(
+    (changeset, index) => index < HISTORY_IN_STATE || next.has(changeset) || hasPending(changeset),
+  );
   return {
     review: newestFirst.flatMap((changeset) => summaryOf(changeset).review ?? []),
     history: shown.map((changeset) => summaryOf(changeset).info),
     pendingKeys: [...new Set(oldestFirst.flatMap((changeset) => summaryOf(changeset).pendingKeys))],
   };
+}
+
+/**
+ * What the keys take back and bring back next. Undos are steps too, so after some twenty it isn't among the newest any more,
+ * and the keys would go on with something else.
+ */
+function nextInLine(newestFirst: readonly Changeset[]): Set<Changeset | undefined> {
+  const known = new Map(newestFirst.map((changeset) => [changeset.id, changeset]));
+  const has = (changeset: Changeset | undefined, undone: boolean) =>
+    changeset?.items.some(({ review }) => (review === "undone") === undone) ?? false;
+  const standing = newestFirst.find((step) => {
+    return step.author.kind !== "system" && !step.lost && !hasPending(step) && has(step, false);
+  });
+  const undo = newestFirst.find(({ undoOf = "" }) => has(known.get(undoOf), true));
+  return new Set([standing, undo, known.get(undo?.undoOf ?? "")]);
 }
 
 type Summary = { info: ChangesetInfo; review?: PendingReview; pendingKeys: string[] };
@@ -40,6 +59,9 @@ function summaryOf(changeset: Changeset): Summary {
 function summarize(changeset: Changeset): Summary {
   const { id, title, author, createdAt, open, undoOf, redoOf, lost, items } = changeset;
   const pending = items.filter(({ review }) => review === "pending");
+  const judged = needsReview(author)
+    ? items.flatMap(({ key, review }) => (review === "kept" || review === "undone" ? [[key, review] as const] : []))
+    : [];
   const info = {
     id,
     title,
@@ -52,6 +74,7 @@ function summarize(changeset: Changeset): Summary {
     items: items.length,
     undone: items.filter(({ review }) => review === "undone").length,
     pending: pending.length,
+    ...(judged.length > 0 && { judged: Object.fromEntries(judged) }),
   };
   if (pending.length === 0) return { info, pendingKeys: [] };
   const shown = pending.map(({ key, label, op, summary, overwroteUser, fields, owner }) => ({

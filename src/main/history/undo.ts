@@ -7,6 +7,7 @@ import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { certainlyInOrder, entityHash } from "./diff.ts";
+import { withNewerWork } from "./newer-work.ts";
 import { besideStaying, isLeftOneSided } from "./one-sided.ts";
 import { type Recuts, uncut } from "./recuts.ts";
 
@@ -21,6 +22,8 @@ export type UndoPlan = {
   missing: string[];
 };
 
+export type UndoOptions = { force?: boolean; recuts?: Recuts };
+
 type Restore = { item: ChangeItem; collection: Collection; live: unknown; value: unknown; index?: number };
 
 /** Plans to take back what a changeset did, or with `redo` what was taken back of it. */
@@ -29,12 +32,11 @@ export function undoEdits(
   changeset: Changeset,
   snaps: ChangesetSnapshots,
   keys: readonly string[] | "all",
-  { redo = false, force = false, recuts = new Map() }: { redo?: boolean; force?: boolean; recuts?: Recuts } = {},
+  { redo = false, force = false, recuts = new Map() }: UndoOptions & { redo?: boolean } = {},
 ): UndoPlan {
   const [values, left] = redo ? [snaps.after, snaps.before] : [snaps.before, snaps.after];
   const withSizes = keys.includes(STYLE);
-  const isChosen = ({ key, fields }: ChangeItem) =>
-    keys === "all" || keys.includes(key) || (withSizes && fields?.every((field) => SIZES.includes(field)));
+  const isChosen = (item: ChangeItem) => keys === "all" || keys.includes(item.key) || (withSizes && isSizeOnly(item));
   const chosen = changeset.items.filter((item) => isChosen(item) && (item.review === "undone") === redo);
   const restores: Restore[] = [];
   const changed: string[] = [];
@@ -59,7 +61,10 @@ export function undoEdits(
   const restored = new Set(restores.map(({ item }) => item.key));
   const staying = changeset.items.filter(({ key }) => !restored.has(key));
   const style = restored.has(STYLE) ? undefined : values[STYLE];
-  for (const restore of restores) restore.value = besideStaying(restore.value, restore.item, { live, staying, style });
+  for (const restore of restores) {
+    const value = besideStaying(restore.value, restore.item, { live, staying, style });
+    restore.value = force ? withNewerWork(value, left[restore.item.key], restore.live) : value;
+  }
   for (const collection of collections()) {
     const ofKind = restores.filter((restore) => restore.collection === collection);
     if (!collection.singleton && ofKind.length > 0)
@@ -85,13 +90,17 @@ function movedSince(live: Design, { items }: Changeset, { order }: ChangesetSnap
     const common = (left[kind] ?? []).filter((id) => places.has(id) && !restored.has(id));
     const stayed = certainlyInOrder(common.map((id) => places.get(id) as number));
     const gone = new Set(common.filter((_, position) => !stayed.has(position)));
-    for (const { id, key, moved } of ofKind) if (moved && gone.has(id)) since.add(key);
+    for (const { id, key, op, moved } of ofKind) if (moved && op === "change" && gone.has(id)) since.add(key);
   }
   return since;
 }
 
 const STYLE = "style:style";
 const SIZES: readonly string[] = ["cells", "size"];
+
+export function isSizeOnly({ fields }: ChangeItem): boolean {
+  return fields?.every((field) => SIZES.includes(field)) ?? false;
+}
 
 /**
  * A change of the style carries the objects' sizes along, or they would grow and shrink. They go back with it, also
@@ -189,7 +198,7 @@ function restoreEdits(restores: readonly Restore[]): Edit[] {
 }
 
 /** Why some of it can't be taken back, in a sentence; nothing when all of it can. */
-export function missingNotes({ missing }: UndoPlan): string[] {
+export function missingNotes(missing: readonly string[] = []): string[] {
   if (missing.length === 0) return [];
   if (missing.length === 1) return ["One change can't be undone: the app stopped before its copy was saved."];
   return [`${missing.length} changes can't be undone: the app stopped before their copies were saved.`];
