@@ -189,6 +189,48 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await quit();
   });
 
+  test("a reply is one thing: a card that tells each thing once, and takes all of it back", async () => {
+    await using user = await newUser();
+    const { page, agents, quit } = await beginTalking(user);
+    await agents.plan(section("The game", "One."), section("Levels", "Two."), section("Sound", "Three."), ...END);
+    await say(page, "Begin");
+    await waitFor(page, "3 changes · 3 pending");
+    await page.click("::-p-text(Keep all)");
+    await waitFor(page, "Kept 3");
+    const before = await lines(page);
+
+    const remove = (title: string) => ({ call: "remove_concept_section", input: { title } });
+    await agents.plan(
+      section("The game", "Four."),
+      ...["Enemies", "Story", "Draft", "Scrap"].map((title) => section(title, "New.")),
+      remove("Draft"),
+      remove("Scrap"),
+      { call: "checkpoint", input: { title: "A first part" } },
+      section("The game", "Five."),
+      section("Levels", "Six."),
+      remove("Levels"),
+      remove("Story"),
+      ...END,
+    );
+    await say(page, "And now all of it");
+    await waitFor(page, "4 changes · 4 pending");
+    const rows = await page.$$eval("[role=log] li[data-item]", (items) => items.map((item) => item.textContent));
+    expect(rows).toEqual([
+      "Concept section · The gametext",
+      "Concept section · Enemiesadded",
+      "Concept section · Storyadded, removed",
+      "Concept section · Levelstext, removed",
+    ]);
+    await page.click("::-p-text(Undo all)");
+    await waitFor(page, "undid 4");
+    await expect.poll(() => lines(page)).toEqual(before);
+    expect(await page.evaluate("document.body.innerText.includes('Restore anyway')")).toBe(false);
+    await page.click("::-p-xpath(//section[contains(., 'undid 4')]//button[contains(., 'Redo')])");
+    await waitFor(page, "Kept 4");
+    await expect.poll(() => lines(page)).toEqual(["The game", "Five.", "Sound", "Three.", "Enemies", "New."]);
+    await quit();
+  });
+
   test("nothing is sent by a key that belongs to an input method, nor twice by one that is held or clicked again", async () => {
     await using user = await newUser();
     const { page, agents, quit } = await beginTalking(user);

@@ -171,6 +171,10 @@ export const REQUESTS = {
   "changes:undo":
     request<(id: string, changesetId: string, keys?: string[], options?: { force?: boolean }) => UndoResult>(),
   "changes:redo": request<(id: string, changesetId: string, options?: { force?: boolean }) => UndoResult>(),
+  /** The same for what a whole reply has changed, whose changesets are named. What the user has kept of it stays. */
+  "changes:undoReply":
+    request<(id: string, changesetIds: string[], keys?: string[], options?: { force?: boolean }) => UndoResult>(),
+  "changes:redoReply": request<(id: string, changesetIds: string[], options?: { force?: boolean }) => UndoResult>(),
   "changes:list": request<(id: string, limit?: number) => Changeset[]>(),
   "changes:detail": request<(id: string, changesetId: string, key: string) => { before: unknown; after: unknown }>(),
   /** Answered at once: the reply comes as "chat:event", to the page that asked. Subscribe first. */

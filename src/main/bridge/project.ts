@@ -58,6 +58,15 @@ export function registerProject({ bridge, sessions }: Deps): void {
     (await changes(id)).redo(changesetId, options),
   );
 
+  const reply = (ids: unknown) => texts(ids) ?? [];
+  bridge.handle("changes:undoReply", [gameId, reply, texts, flags("force")], async (id, changesetIds, keys, options) =>
+    (await changes(id)).undoReply(changesetIds, keys, options),
+  );
+
+  bridge.handle("changes:redoReply", [gameId, reply, flags("force")], async (id, changesetIds, options) =>
+    (await changes(id)).redoReply(changesetIds, options),
+  );
+
   const count = (limit: unknown) =>
     typeof limit === "number" && limit > 0 ? Math.min(Math.floor(limit), MOST_LISTED) : LISTED;
   bridge.handle("changes:list", [gameId, count], async (id, limit) => (await changes(id)).list(limit));

@@ -1,7 +1,8 @@
 import { Check, Minus, Pencil, Plus, Redo2, Sparkles, TriangleAlert, Undo2 } from "lucide-react";
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
 import { collectionOf, parseTargetKey, type WorkspaceTab } from "../../shared/entities/collections.ts";
-import type { ChangeItem, ChangesetInfo, PendingReview, UndoResult } from "../../shared/history.ts";
+import type { ChangeItem, PendingReview, UndoResult } from "../../shared/history.ts";
 import { counted } from "../../shared/words.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Badge, type Icon, Words } from "../kit/labels.tsx";
@@ -10,6 +11,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { sayWhy } from "../window/telling.ts";
 import styles from "./change-card.module.css";
 import { changeWords } from "./field-words.ts";
+import { type ReplyChanges, replyChanges } from "./reply-changes.ts";
 import { stepActions } from "./undo.ts";
 
 const OP_ICON: Readonly<Record<ChangeItem["op"], Icon>> = { add: Plus, change: Pencil, remove: Minus };
@@ -30,19 +32,22 @@ export function useWayTo(tab: WorkspaceTab | undefined): { title: string; go(): 
     : { title: "Open Play", go: () => showGame(true) };
 }
 
-/** What a reply has changed, a card a step of the history. */
-export function ChangeCards({ changesetIds }: { changesetIds: readonly string[] }) {
-  return changesetIds.map((id) => <ChangeCard key={id} changesetId={id} />);
-}
-
-function ChangeCard({ changesetId }: { changesetId: string }) {
+/** What a reply has changed: one card, however many steps of the history that made. */
+export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }) {
   const { id } = useBlueprint();
-  const review = useBlueprintState(({ project }) => project.review.find((each) => each.changesetId === changesetId));
-  const info = useBlueprintState(({ project }) => project.history.find((each) => each.id === changesetId));
+  const steps = useBlueprintState(
+    useShallow(({ project }) => project.history.filter((step) => changesetIds.includes(step.id)).reverse()),
+  );
+  const review = useBlueprintState(
+    useShallow(({ project }) => project.review.filter((each) => changesetIds.includes(each.changesetId)).reverse()),
+  );
+  const changes = useMemo(() => replyChanges(steps, review), [steps, review]);
   const [busy, setBusy] = useState(false);
   const [answer, setAnswer] = useState<UndoResult>();
+  if (!changes) return null;
+  const { title, pending, kept, undone } = changes;
   // What was kept since is no longer asked about: to restore it would take the user's own work back.
-  const conflicts = answer?.conflicts.filter((key) => review?.items.some((item) => item.key === key)) ?? [];
+  const conflicts = answer?.conflicts.filter((key) => pending.some((item) => item.key === key)) ?? [];
   const told = answer && (conflicts.length > 0 || answer.warnings?.length) ? { ...answer, conflicts } : undefined;
 
   async function act(what: string, request: () => Promise<void>): Promise<void> {
@@ -55,28 +60,25 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
     }
     setBusy(false);
   }
-  const keep = (keys?: string[]) => act("keep", () => plumora.changes.keep(id, changesetId, keys));
-  const redo = (step: ChangesetInfo) => act("redo", () => stepActions(id).redo(step));
-  const undo = (keys: readonly string[], force = false) =>
-    act("undo", async () => setAnswer(await plumora.changes.undo(id, changesetId, [...keys], { force })));
+  const keep = (keys?: string[]) =>
+    act("keep", async () => {
+      for (const { changesetId } of review) await plumora.changes.keep(id, changesetId, keys);
+    });
+  const redo = () => act("redo", () => stepActions(id).redo({ ids: [...changesetIds], title }));
+  const undo = (keys: string[], force = false) =>
+    act("undo", async () => setAnswer(await plumora.changes.undoReply(id, [...changesetIds], keys, { force })));
 
-  if (review) {
+  if (pending.length > 0) {
     return (
-      <section aria-label={review.title} className={styles.card}>
+      <section aria-label={title} className={styles.card}>
         <header className={styles.header}>
           <Sparkles className={styles.mark} />
-          <Words className={styles.title}>{review.title}</Words>
+          <Words className={styles.title}>{title}</Words>
           <span className={styles.count}>
-            {counted(info?.items ?? review.items.length, "change")} · {review.items.length} pending
+            {counted(pending.length + kept + undone, "change")} · {pending.length} pending
           </span>
         </header>
-        <ReviewList
-          review={review}
-          isLost={info?.lost === true}
-          busy={busy}
-          onKeep={keep}
-          onUndo={(keys) => undo(keys)}
-        >
+        <ReviewList items={pending} busy={busy} onKeep={keep} onUndo={undo}>
           {told && (
             <div className={styles.conflict}>
               <Warnings result={told} />
@@ -96,26 +98,20 @@ function ChangeCard({ changesetId }: { changesetId: string }) {
       </section>
     );
   }
-  if (!info) return null; // older than what the window knows, and nothing of it waits
+  const outcome = [kept > 0 && `Kept ${kept}`, undone > 0 && `undid ${undone}`].filter(Boolean);
   return (
-    <section aria-label={info.title} className={styles.folded}>
+    <section aria-label={title} className={styles.folded}>
       <Check className={styles.kept} />
-      <Words className={styles.title}>{info.title}</Words>
-      <span className={styles.count}>{outcomeOf(info)}</span>
-      <Redo info={info} busy={busy} onRedo={() => redo(info)} />
+      <Words className={styles.title}>{title}</Words>
+      <span className={styles.count}>{outcome.join(" · ")}</span>
+      {undone > 0 && <Redo busy={busy} onRedo={redo} />}
       {told && <Warnings result={told} />}
     </section>
   );
 }
 
-function outcomeOf({ items, undone, pending }: ChangesetInfo): string {
-  const kept = Math.max(0, items - undone - pending);
-  const parts = [kept > 0 && `Kept ${kept}`, undone > 0 && `undid ${undone}`].filter(Boolean);
-  return parts.join(" · ") || `${items} changes`;
-}
-
-function Redo({ info, busy, onRedo }: { info: ChangesetInfo; busy: boolean; onRedo(): void }) {
-  if (useReadOnly() || info.undone === 0) return null;
+function Redo({ busy, onRedo }: { busy: boolean; onRedo(): void }) {
+  if (useReadOnly()) return null;
   return (
     <Button size="xs" variant="ghost" icon={Redo2} disabled={busy} {...oncePressed(onRedo)}>
       Redo
@@ -124,8 +120,7 @@ function Redo({ info, busy, onRedo }: { info: ChangesetInfo; busy: boolean; onRe
 }
 
 type ReviewListProps = {
-  review: PendingReview;
-  isLost: boolean;
+  items: ReplyChanges["pending"];
   busy: boolean;
   onKeep(keys?: string[]): void;
   onUndo(keys: string[]): void;
@@ -133,14 +128,16 @@ type ReviewListProps = {
   children: ReactNode;
 };
 
-function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewListProps) {
+function ReviewList({ items, busy, onKeep, onUndo, children }: ReviewListProps) {
   const readOnly = useReadOnly();
+  const undoable = items.filter(({ isLost }) => !isLost).map(({ key }) => key);
+  const isLost = undoable.length === 0;
   const cantUndo = { disabled: busy || isLost, title: isLost ? LOST : undefined };
   return (
     <>
       {isLost && <p className={styles.lost}>{LOST}</p>}
       <ul className={styles.rows}>
-        {review.items.map((item) => (
+        {items.map((item) => (
           <li key={item.key} data-item className={styles.row}>
             <Changed item={item} />
             {!readOnly && (
@@ -155,8 +152,8 @@ function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewLi
                 <IconButton
                   icon={Undo2}
                   label={`Undo ${item.label}`}
-                  disabled={isLost}
-                  title={isLost ? LOST : "Undo"}
+                  disabled={item.isLost}
+                  title={item.isLost ? LOST : "Undo"}
                   {...oncePressed(() => onUndo([item.key]))}
                 />
               </>
@@ -171,13 +168,7 @@ function ReviewList({ review, isLost, busy, onKeep, onUndo, children }: ReviewLi
             Keep all
           </Button>
           {/* Only what is listed: what was kept before stays. */}
-          <Button
-            size="sm"
-            variant="ghost"
-            icon={Undo2}
-            {...cantUndo}
-            {...oncePressed(() => onUndo(review.items.map(({ key }) => key)))}
-          >
+          <Button size="sm" variant="ghost" icon={Undo2} {...cantUndo} {...oncePressed(() => onUndo(undoable))}>
             Undo all
           </Button>
         </footer>

@@ -8,6 +8,8 @@ import { settled } from "../window/saving.ts";
 import { confirm, say, sayWhy } from "../window/telling.ts";
 
 type Step = Pick<ChangesetInfo, "id" | "title">;
+/** What an AI has changed in one reply, which can be several steps. */
+type ReplySteps = { ids: string[]; title: string };
 
 /** Later changes give way only when the user says so. They can: or a paid picture that was undone could be out of reach. */
 function isWantedAnyway(title: string, count: number): Promise<boolean> {
@@ -21,8 +23,8 @@ function isWantedAnyway(title: string, count: number): Promise<boolean> {
 /** What is done to one step, each with a word on how it went. None of these fails. */
 export function stepActions(gameId: string) {
   const tell =
-    (what: string, act: (step: Step) => Promise<void>) =>
-    async (step: Step): Promise<void> => {
+    <Titled extends { title: string }>(what: string, act: (step: Titled) => Promise<void>) =>
+    async (step: Titled): Promise<void> => {
       try {
         await act(step);
       } catch (error) {
@@ -39,22 +41,25 @@ export function stepActions(gameId: string) {
     if (asks && (await isWantedAnyway(title, conflicts.length))) await undo({ id, title }, true);
   }
 
-  async function redo({ id, title }: Step, force = false): Promise<void> {
-    const { ok, conflicts, missing = [] } = await plumora.changes.redo(gameId, id, { force });
+  async function redo(step: Step | ReplySteps, force = false): Promise<void> {
+    const { title } = step;
+    const { redo: redoStep, redoReply } = plumora.changes;
+    const answer = "ids" in step ? redoReply(gameId, step.ids, { force }) : redoStep(gameId, step.id, { force });
+    const { ok, conflicts, missing = [] } = await answer;
     const asks = conflicts.length > 0 && !force;
     const why = missing.length > 0 ? ": the app stopped before its copy was saved" : "";
     if (ok) say(`Redid “${title}”`);
     else if (!asks) say(`Couldn't redo “${title}”${why}.`, "warn");
-    if (asks && (await isWantedAnyway(title, conflicts.length))) await redo({ id, title }, true);
+    if (asks && (await isWantedAnyway(title, conflicts.length))) await redo(step, true);
   }
 
   return {
-    keep: tell("keep", async ({ id, title }) => {
+    keep: tell("keep", async ({ id, title }: Step) => {
       await plumora.changes.keep(gameId, id);
       say(`Kept “${title}”`);
     }),
-    undo: tell("undo", (step) => undo(step)),
-    redo: tell("redo", (step) => redo(step)),
+    undo: tell("undo", (step: Step) => undo(step)),
+    redo: tell("redo", (step: Step | ReplySteps) => redo(step)),
   };
 }
 

@@ -3,7 +3,7 @@ import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { gameFile } from "../../shared/games.ts";
 import { recordOf } from "../../shared/record.ts";
-import { ChangeCards } from "../changes/change-card.tsx";
+import { ChangeCard } from "../changes/change-card.tsx";
 import { directionOf } from "../kit/labels.tsx";
 import { Markdown } from "../kit/markdown.tsx";
 import { Boundary } from "../kit/page.tsx";
@@ -109,7 +109,7 @@ function Reply({ message, from, onAnswer, ...step }: MessageProps) {
             {...step}
           />
         ))}
-      {changes.length > 0 && <ChangeCards changesetIds={changes.map(String)} />}
+      {changes.length > 0 && <ChangeCard changesetIds={changes.map(String)} />}
     </div>
   );
 }

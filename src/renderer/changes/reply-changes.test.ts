@@ -1,0 +1,35 @@
+import { expect, test } from "vitest";
+import type { ChangesetInfo, PendingReview } from "../../shared/history.ts";
+import { replyChanges } from "./reply-changes.ts";
+
+const author = { kind: "agent", agent: "partner", threadId: "main" } as const;
+const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => {
+  return { id, title: "Begin", author, createdAt: "", open: false, items: 0, undone: 0, pending: 0, ...more };
+};
+const waits = (changesetId: string, ...items: [key: string, op: "add" | "change" | "remove", summary: string][]) => {
+  const shown = items.map(([key, op, summary]) => ({ key, label: key, op, summary, overwroteUser: false }));
+  return { changesetId, title: "Begin", author, open: false, items: shown } satisfies PendingReview;
+};
+
+test("a reply tells each thing once, with all that it did to it, and counts it once", () => {
+  const steps = [step("1", { judged: { d: "kept", e: "kept" } }), step("2", { judged: { d: "undone", a: "kept" } })];
+  const review = [
+    waits("1", ["a", "add", "added"], ["b", "change", "name"], ["c", "add", "added"], ["f", "remove", "removed"]),
+    waits("2", ["b", "change", "text"], ["c", "remove", "removed"], ["f", "add", "added"]),
+  ];
+  const { pending, kept, undone } = replyChanges(steps, review) ?? {};
+  expect(pending?.map(({ key, op, summary }) => [key, op, summary])).toEqual([
+    ["a", "add", "added"],
+    ["b", "change", "name, text"],
+    ["c", "remove", "added, removed"],
+    ["f", "change", "removed, added"],
+  ]);
+  expect([kept, undone]).toEqual([1, 1]);
+  expect(replyChanges([], [])).toBeUndefined();
+});
+
+test("what was lost of one step can't be taken back in any", () => {
+  const review = [waits("1", ["a", "add", "added"], ["b", "add", "added"]), waits("2", ["a", "change", "text"])];
+  const { pending } = replyChanges([step("1"), step("2", { lost: true })], review) ?? {};
+  expect(pending?.map(({ isLost }) => isLost)).toEqual([true, false]);
+});
