@@ -1,4 +1,4 @@
-import { appendFile, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
+import { appendFile, mkdtemp, readdir, readFile, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -24,6 +24,7 @@ const find = () => conversationIn(new ThreadStore(folder), "main");
 const said = (id: string): ChatMessage => ({ id, role: "user", parts: [{ type: "text", text: `${id}?` }] });
 const start = (messageId: string) =>
   ({ type: "start", messageId, messageMetadata: { agent: "partner", threadId: "main", since: 1 } }) as const;
+const finish = { ...start("r"), type: "finish", messageId: undefined } as const;
 const call = (toolCallId: string) =>
   ({ type: "tool-input-available", toolCallId, toolName: "find", input: {} }) as const;
 const done = (toolCallId: string) =>
@@ -51,6 +52,26 @@ test("a studio that is killed leaves every word and every finished step to the n
   next.push(call("c3"));
   await next.end();
   expect(ids(await find())).toEqual(["m1", "r1", "m2", "r2"]);
+  expect(await readdir(join(folder, "threads"))).toEqual(["index.json", "main.json"]);
+});
+
+test("a long thread isn't written after each reply, and yet no word of it is missing", async () => {
+  const store = new ThreadStore(folder);
+  const file = join(folder, "threads", "main.json");
+  await store.save("main", [{ ...said("m0"), parts: [{ type: "text", text: "x".repeat(2 ** 20) }] }]);
+  const { mtimeMs } = await stat(file);
+  const conversation = await conversationIn(store, "main");
+  for (const id of ["1", "2"]) {
+    await conversation.begin([said(`m${id}`)]);
+    for (const chunk of [start(`r${id}`), call("c1"), done("c1"), finish]) conversation.push(chunk);
+    await conversation.end();
+  }
+  expect((await stat(file)).mtimeMs).toBe(mtimeMs);
+  expect((await store.list())[0]?.messageCount).toBe(5);
+  const all = ["m0", "m1", "r1", "m2", "r2"];
+  expect(ids(await find())).toEqual(all);
+  await store.close();
+  expect(JSON.parse(await readFile(file, "utf8")).map(({ id }: ChatMessage) => id)).toEqual(all);
   expect(await readdir(join(folder, "threads"))).toEqual(["index.json", "main.json"]);
 });
 

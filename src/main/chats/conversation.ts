@@ -3,7 +3,8 @@ import { join } from "node:path";
 import { type ChatMessage, isChatMessage, type ReplyChunk } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { endOf, grown, NO_REPLY } from "../../shared/reply.ts";
-import { readText, writeText } from "../games/files.ts";
+import { inPlainWords, readText, writeText } from "../games/files.ts";
+import { joinedMessages } from "./thread-file.ts";
 import type { ThreadStore } from "./thread-store.ts";
 
 /** Words that are still being written go to the disk together. */
@@ -13,8 +14,8 @@ const SAVE_EVERY_MS = 10_000;
 
 const opened = new WeakMap<ThreadStore, Map<string, Promise<Conversation>>>();
 
-/** A thread of an open game, for whoever talks in it. */
-export function conversationIn(threads: ThreadStore, id: string): Promise<Conversation> {
+/** A thread of an open game, for whoever talks in it, with what another computer has said there by now. */
+export async function conversationIn(threads: ThreadStore, id: string): Promise<Conversation> {
   const conversations = opened.get(threads) ?? new Map<string, Promise<Conversation>>();
   opened.set(threads, conversations);
   let conversation = conversations.get(id);
@@ -23,13 +24,14 @@ export function conversationIn(threads: ThreadStore, id: string): Promise<Conver
     conversations.set(id, conversation);
     conversation.catch(() => conversations.delete(id)); // a file that another program holds can be read later
   }
+  await (await conversation).follow().catch(() => {}); // the next save joins it
   return conversation;
 }
 
 /**
- * What was said in a thread, and the reply that is being given. The thread's file is written once a reply is whole. Until
- * then a log beside it has, line by line, what the user wrote and what came of it: whatever ends the studio, the next one
- * finds every word and every step that was finished.
+ * What was said in a thread, and the reply that is being given. The thread's file is written once a reply is whole, or a
+ * little later when it is long. Until then a log beside it has, line by line, what the user wrote and what came of it: whatever
+ * ends the studio, the next one finds every word and every step that was finished.
  */
 export class Conversation {
   /** Also what the disk couldn't take yet. */
@@ -39,8 +41,10 @@ export class Conversation {
   readonly #threads: ThreadStore;
   readonly #id: string;
   readonly #logPath: string;
-  /** How many messages the thread's file has. */
-  #stored: number;
+  /** A thread that is only looked at stays as it is: another computer's may be on its way. */
+  #isSpokenIn = false;
+  /** So many of the messages, from the first on, are as the thread's file has them. */
+  #stored = 0;
   #log: FileHandle | null = null;
   #lines: string[] = [];
   /** The tail of what is done to the log; it never fails, since the thread's own file is still to come. */
@@ -52,13 +56,25 @@ export class Conversation {
     this.#threads = threads;
     this.#id = id;
     this.#logPath = logOf(threads, id);
-    this.messages = [...stored, ...notIn(stored, left)];
-    this.#stored = stored.length;
+    this.messages = left;
+    this.#join(stored);
+    threads.keepSaved(() => this.#saveRest());
   }
 
   static async open(threads: ThreadStore, id: string): Promise<Conversation> {
-    const stored = await threads.history(id);
+    const stored = await threads.read(id);
     return new Conversation(threads, id, stored, leftIn(await readText(logOf(threads, id))));
+  }
+
+  #join(stored: readonly ChatMessage[]): void {
+    this.messages = joinedMessages(stored, this.messages);
+    const differs = this.messages.findIndex((message, i) => message !== stored[i]);
+    this.#stored = differs < 0 ? stored.length : differs;
+  }
+
+  /** Takes in what another computer has said in the thread. */
+  async follow(): Promise<void> {
+    if (await this.#threads.hasNews(this.#id)) this.#join(await this.#threads.read(this.#id));
   }
 
   /** Settles once the disk has whatever was finished so far, if it can take it. */
@@ -76,6 +92,7 @@ export class Conversation {
    * reply goes on all the same, and its end tells.
    */
   begin(written: readonly ChatMessage[]): Promise<void> {
+    this.#isSpokenIn = true;
     this.messages = [...this.messages, ...notIn(this.messages, written)];
     this.reply = NO_REPLY;
     const unsaved = lineOf({ messages: this.messages.slice(this.#stored) });
@@ -99,18 +116,38 @@ export class Conversation {
     else this.#write();
   }
 
-  /** The reply is over, and becomes a part of the thread. Fails when it can't be saved; the next end tries that again. */
+  /** The reply is over, and becomes a part of the thread. Fails when it can't be saved; that is tried again until it is. */
   async end(): Promise<void> {
     const { reply } = this;
     this.reply = null;
     if (reply && reply.parts.length > 0) this.messages = [...this.messages, reply];
-    const { messages } = this;
     this.#write();
-    this.#logged = this.#logged.then(() => this.#closeLog());
+    let isLogged = false;
+    this.#logged = this.#logged.then(async () => {
+      isLogged = await this.#closeLog();
+    });
     await this.#logged;
-    await this.#threads.save(this.#id, messages);
-    this.#stored = messages.length;
-    await rm(this.#logPath, { force: true }).catch(() => {}); // nothing in it is new to whoever finds it
+    if (isLogged && (await this.#threads.saveLater(this.#id, this.messages))) return;
+    await this.#save().catch((error) => {
+      this.#threads.tellUnsaved(inPlainWords(error));
+      throw error;
+    });
+  }
+
+  async #save(): Promise<void> {
+    this.#join(await this.#threads.save(this.#id, this.messages));
+    this.#logged = this.#logged.then(async () => {
+      if (this.reply !== null) return; // the log is its by now
+      await rm(this.#logPath, { force: true }).catch(() => {}); // nothing in it is new to whoever finds it
+    });
+    await this.#logged;
+  }
+
+  /** Saves what the thread's file lacks: it was to wait, or couldn't be written, or another computer's file took its place. */
+  async #saveRest(): Promise<void> {
+    if (!this.#isSpokenIn) return;
+    await this.follow();
+    if (this.#stored < this.messages.length) await this.#save();
   }
 
   #write(): void {
@@ -132,10 +169,16 @@ export class Conversation {
     }
   }
 
-  async #closeLog(): Promise<void> {
+  /** Gives whether the disk has all of it. */
+  async #closeLog(): Promise<boolean> {
     const log = this.#log;
     this.#log = null;
+    const isWhole = await log?.datasync().then(
+      () => true,
+      () => false,
+    );
     await log?.close().catch(() => {}); // it has what the disk could take
+    return isWhole === true;
   }
 }
 

@@ -1,19 +1,18 @@
 import { randomBytes } from "node:crypto";
-import { readdir, rename } from "node:fs/promises";
+import { readdir, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
-import {
-  type AgentId,
-  type ChatMessage,
-  isAgentId,
-  isChatMessage,
-  isThreadId,
-  type ThreadMeta,
-} from "../../shared/chats.ts";
+import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { recordOf } from "../../shared/record.ts";
-import { markDamaged, readJson, readText, writeJson } from "../games/files.ts";
+import { inPlainWords, markDamaged, readJson, readText, writeJson } from "../games/files.ts";
+import { SharedFile } from "../games/shared-file.ts";
+import { readMessages, ThreadFile } from "./thread-file.ts";
 
 const TITLE_LENGTH = 80;
+/** To write a longer thread after each reply takes time. It can wait, but not for long: other computers read it. */
+const LONG_BYTES = 1024 * 1024;
+const LONG_WAIT_MS = 50_000;
+const SAVE_AGAIN_MS = 5000;
 
 /** The threads that every game has, in the order shown. */
 const PINNED_THREADS = [
@@ -27,6 +26,14 @@ export class ThreadStore {
   readonly dir: string;
   readonly #oldestChat: string;
   readonly #now: () => number;
+  readonly #onChange: () => void;
+  readonly #index: SharedFile;
+  readonly #files = new Map<string, ThreadFile>();
+  /** Each saves what a thread's file lacks of what was said in it. */
+  readonly #savers = new Set<() => Promise<unknown>>();
+  #soon: NodeJS.Timeout | undefined;
+  /** Why not all that was said is on the disk, as a sentence; null when it is. */
+  notSaved: string | null = null;
   /** By id, in the order made. */
   #threads = new Map<string, ThreadMeta>();
   #loaded: Promise<void> | null = null;
@@ -36,10 +43,13 @@ export class ThreadStore {
   #changes: Promise<unknown> = Promise.resolve();
   #closed = false;
 
-  constructor(dataFolder: string, now: () => number = Date.now) {
+  /** `onChange` hears of another `notSaved`. */
+  constructor(dataFolder: string, now: () => number = Date.now, onChange = () => {}) {
     this.dir = join(dataFolder, "threads");
     this.#oldestChat = join(dataFolder, "chat.json");
     this.#now = now;
+    this.#onChange = onChange;
+    this.#index = new SharedFile(this.#path("index"), () => this.#takeIn());
   }
 
   load(): Promise<void> {
@@ -56,6 +66,7 @@ export class ThreadStore {
   async list({ archived = false } = {}): Promise<ThreadMeta[]> {
     await this.load();
     await this.#changes; // whoever has just named a thread finds it under that name
+    if (await this.#index.isChanged()) await this.#index.read(() => this.#takeIn()).catch(() => {}); // the next change does
     const shown = [...this.#threads.values()].filter((thread) => archived || !thread.archived);
     const pinned = PINNED_THREADS.flatMap(({ id }) => shown.find((thread) => thread.id === id) ?? []);
     const others = shown.filter(({ id }) => !isPinned(id)).sort(latestFirst);
@@ -68,14 +79,6 @@ export class ThreadStore {
     return thread ? { ...thread } : null;
   }
 
-  /** The entry itself: what is changed in it is written with the next change. */
-  async meta(id: string): Promise<ThreadMeta> {
-    await this.load();
-    const thread = this.#threads.get(id);
-    if (!thread) throw new Error(`No chat thread ${id}.`);
-    return thread;
-  }
-
   create(agent: AgentId, title = ""): Promise<ThreadMeta> {
     return this.#inTurn(async () => {
       await this.load();
@@ -83,8 +86,7 @@ export class ThreadStore {
       const id = `t_${now.toString(36)}${randomBytes(3).toString("hex")}`;
       const partner = PINNED_THREADS.find((pinned) => pinned.agent === agent)?.title ?? agent;
       const thread = newThread({ id, agent, title: titleOf(title) || `New chat with the ${partner}` }, now);
-      await this.#writeIndex([...this.#threads.values(), thread]);
-      this.#threads.set(id, thread);
+      await this.#writeIndex(thread);
       return { ...thread };
     });
   }
@@ -92,17 +94,69 @@ export class ThreadStore {
   async history(id: string): Promise<ChatMessage[]> {
     if (!isThreadId(id)) return [];
     await this.load();
-    return readMessages(this.#file(id));
+    return readMessages(this.#path(id));
   }
 
-  /** Replaces the thread's messages. */
-  save(id: string, messages: readonly ChatMessage[], costUsd = 0): Promise<void> {
-    return this.#change(id, async (thread) => {
-      thread.updatedAt = new Date(this.#now()).toISOString();
-      thread.messageCount = messages.length;
+  /** The same for the one who saves the thread: only what is new to them is joined with what they save. */
+  async read(id: string): Promise<ChatMessage[]> {
+    if (!isThreadId(id)) return [];
+    await this.load();
+    return this.#file(id).read();
+  }
+
+  /** Whether another computer has said something in the thread since it was last read or saved. */
+  hasNews(id: string): Promise<boolean> {
+    return this.#file(id).isChanged();
+  }
+
+  /** Replaces the thread's messages. Gives them with what another computer has said there since they were read. */
+  async save(id: string, messages: readonly ChatMessage[], costUsd = 0): Promise<readonly ChatMessage[]> {
+    let saved = messages;
+    await this.#change(id, async (thread) => {
+      saved = await this.#file(id).write(messages);
+      this.#count(thread, saved);
       if (costUsd > 0) thread.costUsd += costUsd;
-      await writeJson(this.#file(id), messages);
     });
+    return saved;
+  }
+
+  #count(thread: ThreadMeta, messages: readonly ChatMessage[]): void {
+    thread.updatedAt = new Date(this.#now()).toISOString();
+    thread.messageCount = messages.length;
+  }
+
+  /** `save` writes what a thread's file lacks. It is called when the game closes, and after a failure until all is saved. */
+  keepSaved(save: () => Promise<unknown>): void {
+    this.#savers.add(save);
+  }
+
+  /** For messages that are safe beside the thread's file: a long one is written later. False when it isn't long. */
+  async saveLater(id: string, messages: readonly ChatMessage[]): Promise<boolean> {
+    const file = await stat(this.#path(id)).catch(() => null);
+    if (!file || file.size < LONG_BYTES) return false;
+    this.#soon ??= setTimeout(() => this.saveAll(), LONG_WAIT_MS).unref();
+    await this.#change(id, (thread) => this.#count(thread, messages)).catch(() => {}); // it is written again with the thread
+    return true;
+  }
+
+  /** Saves whatever isn't saved yet. What fails is tried again soon; gives `notSaved`. */
+  async saveAll(): Promise<string | null> {
+    clearTimeout(this.#soon);
+    this.#soon = undefined;
+    const outcomes = await Promise.allSettled([...this.#savers].map((save) => save()));
+    const failed = outcomes.find((outcome) => outcome.status === "rejected");
+    this.tellUnsaved(failed ? inPlainWords(failed.reason) : null);
+    return this.notSaved;
+  }
+
+  tellUnsaved(reason: string | null): void {
+    if (reason !== null && !this.#closed) {
+      clearTimeout(this.#soon);
+      this.#soon = setTimeout(() => this.saveAll(), SAVE_AGAIN_MS).unref();
+    }
+    if (this.notSaved === reason) return;
+    this.notSaved = reason;
+    this.#onChange();
   }
 
   rename(id: string, title: string): Promise<void> {
@@ -125,20 +179,21 @@ export class ThreadStore {
     return this.#settled;
   }
 
-  /** From then on nothing is written: the game may be gone, or open anew with threads that this store doesn't know. */
-  close(): Promise<void> {
+  /** Writes everything; from then on nothing: the game may be gone, or open anew with threads that this store doesn't know. */
+  async close(): Promise<void> {
+    await this.saveAll();
     this.#closed = true;
-    return this.flush();
+    clearTimeout(this.#soon);
+    await this.flush();
   }
 
   /** A change counts once it is on the disk: on a full one, who asked is told, and the thread is as it was. */
   #change(id: string, change: (thread: ThreadMeta) => void | Promise<void>): Promise<void> {
     return this.#inTurn(async () => {
-      const thread = await this.meta(id);
-      const changed = { ...thread };
-      await change(changed);
-      await this.#writeIndex([...this.#threads.values()].map((each) => (each === thread ? changed : each)));
-      Object.assign(thread, changed);
+      const thread = await this.get(id);
+      if (!thread) throw new Error(`No chat thread ${id}.`);
+      await change(thread);
+      await this.#writeIndex(thread);
     });
   }
 
@@ -160,18 +215,25 @@ export class ThreadStore {
 
   async #load(): Promise<void> {
     const now = this.#now();
-    const threads = await this.#readIndex();
+    await this.#index.read(() => this.#takeIn());
+    const threads = this.#threads;
     const moved = await this.#moveOldestChat();
     const pinned = PINNED_THREADS.filter(({ id }) => moved || !threads.has(id));
     const found = [...pinned, ...(await this.#strays(threads))];
     for (const about of found) {
       const thread = threads.get(about.id) ?? newThread(about, now);
-      thread.messageCount = (await readMessages(this.#file(about.id))).length;
+      thread.messageCount = (await readMessages(this.#path(about.id))).length;
       threads.set(about.id, thread);
     }
-    this.#threads = threads;
     if (found.length === 0) return; // a sync program may be about to bring a newer index: one that is only looked at stays as it is
-    await this.#writeIndex([...threads.values()]).catch(() => {}); // on a full disk the chats can still be read; the next change writes it
+    await this.#writeIndex().catch(() => {}); // on a full disk the chats can still be read; the next change writes it
+  }
+
+  /** Of one thread the later state counts; of two from the same moment the stored one, which has been renamed or archived. */
+  async #takeIn(): Promise<void> {
+    for (const [id, thread] of await this.#readIndex()) {
+      if (thread.updatedAt >= (this.#threads.get(id)?.updatedAt ?? "")) this.#threads.set(id, thread);
+    }
   }
 
   /** Chats that the index doesn't know: it was lost, or another computer's has taken its place. */
@@ -180,7 +242,7 @@ export class ThreadStore {
     const ids = names.filter((name) => name.endsWith(".json")).map((name) => name.slice(0, -".json".length));
     const strays = ids.filter((id) => isThreadId(id) && !isPinned(id) && !known.has(id)).sort();
     const found = strays.map(async (id) => {
-      const messages = await readMessages(this.#file(id));
+      const messages = await readMessages(this.#path(id));
       const text = messages[0]?.parts.find(({ type }) => type === "text")?.text;
       const { agent } = recordOf(messages.find(({ role }) => role === "assistant")?.metadata);
       const title = titleOf(typeof text === "string" ? text : "") || id;
@@ -190,7 +252,7 @@ export class ThreadStore {
   }
 
   async #readIndex(): Promise<Map<string, ThreadMeta>> {
-    const path = this.#file("index");
+    const path = this.#path("index");
     const { threads: stored } = recordOf(await readJson(path));
     const rows = Array.isArray(stored) ? stored : [];
     const threads = new Map(rows.flatMap((row) => threadOf(row) ?? []).map((thread) => [thread.id, thread]));
@@ -200,18 +262,26 @@ export class ThreadStore {
 
   /** The oldest games had a single chat: it becomes the design partner's. Says whether there was one to move. */
   async #moveOldestChat(): Promise<boolean> {
-    const main = this.#file("main");
+    const main = this.#path("main");
     if ((await readText(this.#oldestChat)) === null || (await readText(main)) !== null) return false;
     await writeJson(main, await readMessages(this.#oldestChat));
     await rename(this.#oldestChat, `${this.#oldestChat}.bak`).catch(() => {}); // left where it is, it is never moved again
     return true;
   }
 
-  #writeIndex(threads: ThreadMeta[]): Promise<void> {
-    return writeJson(this.#file("index"), { version: 1, threads });
+  async #writeIndex(changed?: ThreadMeta): Promise<void> {
+    const threads = () => (changed ? new Map(this.#threads).set(changed.id, changed) : this.#threads);
+    await this.#index.write(() => `${JSON.stringify({ version: 1, threads: [...threads().values()] }, null, 2)}\n`);
+    this.#threads = threads();
   }
 
-  #file(name: string): string {
+  #file(id: string): ThreadFile {
+    const file = this.#files.get(id) ?? new ThreadFile(this.#path(id));
+    this.#files.set(id, file);
+    return file;
+  }
+
+  #path(name: string): string {
     return join(this.dir, `${name}.json`);
   }
 }
@@ -244,12 +314,4 @@ function threadOf(row: unknown): ThreadMeta | null {
     messageCount: typeof messageCount === "number" ? messageCount : 0,
     archived: archived === true,
   };
-}
-
-/** The messages in a file; none when there is no such file. One that holds something else is kept before it is written over. */
-async function readMessages(path: string): Promise<ChatMessage[]> {
-  const stored = await readJson(path);
-  const messages = Array.isArray(stored) ? stored.filter(isChatMessage) : [];
-  if (stored !== null && !(Array.isArray(stored) && messages.length === stored.length)) markDamaged(path);
-  return messages;
 }

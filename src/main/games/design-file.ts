@@ -1,8 +1,9 @@
 import { type Design, SCHEMA_REV } from "../../shared/design/design.ts";
 import { DesignLoadError, type LoadedDesign, loadDesignText } from "../../shared/design/load.ts";
 import { recordOf } from "../../shared/record.ts";
-import { exists, keepCopy, readText, stampOf, writeText } from "./files.ts";
+import { exists, keepCopy, readText, writeText } from "./files.ts";
 import { dataPath } from "./game-folder.ts";
+import { SharedFile } from "./shared-file.ts";
 
 /** What design files before revision 4 may hold at their top, and no design has any more. */
 const KIT_PARTS = [
@@ -60,37 +61,29 @@ async function keepKitDesign(gameFolder: string, text: string): Promise<void> {
   await writeText(copy, text).catch(() => {}); // the game opens without it; the old file stands until the first edit
 }
 
-/** The design file of an open game. It notices when another program writes the file: a backup, git, a cloud drive. */
+/** The design file of an open game. What another program writes there is followed, or kept beside it. */
 export class DesignFile {
   readonly #gameFolder: string;
-  readonly #path: string;
-  /** The file as this studio last read or wrote it, and as it is about to write it. */
-  #stamp = "";
-  #next = "";
-  #writes = 0;
+  readonly #file: SharedFile;
+  /** The newest of those that were to be written. */
+  #design: Design | undefined;
   #kept: string | null = null;
   #written: Promise<string | null> = Promise.resolve(null);
 
   constructor(gameFolder: string) {
     this.#gameFolder = gameFolder;
-    this.#path = dataPath(gameFolder, "design.json");
+    this.#file = new SharedFile(dataPath(gameFolder, "design.json"), async () => {
+      this.#kept = await keepCopy(this.#file.path, "from-outside");
+    });
   }
 
-  async load(): Promise<LoadedDesign | null> {
-    const stamp = await stampOf(this.#path); // before reading: what changes meanwhile counts as changed
-    const loaded = await loadDesign(this.#gameFolder);
-    this.#stamp = stamp;
-    return loaded;
+  load(): Promise<LoadedDesign | null> {
+    return this.#file.read(() => loadDesign(this.#gameFolder));
   }
 
   /** Whether another program has written the file since this studio last read or wrote it. */
-  async isChanged(): Promise<boolean> {
-    return this.#writes === 0 && (await this.#differs()) && this.#writes === 0;
-  }
-
-  async #differs(): Promise<boolean> {
-    const stamp = await stampOf(this.#path);
-    return stamp !== "" && stamp !== this.#stamp;
+  isChanged(): Promise<boolean> {
+    return this.#file.isChanged();
   }
 
   /**
@@ -98,19 +91,14 @@ export class DesignFile {
    * is kept beside it: gives that copy's name.
    */
   write(design: Design): Promise<string | null> {
-    this.#writes++;
-    const beforeReplacing = async (written: string) => {
-      if (await this.#differs()) this.#kept = await keepCopy(this.#path, "from-outside");
-      this.#next = written;
-    };
-    this.#written = writeText(this.#path, () => designBytes(design), { beforeReplacing })
+    this.#design = design;
+    this.#written = this.#file
+      .write(() => designBytes(this.#design as Design))
       .then(() => {
         const kept = this.#kept;
-        this.#stamp = this.#next;
         this.#kept = null;
         return kept;
-      })
-      .finally(() => this.#writes--);
+      });
     return this.#written;
   }
 

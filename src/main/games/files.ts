@@ -31,10 +31,13 @@ const TEMPORARY = /\.[0-9a-f]{12}\.tmp$/;
 const ABANDONED_MS = 3_600_000;
 
 /** A list of byte arrays is written one behind the other: a large file needn't be put together in memory first. */
-type Content = string | Uint8Array | readonly Uint8Array[];
+export type Content = string | Uint8Array | readonly Uint8Array[];
 type WriteOptions = {
   mode?: number;
-  /** Runs once the new file is whole on the disk, beside the old one; when it fails, the old one stays. */
+  /**
+   * Runs once the new file is whole on the disk, beside the old one; when it fails, the old one stays. When it gives false,
+   * the content has changed meanwhile: it is made and written anew.
+   */
   beforeReplacing?: (written: string) => Promise<unknown>;
 };
 type Waiting = { content: Content | (() => Content); options: WriteOptions; done: Promise<void> };
@@ -162,8 +165,9 @@ export function writeText(path: string, content: Content | (() => Content), opti
   const write: Waiting = { content, options, done: Promise.resolve() };
   write.done = (tails.get(key) ?? Promise.resolve()).then(async () => {
     waiting.delete(key);
-    await keepDamaged(key);
-    await replaceFile(key, typeof write.content === "function" ? write.content() : write.content, write.options);
+    const { content, options } = write;
+    do await keepDamaged(key);
+    while (!(await replaceFile(key, typeof content === "function" ? content() : content, options)));
   });
   const tail = write.done.then(
     () => {},
@@ -195,8 +199,11 @@ export async function keepCopy(path: string, word: string): Promise<string> {
   return kept;
 }
 
-/** Beside the file, flushed to the disk, then moved into place. A file that another program holds stays as it is. */
-async function replaceFile(path: string, content: Content, { mode, beforeReplacing }: WriteOptions): Promise<void> {
+/**
+ * Beside the file, flushed to the disk, then moved into place. A file that another program holds stays as it is. Gives
+ * false when the content must be written anew.
+ */
+async function replaceFile(path: string, content: Content, { mode, beforeReplacing }: WriteOptions): Promise<boolean> {
   const target = await realpath(path).catch(() => path); // a link stays one
   const folder = dirname(target);
   const temporary = `${target}.${randomBytes(6).toString("hex")}.tmp`; // another studio may write the same file
@@ -210,13 +217,17 @@ async function replaceFile(path: string, content: Content, { mode, beforeReplaci
   void tidy(folder);
   try {
     const written = await writeAndClose(file, content, mode);
-    await beforeReplacing?.(written);
+    if ((await beforeReplacing?.(written)) === false) {
+      await rm(temporary, { force: true });
+      return false;
+    }
     await whileBusy(() => rename(temporary, target));
   } catch (error) {
     await rm(temporary, { force: true }).catch(() => {}); // the disk may be gone: the first failure is the one to tell
     throw error;
   }
   await flushFolder(folder);
+  return true;
 }
 
 /** Removes what killed studios left half-written in a folder, the first time that something is written there. */

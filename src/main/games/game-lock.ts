@@ -6,9 +6,13 @@ import { type Fields, recordOf } from "../../shared/record.ts";
 import { isRunning } from "../is-running.ts";
 import { dataPath } from "./game-folder.ts";
 
+/** So often the mark's file gets a new time, which a network drive shows to others. */
 const RENEW_MS = 20_000;
-/** A mark this old was left by a studio that was killed, or by a computer that sleeps. */
+/** A cloud drive brings only what is written anew. More often would keep it busy all day. */
+const WRITE_MS = 120_000;
+/** A mark this old was left by a studio that was killed, or by a computer that sleeps: by its file's time, and by its own. */
 const LAPSED_MS = 60_000;
+const WRITTEN_LAPSED_MS = 300_000;
 const SETTLE_MS = 50;
 
 /**
@@ -17,28 +21,42 @@ const SETTLE_MS = 50;
  */
 export async function lockGame(gameFolder: string): Promise<() => Promise<void>> {
   const path = dataPath(gameFolder, "open.json");
-  const mark = JSON.stringify({ pid: process.pid, host: hostname(), mark: randomBytes(6).toString("hex") });
+  const mark = randomBytes(6).toString("hex");
   if (!(await leaveMark(path, mark, "wx"))) {
     await assertNotOpenElsewhere(gameFolder);
-    const mine = `${path}.${process.pid}`;
-    if (await leaveMark(mine, mark, "w")) await rename(mine, path).catch(() => rm(mine, { force: true }));
+    await replaceMark(path, mark);
     await wait(SETTLE_MS); // of two that found the same old mark, the later one has it now
     await assertNotOpenElsewhere(gameFolder);
   }
-  const renewal = setInterval(() => {
+  let writtenAt = Date.now();
+  const renew = async () => {
+    if ((await readMark(path)).mark !== mark) return; // a computer that has slept finds that another has the game by now
     const now = new Date();
-    utimes(path, now, now).catch(() => {}); // the folder may be gone for a while
+    if (+now - writtenAt < WRITE_MS) return utimes(path, now, now);
+    writtenAt = +now;
+    await replaceMark(path, mark);
+  };
+  let renewed: Promise<unknown> = Promise.resolve();
+  const renewal = setInterval(() => {
+    renewed = renew().catch(() => {}); // the folder may be gone for a while
   }, RENEW_MS).unref();
   return async () => {
     clearInterval(renewal);
-    if ((await readFile(path, "utf8").catch(() => null)) === mark) await rm(path, { force: true }).catch(() => {}); // it lapses
+    await renewed;
+    if ((await readMark(path)).mark === mark) await rm(path, { force: true }).catch(() => {}); // it lapses
   };
+}
+
+async function replaceMark(path: string, mark: string): Promise<void> {
+  const mine = `${path}.${process.pid}`;
+  if (await leaveMark(mine, mark, "w")) await rename(mine, path).catch(() => rm(mine, { force: true }));
 }
 
 /** On a full disk, or one that can only be read, there is no mark: the game opens all the same. */
 async function leaveMark(path: string, mark: string, flag: "w" | "wx"): Promise<boolean> {
   try {
-    await writeFile(path, mark, { flag });
+    const at = new Date().toISOString();
+    await writeFile(path, JSON.stringify({ pid: process.pid, host: hostname(), mark, at }), { flag });
     return true;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "EEXIST") await rm(path, { force: true }).catch(() => {}); // half of one
@@ -50,8 +68,10 @@ async function leaveMark(path: string, mark: string, flag: "w" | "wx"): Promise<
 export async function assertNotOpenElsewhere(gameFolder: string): Promise<void> {
   const path = dataPath(gameFolder, "open.json");
   const marked = await stat(path).catch(() => null);
-  if (!marked || Date.now() - marked.mtimeMs > LAPSED_MS) return;
-  const { pid, host = hostname() } = await readMark(path);
+  if (!marked) return;
+  const { pid, host = hostname(), at } = await readMark(path);
+  const isWritten = typeof at === "string" && Math.abs(Date.now() - Date.parse(at)) < WRITTEN_LAPSED_MS;
+  if (!isWritten && Date.now() - marked.mtimeMs > LAPSED_MS) return;
   const isHere = host === hostname();
   if (isHere && typeof pid === "number" && (pid === process.pid || !isRunning(pid))) return;
   const where = isHere ? "another Plumora Engine" : `Plumora Engine on the computer "${host}"`;

@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { type Author, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
 import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
+import { SharedFile } from "../games/shared-file.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { noteRecut, type Recuts } from "./recuts.ts";
 
@@ -26,6 +27,8 @@ export type HistoryOptions = {
   designWritten?: () => Promise<unknown>;
   /** The game was made by a newer studio, whose history this one may not understand: nothing is written. */
   readOnly?: boolean;
+  /** Hears that another computer's steps have come into the history. */
+  onJoined?: () => void;
 };
 
 /**
@@ -34,68 +37,84 @@ export type HistoryOptions = {
  */
 export class HistoryFiles {
   readonly #folder: string;
+  readonly #file: SharedFile;
   readonly #index: HistoryIndex;
+  /** The changesets as the index file had them when it was last read or written. */
+  #known: ReadonlyMap<string, Changeset>;
   /** The length of each changeset's file. */
   readonly #sizes: Map<string, number>;
   readonly #held = new Map<string, { snaps: ChangesetSnapshots; written: boolean }>();
   readonly #unsaved = new Set<string>();
+  /** Those whose files are still to be removed, and all of them: another computer's index may still name them. */
   readonly #dropped = new Set<string>();
+  readonly #forgotten = new Set<string>();
   /** The tail of the saves; it never fails. */
   #tail: Promise<void> = Promise.resolve();
   /** A save that has not begun: it will take everything as it is then. */
   #waiting: Promise<void> | undefined;
   #latest: Promise<void> = Promise.resolve();
+  #hasSteps = false;
   #failed = false;
   #made = false;
   readonly #designWritten: () => Promise<unknown>;
+  #onJoined = () => {};
   #closed: boolean;
 
-  private constructor(folder: string, index: HistoryIndex, sizes: Map<string, number>, options: HistoryOptions) {
+  private constructor(folder: string, options: HistoryOptions) {
     this.#folder = folder;
-    this.#index = index;
-    this.#sizes = sizes;
+    this.#file = new SharedFile(indexPath(folder), () => this.#takeIn());
+    this.#index = { rev: 0, changesets: new Map(), lastAuthor: new Map(), recuts: new Map() };
+    this.#known = new Map();
+    this.#sizes = new Map();
     this.#designWritten = options.designWritten ?? (() => Promise.resolve());
     this.#closed = options.readOnly ?? false;
   }
 
   static async load(folder: string, options: HistoryOptions): Promise<{ files: HistoryFiles; index: HistoryIndex }> {
-    const path = join(folder, "index.json");
-    const stored = await readJson(path);
-    const { version, rev, changesets, lastAuthor, recuts, sizes } = recordOf(stored);
-    const usable = version === 1 && Array.isArray(changesets);
-    const saved = new Set(await namesIn(join(folder, "snap")));
-    const index: HistoryIndex = {
-      rev: typeof rev === "number" ? rev : 0,
-      changesets: new Map(),
-      lastAuthor: new Map(),
-      recuts: new Map(),
-    };
-    const entries = usable ? changesets.map((entry) => Changeset.safeParse(entry).data) : [];
-    for (const changeset of entries) {
-      if (!changeset || !CHANGESET_ID.test(changeset.id) || changeset.items.length === 0) continue;
-      const lost = !saved.has(`${changeset.id}.json`);
-      index.changesets.set(changeset.id, { ...changeset, open: false, ...(lost && { lost }) });
+    const files = new HistoryFiles(folder, options);
+    await files.#file.read(() => files.#takeIn());
+    if (options.onJoined) files.#onJoined = options.onJoined;
+    return { files, index: files.#index };
+  }
+
+  /**
+   * Joins what the index file has with what is known here: the steps of both, in order of time. Of one step the newer state
+   * counts, and what was changed here since the file was last known.
+   */
+  async #takeIn(): Promise<void> {
+    const found = await readIndex(this.#folder);
+    if (!found) return;
+    const index = this.#index;
+    const changesets = new Map(found.changesets);
+    for (const id of this.#forgotten) changesets.delete(id);
+    for (const [id, changeset] of index.changesets) {
+      const theirs = found.changesets.get(id);
+      const isChanged = changeset.open || changeset !== this.#known.get(id);
+      if (!theirs || isChanged || changeset.updatedAt > theirs.updatedAt) changesets.set(id, changeset);
     }
-    if (stored !== null && (!usable || entries.includes(undefined))) markDamaged(path);
-    if (usable) index.lastAuthor = new Map(Object.entries(recordOf(lastAuthor))) as HistoryIndex["lastAuthor"];
-    for (const [after, before] of Object.entries(recordOf(recuts)))
-      if (typeof before === "string") noteRecut(index.recuts, before, after);
-    const known = new Map(Object.entries(recordOf(sizes)).filter(isSize));
-    const files = new HistoryFiles(folder, index, known, options);
-    if (usable) {
-      // A studio that was killed had written the values of a step, but not yet that there was one. Where a sync program
-      // brings the game, the index that tells of it may still come.
-      for (const id of [...saved].map((name) => name.replace(/\.json$/, ""))) {
-        if (!CHANGESET_ID.test(id) || index.changesets.has(id)) continue;
-        const file = await stat(files.#snapshotPath(id)).catch(() => null);
-        if (file && Date.now() - file.ctimeMs > STRAY_MS) files.drop(id);
-      }
+    const hasNews = [...changesets].some(([id, changeset]) => index.changesets.get(id) !== changeset);
+    const inTime = [...changesets].sort(
+      ([, one], [, other]) => Date.parse(one.createdAt) - Date.parse(other.createdAt),
+    );
+    index.changesets = new Map(inTime);
+    index.rev = Math.max(index.rev, found.rev);
+    index.lastAuthor = new Map([...found.lastAuthor, ...index.lastAuthor]);
+    for (const [after, before] of found.recuts) noteRecut(index.recuts, before, after);
+    for (const [id, size] of found.sizes) if (changesets.has(id) && !this.#sizes.has(id)) this.#sizes.set(id, size);
+    this.#known = found.changesets;
+    // A studio that was killed had written the values of a step, but not yet that there was one. Where a sync program
+    // brings the game, the index that tells of it may still come.
+    for (const id of found.strays) {
+      if (index.changesets.has(id)) continue;
+      const file = await stat(this.#snapshotPath(id)).catch(() => null);
+      if (file && Date.now() - file.ctimeMs > STRAY_MS) this.drop(id);
     }
-    return { files, index };
+    if (hasNews) this.#onJoined();
   }
 
   /** Takes the newest values of a changeset. They are written when `save` names it. */
   hold(id: string, snaps: ChangesetSnapshots): void {
+    this.#hasSteps = true;
     this.#held.set(id, { snaps, written: false });
   }
 
@@ -125,6 +144,7 @@ export class HistoryFiles {
     this.#unsaved.delete(id);
     this.#sizes.delete(id);
     this.#dropped.add(id);
+    this.#forgotten.add(id);
   }
 
   totalSize(): number {
@@ -151,17 +171,24 @@ export class HistoryFiles {
     return this.#latest;
   }
 
-  flush(): Promise<void> {
+  async flush(): Promise<void> {
     // A game that was only looked at stays as it is: a sync program may be about to bring a newer index.
-    if (this.#held.size > 0) this.save(...this.#held.keys());
+    if (this.#held.size > 0 || (await this.#isReplaced())) this.save(...this.#held.keys());
     return this.settled();
+  }
+
+  /** Whether another computer's index has taken the place of one with steps that were made here. */
+  async #isReplaced(): Promise<boolean> {
+    if (!this.#hasSteps || !(await this.#file.isChanged())) return false;
+    await this.#file.read(() => this.#takeIn());
+    return [...this.#index.changesets.keys()].some((id) => !this.#known.has(id));
   }
 
   /** Writes everything; from then on nothing, since the game may be open anew, with a longer history. */
   close(): Promise<void> {
-    const flushed = this.flush();
-    this.#closed = true;
-    return flushed;
+    return this.flush().finally(() => {
+      this.#closed = true;
+    });
   }
 
   async #write(): Promise<void> {
@@ -174,10 +201,7 @@ export class HistoryFiles {
     this.#unsaved.clear();
     this.#dropped.clear();
     const snapshots = ids.map((id) => this.#writeSnapshots(id));
-    const designWritten = this.#designWritten(); // asked for now: what the text tells of is in that write
-    const index = writeText(join(this.#folder, "index.json"), indexText(this.#index, this.#sizes), {
-      beforeReplacing: () => designWritten,
-    });
+    const index = this.#writeIndex();
     const removals = dropped.map((id) => rm(this.#snapshotPath(id), { force: true }).catch(() => {})); // only takes room
     const outcomes = await Promise.allSettled([...snapshots, index, ...removals]);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
@@ -185,6 +209,18 @@ export class HistoryFiles {
     if (!failure) return;
     for (const id of ids) if (this.#held.has(id)) this.#unsaved.add(id);
     throw failure.reason;
+  }
+
+  async #writeIndex(): Promise<void> {
+    let designWritten: Promise<unknown>;
+    let changesets = this.#known;
+    const text = () => {
+      designWritten = this.#designWritten(); // asked for now: what the text tells of is in that write
+      changesets = new Map(this.#index.changesets);
+      return indexText(this.#index, this.#sizes);
+    };
+    await this.#file.write(text, () => designWritten);
+    this.#known = changesets;
   }
 
   async #writeSnapshots(id: string): Promise<void> {
@@ -203,6 +239,43 @@ export class HistoryFiles {
   #snapshotPath(id: string): string {
     return join(this.#folder, "snap", `${id}.json`);
   }
+}
+
+function indexPath(folder: string): string {
+  return join(folder, "index.json");
+}
+
+type StoredIndex = HistoryIndex & {
+  sizes: Map<string, number>;
+  /** The changesets that have a file of values, and aren't in the index. */
+  strays: string[];
+};
+
+/** The index as it is on the disk, with all its changesets closed; null when there is none that can be used. */
+async function readIndex(folder: string): Promise<StoredIndex | null> {
+  const stored = await readJson(indexPath(folder));
+  const { version, rev, changesets, lastAuthor, recuts, sizes } = recordOf(stored);
+  const usable = version === 1 && Array.isArray(changesets);
+  const entries = usable ? changesets.map((entry) => Changeset.safeParse(entry).data) : [];
+  if (stored !== null && (!usable || entries.includes(undefined))) markDamaged(indexPath(folder));
+  if (!usable) return null;
+  const saved = new Set((await namesIn(join(folder, "snap"))).map((name) => name.replace(/\.json$/, "")));
+  const found = new Map<string, Changeset>();
+  for (const entry of entries) {
+    if (!entry || !CHANGESET_ID.test(entry.id) || entry.items.length === 0) continue;
+    const { lost, ...changeset } = entry; // a sync program may have brought its values since
+    found.set(entry.id, { ...changeset, open: false, ...(!saved.has(entry.id) && { lost: true }) });
+  }
+  return {
+    rev: typeof rev === "number" ? rev : 0,
+    changesets: found,
+    lastAuthor: new Map(Object.entries(recordOf(lastAuthor))) as HistoryIndex["lastAuthor"],
+    recuts: new Map(
+      Object.entries(recordOf(recuts)).filter((entry): entry is [string, string] => typeof entry[1] === "string"),
+    ),
+    sizes: new Map(Object.entries(recordOf(sizes)).filter(isSize)),
+    strays: [...saved].filter((id) => CHANGESET_ID.test(id) && !found.has(id)),
+  };
 }
 
 function isSize(entry: [string, unknown]): entry is [string, number] {

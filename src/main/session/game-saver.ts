@@ -1,14 +1,15 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Design } from "../../shared/design/design.ts";
 import type { DesignFile } from "../games/design-file.ts";
-import { inPlainWords, writeJson } from "../games/files.ts";
-import { dataPath, type ProjectFile } from "../games/game-folder.ts";
+import { inPlainWords } from "../games/files.ts";
+import type { OpenProjectFile } from "../games/project-file.ts";
 
 const COST_SAVE_MS = 500;
 const SAVE_AGAIN_MS = 5000;
 const SLOW_DISK_MS = 3000;
 
 type Game = {
+  projectFile: OpenProjectFile;
   designFile: DesignFile;
   design(): Design;
   /** Resolves when the history is on the disk. */
@@ -23,8 +24,6 @@ type Game = {
  */
 export class GameSaver {
   notSaved: string | null = null;
-  readonly #projectFile: string;
-  readonly #file: ProjectFile;
   readonly #game: Game;
   /** The latest save. None ever fails. */
   #saved: Promise<unknown> = Promise.resolve();
@@ -34,9 +33,7 @@ export class GameSaver {
   #costs: NodeJS.Timeout | undefined;
   #closed = false;
 
-  constructor(gameFolder: string, file: ProjectFile, game: Game) {
-    this.#projectFile = dataPath(gameFolder, "project.json");
-    this.#file = file;
+  constructor(game: Game) {
     this.#game = game;
   }
 
@@ -49,7 +46,7 @@ export class GameSaver {
         return kept;
       },
       (error) => {
-        if (this.#saved === saved) this.#tell(inPlainWords(error));
+        this.#tell(inPlainWords(error)); // also while a newer save is under way, which may fail too
         return null;
       },
     );
@@ -67,7 +64,7 @@ export class GameSaver {
 
   /** What is known beside the design. */
   saveFile(): Promise<void> {
-    this.#fileWritten = writeJson(this.#projectFile, this.#file);
+    this.#fileWritten = this.#game.projectFile.save();
     return this.#fileWritten;
   }
 

@@ -19,6 +19,7 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import type { EditOrigin } from "../../shared/history.ts";
+import { conversationIn } from "../chats/conversation.ts";
 import { dataPath } from "../games/game-folder.ts";
 import { ProjectStore } from "../games/project-store.ts";
 import { disk } from "../games/testing/failing-disk.ts";
@@ -144,6 +145,34 @@ test("the state says what isn't saved until it is, and quitting can ask about it
   expect((await stored("light")).title).toBe("Dawn");
 });
 
+test("an edit that couldn't be saved says so, also while a later one is being saved", async () => {
+  const session = await sessions.session("light");
+  let later: Promise<unknown> | undefined;
+  disk.full = {
+    test(path: string) {
+      if (later || !path.includes("design.json")) return false;
+      later = session.edit(rename("Night"));
+      return true;
+    },
+  } as RegExp;
+  await session.edit(rename("Dusk"));
+  expect(session.notSaved).toBe("The disk is full.");
+  await later;
+  expect([session.notSaved, (await stored("light")).title]).toEqual([null, "Night"]);
+});
+
+test("what was said counts as unsaved until the disk has it, and is saved when the game closes", async () => {
+  const session = await sessions.session("light");
+  const conversation = await conversationIn(session.threads, "main");
+  disk.full = /threads/;
+  await conversation.begin([{ id: "m1", role: "user", parts: [{ type: "text", text: "Make it darker." }] }]);
+  await expect(conversation.end()).rejects.toThrow("ENOSPC");
+  expect(await sessions.unsaved()).toMatchObject([{ id: "light", reason: "The disk is full." }]);
+  disk.full = null;
+  await sessions.close("light");
+  expect(await stored("light", "threads/main.json")).toMatchObject([{ id: "m1" }]);
+});
+
 test("what another program writes into the game counts, as a step that can be undone", async () => {
   const session = await sessions.session("light");
   await session.edit({ type: "node.add", node: { name: "Door" } });
@@ -203,8 +232,13 @@ test("a game that is open in another studio can't be opened or deleted, until th
   await sessions.session("light");
   await sessions.close("light");
 
+  const minutesAgo = (count: number) => new Date(Date.now() - count * 60_000).toISOString();
   await writeFile(mark, JSON.stringify({ pid: 1, host: "another" }));
   await expect(sessions.session("light")).rejects.toThrow('on the computer "another"');
+  await writeFile(mark, JSON.stringify({ pid: 1, host: "another", at: minutesAgo(4) }));
+  await utimes(mark, 0, 0); // as a cloud drive leaves it
+  await expect(sessions.session("light")).rejects.toThrow('on the computer "another"');
+  await writeFile(mark, JSON.stringify({ pid: 1, host: "another", at: minutesAgo(6) }));
   await utimes(mark, 0, 0);
   await sessions.session("light");
   await sessions.close("light");

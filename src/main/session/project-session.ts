@@ -11,9 +11,10 @@ import { generatingName } from "../../shared/planning/generating.ts";
 import { asLive } from "../../shared/wire/message.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { DesignFile } from "../games/design-file.ts";
-import { exists, readJson } from "../games/files.ts";
-import { dataPath, type ProjectFile, projectFileOf, refuseLinksOut, webBuildPage } from "../games/game-folder.ts";
+import { exists } from "../games/files.ts";
+import { dataPath, type ProjectFile, refuseLinksOut, webBuildPage } from "../games/game-folder.ts";
 import { lockGame } from "../games/game-lock.ts";
+import { OpenProjectFile } from "../games/project-file.ts";
 import { hasGameCode } from "../godot/project/files.ts";
 import { ChangeStore } from "../history/change-store.ts";
 import { diffEntities } from "../history/diff.ts";
@@ -120,13 +121,15 @@ export class ProjectSession {
   isLeaving = false;
   readonly changes: ChangeStore;
   readonly threads: ThreadStore;
+  /** How often somebody has begun to look at the game anew. */
+  refreshed = 0;
   /** What the user looks at in this game. */
   context: ChatContext = { tab: "blueprints", selection: [] };
   build: BuildState;
 
   readonly #deps: SessionDeps;
   readonly #origins = new AsyncLocalStorage<EditOrigin>();
-  readonly #file: ProjectFile;
+  readonly #projectFile: OpenProjectFile;
   readonly #designFile: DesignFile;
   readonly #saver: GameSaver;
   readonly #unlock: () => Promise<void>;
@@ -147,7 +150,7 @@ export class ProjectSession {
       unlock: () => Promise<void>;
       design: Design;
       readOnly: boolean;
-      file: ProjectFile;
+      projectFile: OpenProjectFile;
       build: BuildState;
       changes: ChangeStore;
       leftJobs: JobRow[];
@@ -160,16 +163,17 @@ export class ProjectSession {
     this.#unlock = parts.unlock;
     this.#design = parts.design;
     this.readOnly = parts.readOnly;
-    this.#file = parts.file;
+    this.#projectFile = parts.projectFile;
     this.build = parts.build;
     this.changes = parts.changes;
-    this.#saver = new GameSaver(dir, parts.file, {
+    this.#saver = new GameSaver({
+      projectFile: parts.projectFile,
       designFile: parts.designFile,
       design: () => this.#design,
       historySaved: () => this.changes.settled(),
       onChange: () => this.changedSoon(),
     });
-    this.threads = new ThreadStore(dataPath(dir));
+    this.threads = new ThreadStore(dataPath(dir), Date.now, () => this.changedSoon());
     this.generating = new JobSet(parts.readOnly ? null : dataPath(dir, "jobs.json"));
     this.interrupted = parts.leftJobs.map(({ key, startedAt }) => ({
       name: generatingName(parts.design, key),
@@ -193,7 +197,8 @@ export class ProjectSession {
   static async #load(id: string, dir: string, deps: SessionDeps, unlock: () => Promise<void>): Promise<ProjectSession> {
     const designFile = new DesignFile(dir);
     const { design, readOnly } = (await designFile.load()) ?? { design: emptyDesign(), readOnly: false };
-    const file = projectFileOf(await readJson(dataPath(dir, "project.json")));
+    const projectFile = await OpenProjectFile.load(dir);
+    const { build: lastBuild } = projectFile.now;
     const hasWebBuild = await exists(webBuildPage(dir));
     const build: BuildState = {
       state: "idle",
@@ -201,8 +206,8 @@ export class ProjectSession {
       hasWebBuild,
       hasCode: await hasGameCode(dir),
       log: [],
-      ...(file.build?.summary === undefined ? {} : { summary: file.build.summary }),
-      ...(file.build?.controls === undefined ? {} : { controls: file.build.controls }),
+      ...(lastBuild?.summary === undefined ? {} : { summary: lastBuild.summary }),
+      ...(lastBuild?.controls === undefined ? {} : { controls: lastBuild.controls }),
     };
     // The history asks for the game only once something was changed in it, and then the session is there.
     let session: ProjectSession;
@@ -212,7 +217,7 @@ export class ProjectSession {
         apply: (edits, origin, committed) => session.applyEdits(edits, origin, committed),
         onChange: () => session.changedSoon(),
       },
-      { designWritten: () => designFile.written, readOnly },
+      { designWritten: () => designFile.written, readOnly, onJoined: () => session.changedSoon() },
     );
     if (readOnly) await unlock(); // it writes nothing
     const leftJobs = readOnly ? [] : await JobSet.leftIn(dataPath(dir, "jobs.json"));
@@ -221,7 +226,7 @@ export class ProjectSession {
       unlock,
       design,
       readOnly,
-      file,
+      projectFile,
       build,
       changes,
       leftJobs,
@@ -255,12 +260,12 @@ export class ProjectSession {
   }
 
   get file(): Readonly<ProjectFile> {
-    return this.#file;
+    return this.#projectFile.now;
   }
 
-  /** Why the latest changes aren't on the disk yet, as a sentence; null when they are. */
+  /** Why the latest changes, or what was said last, aren't on the disk yet, as a sentence; null when they are. */
   get notSaved(): string | null {
-    return this.#saver.notSaved;
+    return this.#saver.notSaved ?? this.threads.notSaved;
   }
 
   state(): ProjectState {
@@ -269,7 +274,7 @@ export class ProjectSession {
       dir: this.dir,
       design: this.#design,
       designVersion: this.#designVersion,
-      costUsd: this.#file.costUsd,
+      costUsd: this.file.costUsd,
       generating: [...this.generating],
       interrupted: this.interrupted,
       build: this.build,
@@ -374,7 +379,7 @@ export class ProjectSession {
 
   /** What another program has written into the design's file counts from now on, as a step that can be undone. */
   async #followDisk(): Promise<void> {
-    if (this.#state !== "open" || this.readOnly || this.notSaved !== null) return;
+    if (this.#state !== "open" || this.readOnly || this.#saver.notSaved !== null) return;
     if (!(await this.#designFile.isChanged())) return;
     const found = await this.#designFile.load().catch(() => null); // half-written or damaged: the next save keeps a copy
     if (found?.readOnly) this.#state = "closed"; // a newer studio has it now; opened again, it is read-only
@@ -386,7 +391,9 @@ export class ProjectSession {
 
   /** Looks whether another program has changed the game. False when it must be opened anew, or is gone. */
   async refresh(): Promise<boolean> {
+    this.refreshed++;
     await this.exclusive(() => this.#followDisk());
+    await this.#projectFile.follow().catch(() => {}); // it is read again at the next save
     return this.#state === "open" && (await exists(dataPath(this.dir)));
   }
 
@@ -396,7 +403,7 @@ export class ProjectSession {
     this.changes.record(origin, before, design);
     this.#design = design;
     this.#designVersion = ++versions;
-    this.#file.updatedAt = new Date().toISOString();
+    this.#projectFile.now.updatedAt = new Date().toISOString();
     this.changedSoon();
     const saved = this.#saver.save();
     this.#companion?.changed(origin, { before, after: design, edits });
@@ -404,8 +411,8 @@ export class ProjectSession {
   }
 
   /** As `notSaved`, after one more try to save them. */
-  unsaved(): Promise<string | null> {
-    return this.#saver.unsaved();
+  async unsaved(): Promise<string | null> {
+    return (await this.#saver.unsaved()) ?? (this.threads.notSaved && this.threads.saveAll());
   }
 
   /** What is paid for and would be lost if the studio ended now, as a sentence; null when there is nothing. */
@@ -422,13 +429,14 @@ export class ProjectSession {
   async saveFile({ touch = true, ...fields }: { touch?: boolean } & Partial<ProjectFile> = {}): Promise<void> {
     if (this.#state === "gone") return;
     if (this.#state === "closed") throw new Error(CLOSED); // the game may be open anew, with a newer file
-    const before = { ...this.#file };
-    Object.assign(this.#file, fields);
-    if (touch) this.#file.updatedAt = new Date().toISOString();
+    const file = this.#projectFile.now;
+    const before = { ...file };
+    Object.assign(file, fields);
+    if (touch) file.updatedAt = new Date().toISOString();
     try {
       await this.#saver.saveFile();
     } catch (error) {
-      for (const name of Object.keys(fields)) Object.assign(this.#file, { [name]: before[name as keyof ProjectFile] });
+      for (const name of Object.keys(fields)) Object.assign(file, { [name]: before[name as keyof ProjectFile] });
       throw error;
     }
   }
@@ -437,7 +445,7 @@ export class ProjectSession {
   addCost(usd: number): void {
     if (!(usd > 0)) return;
     charge(usd);
-    this.#file.costUsd += usd;
+    this.#projectFile.now.costUsd += usd;
     this.#saver.saveFileSoon();
     this.changed();
   }
