@@ -25,7 +25,7 @@ function current(): string {
 export async function openGame(root: string, server: string, token: string) {
   const store = new ProjectStore(() => root);
   const account = async () => ({ server, token });
-  const sessions = new OpenSessions(store, { onChange() {}, accompany: watchWith(account) });
+  const sessions = new OpenSessions(store, { onChange() {}, accompany: watchWith(account, `${root}.json`) });
   const [game] = await store.list();
   const session = await sessions.session(game?.id);
   return { session, watch: watchOf(session) };

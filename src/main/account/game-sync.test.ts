@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readdir, readFile, rename, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -30,14 +30,19 @@ afterEach(async () => {
 
 /** A computer with one game open, which the account keeps. */
 async function computer(name: string, fetched?: AccountGameCopy) {
-  await mkdir(join(folder, name));
+  await mkdir(join(folder, name), { recursive: true });
   const store = new ProjectStore(() => join(folder, name));
-  const sessions = new OpenSessions(store, { onChange() {}, accompany: watchWith(async () => account) });
+  const sessions = new OpenSessions(store, {
+    onChange() {},
+    accompany: watchWith(async () => account, join(folder, `${name}.json`)),
+  });
   open.push(sessions);
-  const id = fetched ? await fetchAccountGame(store, account as AccountAccess, fetched.id) : await store.create();
+  const [there] = await store.list();
+  const id =
+    there?.id ?? (fetched ? await fetchAccountGame(store, account as AccountAccess, fetched.id) : await store.create());
   const session = await sessions.session(id);
   const watch = watchOf(session);
-  if (!fetched) await watch.keep();
+  if (!there && !fetched) await watch.keep();
   await watch.run();
   const picture = (picture: string) => dataPath(session.dir, "images", picture);
   return { store, sessions, session, watch, picture };
@@ -152,6 +157,116 @@ test("what can't be exchanged is told, and nothing strange is written", async ()
   account = known;
   await watch.run();
   expect(watch.status).toMatchObject({ state: "synced" });
+});
+
+/** As a cloud drive brings them: files keep their times. */
+async function bring(from: string, to: string, ...names: string[]): Promise<void> {
+  await mkdir(to, { recursive: true });
+  for (const name of names) {
+    await cp(join(from, name), join(to, name), { recursive: true, preserveTimestamps: true });
+  }
+}
+
+test("where a cloud drive has brought the ledger before the design, the account's design counts", async () => {
+  const one = await computer("one");
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "morning");
+  await one.session.edit({ type: "node.add", node: { name: "Morning" } });
+  await one.watch.run();
+  await one.sessions.closeAll();
+  const two = join(folder, "two", one.session.id);
+  await bring(one.session.dir, two, ".plumora");
+
+  const evening = await computer("one");
+  await evening.session.edit({ type: "node.remove", id: evening.session.design.board[0]?.id });
+  await evening.session.edit({ type: "node.add", node: { name: "Evening" } });
+  await writeFile(evening.picture("img_a.png"), "evening");
+  await evening.watch.run();
+  await evening.sessions.closeAll();
+  await bring(dataPath(one.session.dir), dataPath(two), "sync.json");
+
+  const onlyLooked = await computer("two");
+  expect(onlyLooked.session.design).toEqual(evening.session.design);
+  expect(onlyLooked.session.changes.list(1)).toMatchObject([{ title: "From your account" }]);
+  expect(await readFile(onlyLooked.picture("img_a.png"), "utf8")).toBe("evening");
+  expect([`${kept().files.get("img_a.png")}`, JSON.stringify([...kept().pieces])]).toEqual([
+    "evening",
+    expect.stringContaining("Evening"),
+  ]);
+
+  await onlyLooked.sessions.closeAll();
+  await bring(dataPath(one.session.dir), dataPath(two), "sync.json");
+  account = null;
+  const offline = await computer("two");
+  await offline.session.edit({ type: "rename", title: "Written offline" });
+  account = { server: server.url, ...server.visitors.signIn(server.visitors.people.credits as never) };
+  await offline.watch.run();
+  expect(kept().pieces.get("title:title")?.json).toBe('"Written offline"');
+});
+
+test("a copy of the game that was put back gives way to the account's newer version, which says so", async () => {
+  const one = await computer("one");
+  await one.session.edit({ type: "rename", title: "Good" });
+  await one.watch.run();
+  await one.sessions.closeAll();
+  await bring(one.session.dir, join(folder, "backup"), ".plumora");
+  const spoilt = await computer("one");
+  await spoilt.session.edit({ type: "rename", title: "Spoilt" });
+  await spoilt.watch.run();
+  expect(spoilt.watch.status).not.toHaveProperty("notes");
+  await spoilt.sessions.closeAll();
+  await rm(one.session.dir, { recursive: true });
+  await bring(join(folder, "backup"), one.session.dir, ".plumora");
+
+  const { store, sessions } = spoilt;
+  const session = await sessions.session(one.session.id);
+  await vi.waitFor(() =>
+    expect(watchOf(session).status).toMatchObject({ notes: [expect.stringContaining("it is back")] }),
+  );
+  expect((await store.list())[0]?.title).toBe("Spoilt");
+  const [step] = session.changes.list(1);
+  expect(await session.changes.undo(step?.id ?? "")).toMatchObject({ ok: true });
+  expect(session.design.title).toBe("Good");
+});
+
+test("a game that was removed from the account counts as kept no more, and can be kept anew", async () => {
+  const one = await computer("one");
+  const isKept = async () => (await one.store.list())[0]?.kept === true;
+  const copy = kept();
+  server.trouble.fails = { address: /sync/, status: 404 }; // as a proxy does
+  await one.watch.run();
+  server.trouble.fails = null;
+  expect([one.watch.status?.state, await isKept()]).toEqual(["error", true]);
+
+  server.games.clear();
+  await one.watch.run();
+  expect(one.watch.status).toMatchObject({ error: expect.stringContaining("doesn't keep this game any more") });
+  expect(await isKept()).toBe(false);
+  server.games.set(copy.id, copy); // somebody else was signed in
+  await one.watch.run();
+  expect([one.watch.status?.state, await isKept()]).toEqual(["synced", true]);
+
+  server.games.clear();
+  await one.watch.run();
+  await one.watch.keep();
+  expect([kept().name, await isKept()]).toEqual(["Untitled game", true]);
+});
+
+test("pictures that other programs change in place are found when the game is shown again", async () => {
+  const one = await computer("one");
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "first");
+  await utimes(dataPath(one.session.dir, "images"), 0, 0);
+  await one.watch.run();
+  await writeFile(one.picture("img_a.png"), "second");
+  await one.watch.run();
+  expect(`${kept().files.get("img_a.png")}`).toBe("first"); // not every file is looked at each minute
+  await one.sessions.refreshed(one.session.id);
+  await one.watch.run();
+  expect(`${kept().files.get("img_a.png")}`).toBe("second");
+  await writeFile(one.picture("img_b.png"), "new");
+  await one.watch.run();
+  expect(`${kept().files.get("img_b.png")}`).toBe("new");
 });
 
 test("a burst of edits is one exchange, and the last ones still go out when the game closes", async () => {

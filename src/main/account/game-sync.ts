@@ -3,7 +3,14 @@ import { mkdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { hashText } from "../../shared/entities/canonical.ts";
-import { baseFromEntities, designFromEntities, syncBase, syncEntities, syncStep } from "../../shared/entities/sync.ts";
+import {
+  baseFromEntities,
+  designFromEntities,
+  type SyncChange,
+  syncBase,
+  syncEntities,
+  syncStep,
+} from "../../shared/entities/sync.ts";
 import type { EditOrigin } from "../../shared/history.ts";
 import { DesignFile } from "../games/design-file.ts";
 import { writeJson, writeText } from "../games/files.ts";
@@ -11,18 +18,22 @@ import { dataPath } from "../games/game-folder.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
+import type { LastLedgers } from "./last-ledgers.ts";
 import {
   afterCutShort,
   afterFetching,
   afterTakingOver,
+  asLate,
   atOnce,
   hashesOf,
+  isDesignLate,
   localPictures,
   PICTURE_NAME,
   type Pictures,
   readSyncState,
   type SyncState,
   sha256,
+  signed,
   writeSyncState,
 } from "./ledger.ts";
 
@@ -49,7 +60,14 @@ export type SyncResult = {
   warnings: string[];
 };
 
+const BACK =
+  "Your account had a newer version of this game, and it is back. To have the copy instead, undo “From your account” in the history.";
+const GONE =
+  "Your account doesn't keep this game any more. To keep it there anew, choose “Keep in your account” in its menu at home.";
+
 const bare = (server: string) => server.replace(/\/+$/, "");
+
+export type SyncOptions = { ledgers: LastLedgers; signal?: AbortSignal };
 
 /**
  * One exchange of an open game with the account's copy of it. What it does is noted down before and after, so that it can
@@ -58,35 +76,62 @@ const bare = (server: string) => server.replace(/\/+$/, "");
 export async function syncOnce(
   session: ProjectSession,
   account: AccountAccess,
-  signal?: AbortSignal,
+  options: SyncOptions,
 ): Promise<SyncResult> {
-  const api = gamesApi(account, signal);
-  let state = await readSyncState(session.dir);
+  const api = gamesApi(account, options.signal);
+  const state = await readSyncState(session.dir);
   if (!state) throw new SyncError(400, "not_kept", "This game isn't kept in your account.");
-  const { game, server } = state;
-  if (bare(server) !== bare(account.server)) {
+  if (bare(state.server) !== bare(account.server)) {
     throw new SyncError(400, "other_server", "This game is kept in another account.");
   }
-  let noted: SyncState = state;
+  try {
+    return await exchange(session, api, state, options);
+  } catch (error) {
+    if (!(error instanceof SyncError && error.status === 404)) throw error;
+    // Alone that proves nothing: a proxy or a server that is being moved answers so, too.
+    const isGone = state.gone || !(await api.list()).some(({ id }) => id === state.game);
+    if (!isGone) throw error;
+    const now = (await readSyncState(session.dir)) ?? state;
+    if (!now.gone) await writeSyncState(session.dir, { ...now, gone: true });
+    throw new SyncError(404, "gone", GONE);
+  }
+}
+
+async function exchange(
+  session: ProjectSession,
+  api: GamesApi,
+  found: SyncState,
+  { ledgers, signal }: SyncOptions,
+): Promise<SyncResult> {
+  const { game } = found;
+  const last = await ledgers.of(game);
+  const isOwn = last?.id === found.id;
+  const isLate = !isOwn && (await isDesignLate(session.dir, found));
+  let isCaughtUp = !isLate; // until then the ledger stays the other computer's: cut short, this begins anew
+  let state = found;
+  let noted = found;
   /** What the note says is agreed must be on the disk before the note is. */
   const note = async (changes: Partial<SyncState>) => {
     const notSaved = await session.unsaved();
     if (notSaved !== null) throw new SyncError(0, "not_saved", `It isn't saved on this computer yet: ${notSaved}`);
     signal?.throwIfAborted(); // the game may be open anew, with an exchange of its own
-    state = { ...(state as SyncState), ...changes, folder: basename(session.dir) };
+    state = { ...state, ...changes, folder: basename(session.dir) };
     if (isSameBut("syncedAt", state, noted)) return; // a large game's note takes megabytes, every minute that it is open
+    const own = isCaughtUp ? await signed(session.dir, state) : null;
+    state = own ?? state;
     await writeSyncState(session.dir, state);
+    if (own) await ledgers.note(game, own);
     noted = state;
   };
 
   const here = () => syncBase(syncEntities(session.design));
-  const pictures = await localPictures(session.dir, state.seen);
-  state = afterFetching(afterTakingOver(state, here()), pictures);
+  const pictures = await picturesOf(session, state.seen);
+  state = isLate ? asLate(state, here(), pictures) : afterFetching(afterTakingOver(state, here()), pictures);
   if (state.underway) {
     state = afterCutShort(state, here(), pictures, await api.exchange(game, { base: state.rev, changes: [] }));
   }
 
-  const news = [...pictures].filter(([name, [, , hash]]) => state?.files[name] !== hash);
+  const news = [...pictures].filter(([name, [, , hash]]) => state.files[name] !== hash);
   const underway: NonNullable<SyncState["underway"]> = hashesOf(news);
   if (news.length > 0) await note({ underway });
   await atOnce(TRANSFERS, news, async ([name, [, , hash]]) => {
@@ -104,7 +149,8 @@ export async function syncOnce(
     async send(body) {
       for (const { key, json } of body.changes) underway[key] = json === null ? null : hashText(json);
       if (body.changes.length > 0) await note({ underway });
-      return api.exchange(game, body);
+      const answer = await api.exchange(game, body);
+      return isLate ? withRemovals(answer, Object.keys(here()), body.changes) : answer;
     },
     beforeApply: ({ rev, base }) => note({ next: { rev, entities: base } }),
     async apply(edit) {
@@ -116,6 +162,7 @@ export async function syncOnce(
   });
 
   const { files: theirs, conflicts } = step.answer as Exchange;
+  isCaughtUp = true;
   const known = new Set(theirs.map(({ name }) => name));
   const missing = theirs.filter(({ name, hash }) => pictures.get(name)?.[2] !== hash);
   await note({
@@ -126,7 +173,9 @@ export async function syncOnce(
     files: { ...files, ...hashesOf([...pictures].filter(([name]) => known.has(name))) },
     seen: Object.fromEntries(pictures),
     underway: undefined,
+    gone: undefined,
     fetching: missing.length > 0 ? Object.fromEntries(missing.map(({ name, hash }) => [name, hash])) : undefined,
+    syncedAt: new Date().toISOString(), // before the design's hash is taken: a design that is older has to be that one
   });
   const fetched = await fetchPictures(api, game, session.dir, missing, pictures);
   const now = fetched.size > 0 ? await localPictures(session.dir, state.seen) : pictures;
@@ -134,10 +183,38 @@ export async function syncOnce(
     files: { ...state.files, ...Object.fromEntries(fetched) },
     seen: Object.fromEntries(now),
     fetching: undefined,
-    syncedAt: new Date().toISOString(),
   });
   const { sent, received } = step;
+  if (received > 0 && last && !isOwn && found.rev < last.rev) warnings.push(BACK);
   return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size, warnings };
+}
+
+/** The account's whole design takes the place of the one here: what only the latter has goes, unless it was just sent. */
+function withRemovals(answer: Exchange, here: string[], sent: readonly SyncChange[]): Exchange {
+  const known = new Set([...answer.changes, ...sent].map(({ key }) => key));
+  const removals = answer.changes.length > 0 ? here.filter((key) => !known.has(key)) : [];
+  return { ...answer, changes: [...answer.changes, ...removals.map((key) => ({ key, json: null }))] };
+}
+
+/** The pictures as they were found last, by open game. To look at every file of thousands takes a second. */
+const looks = new WeakMap<ProjectSession, { pictures: Pictures; folderTime: number; refreshed: number }>();
+/** Two changes within this time may leave a folder with the same time. */
+const FOLDER_TIME_MS = 3000;
+
+/**
+ * Every file is looked at when the game is opened or shown, and then only when the folder's own time has changed: the studio
+ * moves each new picture into its place, which changes that.
+ */
+async function picturesOf(session: ProjectSession, seen: SyncState["seen"]): Promise<Pictures> {
+  const { refreshed } = session;
+  const folder = await stat(dataPath(session.dir, "images")).catch(() => null);
+  const last = looks.get(session);
+  if (last && last.refreshed === refreshed && last.folderTime === folder?.mtimeMs) return new Map(last.pictures);
+  const pictures = await localPictures(session.dir, seen);
+  if (folder && Date.now() - folder.mtimeMs > FOLDER_TIME_MS) {
+    looks.set(session, { pictures: new Map(pictures), folderTime: folder.mtimeMs, refreshed });
+  }
+  return pictures;
 }
 
 function isSameBut(field: keyof SyncState, one: SyncState, other: SyncState): boolean {
@@ -185,14 +262,15 @@ async function fetchPictures(
 export async function keepInAccount(
   session: ProjectSession,
   account: AccountAccess,
-  signal?: AbortSignal,
+  options: SyncOptions,
 ): Promise<SyncResult> {
-  if (!(await readSyncState(session.dir))) {
-    const game = await gamesApi(account, signal).create(session.design.title);
+  const state = await readSyncState(session.dir);
+  if (!state || state.gone) {
+    const game = await gamesApi(account, options.signal).create(session.design.title);
     const { server } = account;
     await writeSyncState(session.dir, { game, server: bare(server), rev: 0, entities: {}, files: {}, seen: {} });
   }
-  return syncOnce(session, account, signal);
+  return syncOnce(session, account, options);
 }
 
 /**

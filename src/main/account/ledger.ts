@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomBytes } from "node:crypto";
 import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
@@ -20,6 +20,12 @@ const SyncState = z.looseObject({
   /** The account's id of the game, and the server that keeps it. */
   game: z.string(),
   server: z.string(),
+  /** Each ledger that a computer writes has another one. */
+  id: z.string().optional().catch(undefined),
+  /** The hash of the design's file when this was written. A cloud drive may bring the two in any order. */
+  design: z.string().optional().catch(undefined),
+  /** The account had the game no more when it was asked last. */
+  gone: z.literal(true).optional().catch(undefined),
   /** The name of the game's folder when this was written: a copy of the folder has another one. */
   folder: z.string().optional().catch(undefined),
   /** What both sides agreed on last: the account's number for it, and the hash of each piece and each picture. */
@@ -76,6 +82,37 @@ export async function partCopy(gameFolder: string): Promise<void> {
 
 export function writeSyncState(gameFolder: string, state: SyncState): Promise<void> {
   return writeText(syncFile(gameFolder), `${JSON.stringify(state)}\n`);
+}
+
+/** The ledger as this computer's, for the design that is on the disk now. */
+export async function signed(gameFolder: string, state: SyncState): Promise<SyncState & { id: string }> {
+  return { ...state, id: randomBytes(6).toString("hex"), design: await designHash(gameFolder) };
+}
+
+async function designHash(gameFolder: string): Promise<string | undefined> {
+  const bytes = await readFile(dataPath(gameFolder, "design.json")).catch(() => null);
+  return bytes ? sha256(bytes) : undefined; // a game that is being fetched has none yet
+}
+
+/**
+ * Whether another computer's ledger is here, and its design isn't yet. What was changed here since that exchange, offline or
+ * signed out, is newer than it.
+ */
+export async function isDesignLate(gameFolder: string, { design, syncedAt = "" }: SyncState): Promise<boolean> {
+  const file = await stat(dataPath(gameFolder, "design.json")).catch(() => null);
+  if (!file || design === undefined || !(file.mtimeMs < Date.parse(syncedAt))) return false;
+  return (await designHash(gameFolder)) !== design;
+}
+
+/** As if all that is here, but for newer pictures, had been agreed on: none of it is sent, and all of the account's is news. */
+export function asLate(
+  { next, underway, fetching, ...state }: SyncState,
+  here: SyncBase,
+  pictures: Pictures,
+): SyncState {
+  const since = Date.parse(state.syncedAt ?? "");
+  const old = [...pictures].filter(([, [, changed]]) => changed < since);
+  return { ...state, rev: 0, entities: here, files: { ...state.files, ...hashesOf(old) } };
 }
 
 export type Pictures = Map<string, z.infer<typeof Seen>>;

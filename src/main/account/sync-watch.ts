@@ -5,6 +5,7 @@ import { exists, inPlainWords } from "../games/files.ts";
 import { type Companion, type ProjectSession, registerStateSlice } from "../session/project-session.ts";
 import { fromTheAccount, keepInAccount, syncOnce } from "./game-sync.ts";
 import { type AccountAccess, SyncError, signInFirst } from "./games-api.ts";
+import { LastLedgers } from "./last-ledgers.ts";
 import { partCopy, syncFile } from "./ledger.ts";
 
 const AFTER_EDIT_MS = 3000;
@@ -19,6 +20,7 @@ export class SyncWatch implements Companion {
   status: AccountSync | null = null;
   readonly #session: ProjectSession;
   readonly #account: GetAccount;
+  readonly #ledgers: LastLedgers;
   /** Ends what is under way when the game can't wait for it any longer. */
   readonly #ending = new AbortController();
   #isKept = false;
@@ -28,9 +30,10 @@ export class SyncWatch implements Companion {
   /** The latest exchange: they never overlap. */
   #latest: Promise<unknown> = Promise.resolve();
 
-  constructor(session: ProjectSession, account: GetAccount) {
+  constructor(session: ProjectSession, account: GetAccount, ledgers: LastLedgers) {
     this.#session = session;
     this.#account = account;
+    this.#ledgers = ledgers;
   }
 
   changed(origin: EditOrigin): void {
@@ -68,7 +71,10 @@ export class SyncWatch implements Companion {
         const account = await this.#account();
         if (!account) throw signedOut;
         this.#tell({ state: "syncing", at });
-        const { warnings } = await exchange(this.#session, account, this.#ending.signal);
+        const { warnings } = await exchange(this.#session, account, {
+          ledgers: this.#ledgers,
+          signal: this.#ending.signal,
+        });
         this.#isKept = true;
         this.#tell({ state: "synced", at: new Date().toISOString(), ...(warnings.length > 0 && { notes: warnings }) });
       } catch (error) {
@@ -114,10 +120,11 @@ registerStateSlice("accountSync", (session) => {
   return status ? { accountSync: status } : {};
 });
 
-/** Has every game that opens watched; for the open games' `accompany`. */
-export function watchWith(account: GetAccount) {
+/** Has every game that opens watched; for the open games' `accompany`. The file is where this computer notes its ledgers. */
+export function watchWith(account: GetAccount, ledgersFile: string) {
+  const ledgers = new LastLedgers(ledgersFile);
   return (session: ProjectSession): Companion => {
-    const watch = new SyncWatch(session, account);
+    const watch = new SyncWatch(session, account, ledgers);
     watches.set(session, watch);
     void watch.run();
     return watch;

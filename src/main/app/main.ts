@@ -106,7 +106,7 @@ async function start(): Promise<void> {
     accompany: together(
       builds.accompany,
       keepArt,
-      watchWith(() => settings.account()),
+      watchWith(() => settings.account(), join(userData, "ledgers.json")),
       keepChats(() => deps),
       keepInStep(() => deps),
     ),

@@ -111,9 +111,15 @@ async function describe(id: string, dir: string, project: unknown): Promise<Game
     pitch: pitchOf(design.design, PITCH_LENGTH),
     palette: style.palette.slice(0, PALETTE_SHOWN),
     objects: board.length,
-    ...((await exists(dataPath(dir, "sync.json"))) ? { kept: true } : {}),
+    ...((await isKept(dir)) ? { kept: true } : {}),
     ...(recordOf(project).archived === true ? { archived: true } : {}),
   };
+}
+
+/** Whether the account has the game, as far as is known. */
+async function isKept(dir: string): Promise<boolean> {
+  const ledger = await readJson(dataPath(dir, "sync.json")).catch(() => ({})); // another program holds it
+  return ledger !== null && recordOf(ledger).gone !== true;
 }
 
 async function updatedAt(dir: string, project: unknown): Promise<string> {
