@@ -1,5 +1,6 @@
 // Kills studios again and again and looks for what was lost. One that edits a game: npm run torture -- --kills 200
 // And three computers that keep one game in step through the account: npm run torture -- --sync 200
+// And two computers that share a games folder through a cloud drive: npm run torture -- --drive 1000
 // And the studio itself while it has art made, to see that nothing is paid twice: npm run torture -- --art 50
 // And one that makes, names and clears away pictures: npm run torture -- --pictures 1000
 import { join } from "node:path";
@@ -16,6 +17,13 @@ if (process.argv.includes("--sync")) {
   const { kills, steps, lost, differing } = await tortureSync(given("--sync") || 60, join(folder, "computer.js"));
   console.log(`kills ${kills} steps ${steps} lost ${lost} differing ${differing}`);
   process.exit(lost + differing === 0 ? 0 : 1);
+}
+
+if (process.argv.includes("--drive")) {
+  const { tortureDrive } = await program(await buildProgram(["test/torture/drive.ts"]), "drive.js");
+  const { words, copies, lost } = await tortureDrive(given("--drive") || 300);
+  console.log(`words ${words} in copies ${copies} lost ${lost}`);
+  process.exit(lost === 0 ? 0 : 1);
 }
 
 if (process.argv.includes("--art")) {
