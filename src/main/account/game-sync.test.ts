@@ -178,7 +178,7 @@ test("where a cloud drive has brought the ledger before the design, the account'
   await bring(one.session.dir, two, ".plumora");
 
   const evening = await computer("one");
-  await evening.session.edit({ type: "node.remove", id: evening.session.design.board[0]?.id });
+  await evening.session.edit({ type: "node.remove", id: evening.session.design.board[0]?.id as string });
   await evening.session.edit({ type: "node.add", node: { name: "Evening" } });
   await writeFile(evening.picture("img_a.png"), "evening");
   await evening.watch.run();
