@@ -35,6 +35,10 @@ test("apps reach the studio through a program too, also after a new token, a new
   // Whatever the folders around it say of modules, the copy runs.
   await mkdir(folder);
   await writeFile(join(paths.userData, "package.json"), '{"type":"module"}');
+  const sign = join(folder, "started");
+  const program = join(folder, "studio.cjs");
+  await writeFile(program, `require("fs").writeFileSync(${JSON.stringify(sign)}, process.argv.slice(2).join())`);
+  process.argv = [process.execPath, program, "--new"];
   await startMcp(studio.deps);
   if (process.platform !== "win32") expect((await stat(info)).mode & 0o777).toBe(0o600);
   expect(await readFile(script, "utf8")).toContain("PLUMORA_MCP_INFO");
@@ -48,17 +52,11 @@ test("apps reach the studio through a program too, also after a new token, a new
   await startMcp(studio.deps);
   expect(await ask(client, "find", { query: "keeper" })).toMatch(/^keeper/);
 
-  // Now it is closed. What is told to start it leaves a sign.
+  // Now it is closed. What was started is started again, and leaves a sign.
   const port = settings.mcpPort;
   await mcp.stop();
-  const sign = join(folder, "started");
-  const launch = {
-    command: process.execPath,
-    args: ["-e", `require("fs").writeFileSync(${JSON.stringify(sign)}, "")`],
-  };
-  await writeFile(info, JSON.stringify({ ...JSON.parse(await readFile(info, "utf8")), launch }));
   const answer = ask(client, "find", { query: "keeper" });
-  await vi.waitFor(() => stat(sign), { timeout: 5000 });
+  await vi.waitFor(async () => expect(await readFile(sign, "utf8")).toBe(""), { timeout: 5000 });
   await mcp.start(port);
   expect(await answer).toMatch(/^keeper/);
 

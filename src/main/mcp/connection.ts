@@ -46,12 +46,12 @@ export async function startMcp({ mcp, settings, paths: { userData } }: Deps): Pr
   await copyFile(bridgeScript, script).catch(() => {}); // the copy of an earlier start does as well
 }
 
-/** How the studio is started when an AI app asks for it. */
+/** How the studio is started when an AI app asks for it: as it was itself, but for what it was told to do just once. */
 function launchCommand(): { command: string; args: string[]; env?: { PLUMORA_USER_DATA: string } } {
   const { PLUMORA_USER_DATA } = process.env;
   return {
     command: process.execPath,
-    args: [join(appFolder, "scripts", "start.mjs")],
+    args: process.argv.slice(1, 2),
     ...(PLUMORA_USER_DATA && { env: { PLUMORA_USER_DATA } }),
   };
 }
