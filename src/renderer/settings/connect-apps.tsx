@@ -107,7 +107,7 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
           {problem}
         </p>
       )}
-      {!enabled && (
+      {(!enabled || inUse) && (
         <p className={styles.note}>The chat and the builds use this connection too: they stop while it's off.</p>
       )}
       {enabled && (
