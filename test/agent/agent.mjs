@@ -3,6 +3,7 @@
 // what they read and answers in their events. What it does next is laid out for it: see install.ts.
 import { randomUUID } from "node:crypto";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
 import { text as textOf } from "node:stream/consumers";
@@ -115,6 +116,12 @@ const textIn = ({ content }) =>
     .filter(({ type }) => type === "text")
     .map(({ text }) => text)
     .join("\n");
+/** Claude Code reads every file that a message names so, unless that is off. */
+function withFiles(text) {
+  if (process.env.CLAUDE_CODE_DISABLE_ATTACHMENTS) return text;
+  const paths = [...text.matchAll(/(?:^|\s)@([^\s"]+)/g)].map(([, path]) => path.replace(/^~/, homedir()));
+  return [text, ...paths.filter(existsSync).map((path) => readFileSync(path, "utf8"))].join("\n");
+}
 const fill = (value) => value.replace(/\$\{(\w+)\}/g, (_, name) => process.env[name] ?? "");
 const filled = (headers) => Object.fromEntries(Object.entries(headers).map(([name, value]) => [name, fill(value)]));
 
@@ -156,14 +163,19 @@ async function claude() {
     if (messages.length === 0) return;
     for (const content of messages) {
       const pictures = content.filter(({ type }) => type === "image").length;
-      hear({ text: textIn({ content }), pictures, resumed, orders });
+      hear({ text: withFiles(textIn({ content })), pictures, resumed, orders });
     }
     print({ type: "user", message: { role: "user", content: messages.flat() }, isReplay: true, session_id });
   }
   for (;;) {
     while (waiting.length === 0) await new Promise((woken) => (wake = woken));
     if (waiting[0] === null) return die(0);
-    print({ type: "system", subtype: "init", session_id });
+    print({
+      type: "system",
+      subtype: "init",
+      session_id,
+      claude_code_version: process.env.STAND_IN_CLAUDE ?? "2.1.358",
+    });
     keep(session_id);
     read();
     await turn(server, {

@@ -7,8 +7,6 @@ import type { Builds } from "../godot/builds/builds.ts";
 import type { Engine } from "../godot/engine/engine.ts";
 import type { PicturePool } from "../imaging/pool.ts";
 import type { McpHost } from "../mcp/host.ts";
-import type { Goals } from "../partner/goals.ts";
-import type { Questions } from "../partner/questions.ts";
 import type { Replies } from "../partner/replies.ts";
 import type { Wiki } from "../partner/wiki.ts";
 import type { Reports } from "../reports/reports.ts";
@@ -39,11 +37,9 @@ export type Deps = {
   builds: Builds;
   /** Where AI agents reach the studio's tools. */
   mcp: McpHost;
-  /** The chats' agents, the replies they are giving, and what they have been asked and ask. */
+  /** The chats' agents, and the replies they are giving, with all that belongs to these. */
   chatRuns: AgentRuns<EngineRun>;
   replies: Replies;
-  goals: Goals;
-  questions: Questions;
   wiki: Wiki;
   /** The game that the window shows. */
   games: { window: string | null };

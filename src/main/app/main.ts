@@ -15,7 +15,7 @@ import { startLocalServer } from "../desktop/local-server.ts";
 import { secretStore } from "../desktop/secrets.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
 import { openWindow, type StudioWindow } from "../desktop/window.ts";
-import { startRun } from "../engines/start-run.ts";
+import { startRun } from "../engines/agents.ts";
 import { inPlainWords, readText } from "../games/files.ts";
 import { ProjectStore } from "../games/project-store.ts";
 import { moveGamesOut, moveOldDataFolder, moveOldGamesFolder } from "../games/upgrade.ts";
@@ -26,8 +26,6 @@ import { PicturePool } from "../imaging/pool.ts";
 import { mcpWithTools, startMcp } from "../mcp/connection.ts";
 import { abortAllChats, keepChats } from "../partner/chats.ts";
 import { keepInStep } from "../partner/design-sync.ts";
-import { Goals } from "../partner/goals.ts";
-import { Questions } from "../partner/questions.ts";
 import { Replies } from "../partner/replies.ts";
 import { accountWiki } from "../partner/wiki.ts";
 import { Reports } from "../reports/reports.ts";
@@ -147,8 +145,6 @@ async function start(): Promise<void> {
     mcp: mcpWithTools(version, () => deps),
     chatRuns: new AgentRuns(startRun),
     replies: new Replies(),
-    goals: new Goals(),
-    questions: new Questions(),
     wiki: accountWiki(async () => {
       const account = await settings.account();
       return account && { ...account, version };

@@ -5,11 +5,12 @@ import { AI_APPS, type AiAppId, type McpInfo } from "../../shared/ai-apps.ts";
 import { isEngineId } from "../../shared/engines.ts";
 import type { Deps } from "../app/deps.ts";
 import { openFile, showInFolder } from "../desktop/system.ts";
+import { engineStatus } from "../engines/agents.ts";
 import { makeMcpb } from "../engines/apps/mcpb.ts";
 import { addToApp, appStates, type Connection, copyableTexts, removeFromApp } from "../engines/apps/outside-apps.ts";
 import { cancelSignIn, signIn } from "../engines/sign-in.ts";
-import { engineStatus } from "../engines/status.ts";
 import { bridgeScript, connectionFiles, startMcp } from "../mcp/connection.ts";
+import { stopDesignSyncs } from "../partner/design-sync.ts";
 import { boolean } from "./arguments.ts";
 import { tellSettings } from "./settings.ts";
 
@@ -53,7 +54,8 @@ export function registerAi(deps: Deps): void {
     await settings.setMcpEnabled(enabled);
     if (enabled) await start();
     else {
-      await mcp.stop();
+      // Without their tools the studio's own agents would only go on spending the user's plan.
+      await Promise.all([deps.replies.stopIn(), stopDesignSyncs(deps), mcp.stop()]);
       await rm(connectionFiles(paths.userData).info, { force: true });
     }
     return info();

@@ -2,7 +2,7 @@ import { priceBy } from "../../shared/planning/prices.ts";
 import type { WindowSettings } from "../../shared/window-settings.ts";
 import type { Deps } from "../app/deps.ts";
 import { chooseFolder } from "../desktop/system.ts";
-import { findEngine } from "../engines/find-engine.ts";
+import { findEngine } from "../engines/agents.ts";
 import { designSyncAutomatic } from "../partner/design-sync.ts";
 import { keepGamesIn, useGamesFolder } from "../setup/games-folder.ts";
 import { fields } from "./arguments.ts";

@@ -15,8 +15,7 @@ const WAYS: [string, ApprovalOutcome, (approvals: Approvals, id: string, abort: 
   ["a yes", "approved", (approvals, id) => approvals.answer(id, true)],
   ["a no", "declined", (approvals, id) => approvals.answer(id, false)],
   ["a yes to everything", "approved", (approvals) => approvals.answerAll(true)],
-  ["its chat's end", "stopped", (approvals) => approvals.stop(CHAT)],
-  ["an abort", "stopped", (_approvals, _id, abort) => abort()],
+  ["its reply's end", "stopped", (_approvals, _id, abort) => abort()],
   ["silence", "timeout", () => vi.advanceTimersByTime(APPROVAL_WAIT_MS)],
 ];
 
@@ -34,20 +33,6 @@ test.each(WAYS)("a request is listed until %s settles it, once", async (_, outco
   vi.advanceTimersByTime(APPROVAL_WAIT_MS);
   expect(await asked).toBe(outcome);
   expect(pushed.mock.calls).toEqual([[[request]], [[]]]);
-});
-
-test("a chat's end stops its own requests only; an answer to all settles every game's", async () => {
-  const approvals = new Approvals(() => {});
-  const asked = [CHAT, { ...CHAT, threadId: "levels" }, CHAT, { ...CHAT, projectId: "game-2" }].map((chat) =>
-    approvals.ask(chat, ART),
-  );
-  approvals.stop(CHAT);
-  expect(approvals.list().map(({ projectId, threadId }) => `${projectId}/${threadId}`)).toEqual([
-    "game-1/levels",
-    "game-2/main",
-  ]);
-  approvals.answerAll(false);
-  expect(await Promise.all(asked)).toEqual(["stopped", "declined", "stopped", "declined"]);
 });
 
 test("a reply that was stopped already asks nothing", async () => {

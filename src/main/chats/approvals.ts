@@ -6,7 +6,12 @@ import type { RunRef } from "./agent-runs.ts";
 export const APPROVAL_WAIT_MS = 14 * 60_000;
 
 export type ApprovalOutcome = "approved" | "declined" | "stopped" | "timeout";
-export type ApprovalAsk = Pick<ApprovalRequest, "title" | "lines" | "cents">;
+/** What a piece of paid work brings into the game. */
+export type Making = { count: number; noun: "picture" | "animation" | "sound" };
+export type ApprovalAsk = Pick<ApprovalRequest, "title" | "lines" | "cents"> & {
+  /** One picture where nothing is said. */
+  makes?: Making;
+};
 
 type Pending = { request: ApprovalRequest; settle(outcome: ApprovalOutcome): void };
 
@@ -50,12 +55,5 @@ export class Approvals {
 
   answerAll(approved: boolean): void {
     for (const id of [...this.#pending.keys()]) this.answer(id, approved);
-  }
-
-  /** The chat's reply was stopped or is over: nobody waits for the answer any more. */
-  stop({ projectId, threadId }: RunRef): void {
-    for (const { request, settle } of [...this.#pending.values()]) {
-      if (request.projectId === projectId && request.threadId === threadId) settle("stopped");
-    }
   }
 }

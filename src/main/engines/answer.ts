@@ -1,8 +1,21 @@
 /** The form in which an AI answers a single question, and what it makes of it. */
+import { mkdtemp, rm } from "node:fs/promises";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { type Fields, isRecord, recordOf } from "../../shared/record.ts";
 
 /** A JSON Schema, or a part of one. */
 export type Schema = Fields;
+
+/** A folder that no other user of the computer can look into, for as long as the work takes. */
+export async function inNewFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+  const folder = await mkdtemp(join(tmpdir(), "plumora-job-"));
+  try {
+    return await work(folder);
+  } finally {
+    await rm(folder, { recursive: true, force: true }).catch(() => {}); // the system clears it up some day
+  }
+}
 
 /** The JSON value in an answer, which may have words or a code fence around it. */
 export function jsonIn(text: string): unknown {

@@ -1,23 +1,36 @@
 /** Claude Code stays at work from message to message, and takes one also while it answers another. */
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { ReplyChunk } from "../../shared/chats.ts";
-import { type Fields, recordOf } from "../../shared/record.ts";
+import type { ChatEffort, ChatModel } from "../../shared/engines.ts";
 import { RUN_HEADER, type RunOptions } from "../chats/agent-runs.ts";
-import { type CliEnd, cliCommand, lastLines, type Program, startProgram } from "./command.ts";
+import {
+  type Agent,
+  endedWhy,
+  hearOut,
+  inOurWords,
+  problemIn,
+  type Question,
+  type SignedIn,
+  type Talker,
+  Tries,
+} from "./agent.ts";
+import { inNewFolder, jsonIn } from "./answer.ts";
+import { ClaudeStream } from "./claude-reply.ts";
+import { cliDirs, findIn, onWindows, pathDirs } from "./cli-dirs.ts";
+import { cliCommand, type Program, runCli, startProgram } from "./command.ts";
 import {
   type EngineRun,
   eventOf,
-  Listener,
-  type ReplyReader,
+  type Picture,
   SERVER,
   TOKEN_ENV,
   TOOL_TIMEOUT_MS,
   type TurnMessage,
   type TurnResult,
-  textOf,
-  toolText,
 } from "./run.ts";
 
-const MCP_TOOL_PREFIX = `mcp__${SERVER}__`;
+const ASK_MS = 20_000;
 
 /** Nothing but the studio's tools: no files, no shell, no other server, none of the user's own settings. */
 function claudeArgs({ systemFile, mcp, model, effort, resume }: RunOptions): string[] {
@@ -45,8 +58,18 @@ function claudeArgs({ systemFile, mcp, model, effort, resume }: RunOptions): str
   ];
 }
 
+/** Since this version it reads what the user says during a turn without the attachments that are off below. */
+const READS_MEANWHILE = "2.1.86";
+
+/**
+ * It takes "@~/.ssh/id_rsa" in a message for a file that the user attaches, and sends it to its model: whoever made the game
+ * could have called an object so.
+ */
+const NO_ATTACHMENTS = { CLAUDE_CODE_DISABLE_ATTACHMENTS: "1" };
+
 function claudeEnv(token: string): NodeJS.ProcessEnv {
   return {
+    ...NO_ATTACHMENTS,
     [TOKEN_ENV]: token,
     MAX_MCP_OUTPUT_TOKENS: "200000",
     MCP_TOOL_TIMEOUT: `${TOOL_TIMEOUT_MS}`,
@@ -54,23 +77,40 @@ function claudeEnv(token: string): NodeJS.ProcessEnv {
   };
 }
 
-export type ClaudeContent =
-  { type: "text"; text: string } | { type: "image"; source: { type: "base64"; media_type: string; data: string } };
-
 /** A message as Claude Code reads it. */
-export function userLine(content: ClaudeContent[]): string {
-  return `${JSON.stringify({ type: "user", message: { role: "user", content } })}\n`;
+function userLine(text: string, pictures: readonly Picture[]): string {
+  const images = pictures.map(({ data, mediaType = "image/png" }) => {
+    return { type: "image", source: { type: "base64", media_type: mediaType, data } };
+  });
+  return `${JSON.stringify({ type: "user", message: { role: "user", content: [{ type: "text", text }, ...images] } })}\n`;
 }
 
-type Turn = { reply: ClaudeStream; listener: Listener; settle(result: TurnResult): void };
+const TALKER: Talker = {
+  engine: "claude",
+  update: "claude update",
+  failures: [
+    { problem: "signed out", says: /\/login\b/i, seen: "2.1.100 to 2.1.358" },
+    { problem: "signed out", says: /^401: |Failed to authenticate/, seen: "2.1.358" },
+    { problem: "too old", says: /unknown option '--/, seen: "2.0.77, 2.1.37" },
+    {
+      problem: "out of reach",
+      says: /^no connection: |API Error: (Connection|Unable to connect)/,
+      seen: "2.1.42 to 2.1.358",
+    },
+    { problem: "lost", says: /no conversation found/i, seen: "2.1.358" },
+  ],
+};
 
-export class ClaudeProcess implements EngineRun {
+type Turn = { reply: ClaudeStream; tries: Tries; hasSpoken: boolean; settle(result: TurnResult): void };
+
+class ClaudeProcess implements EngineRun {
   readonly options: RunOptions;
   sessionId: string | undefined;
   dead = false;
   lastUsed = Date.now();
   readonly #program: Program;
   #turn: Turn | null = null;
+  #readsMeanwhile = false;
 
   constructor(options: RunOptions) {
     this.options = options;
@@ -82,7 +122,7 @@ export class ClaudeProcess implements EngineRun {
     });
     void this.#program.ended.then((end) => {
       this.dead = true;
-      this.#settle(whyEnded(end));
+      this.#settle(endedWhy(TALKER, end));
     });
   }
 
@@ -105,22 +145,26 @@ export class ClaudeProcess implements EngineRun {
     abortSignal?.addEventListener("abort", stop);
     this.lastUsed = Date.now();
     return new Promise((resolve) => {
-      const listener = new Listener(onChunk);
-      this.#turn = {
-        listener,
-        reply: new ClaudeStream(listener.hear),
+      const turn: Turn = {
+        reply: new ClaudeStream((chunk) => {
+          turn.hasSpoken ||= chunk.type !== "data-steer";
+          onChunk(chunk);
+        }),
+        tries: new Tries(TALKER),
+        hasSpoken: false,
         settle: (result) => {
           abortSignal?.removeEventListener("abort", stop);
           this.lastUsed = Date.now();
           resolve(result);
         },
       };
+      this.#turn = turn;
       this.#write(message);
     });
   }
 
   steer(message: TurnMessage): boolean {
-    if (this.dead || !this.#turn) return false;
+    if (this.dead || !this.#turn || !this.#readsMeanwhile) return false;
     this.lastUsed = Date.now();
     this.#turn.reply.note(message.text);
     this.#write({ ...message, text: `(Sent while you were working on my last message.)\n\n${message.text}` });
@@ -129,175 +173,109 @@ export class ClaudeProcess implements EngineRun {
 
   /** The conversation stays with Claude Code: a new process can carry it on. */
   close(): void {
+    this.#end("Stopped.");
+  }
+
+  #end(why: string): void {
     this.dead = true;
     this.#program.stop();
-    this.#settle("Stopped.");
+    this.#settle(why);
   }
 
   #write({ text, pictures = [] }: TurnMessage): void {
-    const images = pictures.map(
-      (data) => ({ type: "image", source: { type: "base64", media_type: "image/png", data } }) as const,
+    this.#program.write(
+      userLine(
+        text,
+        pictures.map((data) => ({ data })),
+      ),
     );
-    this.#program.write(userLine([{ type: "text", text }, ...images]));
   }
 
   #line(line: string): void {
-    const reply = this.#turn?.reply;
-    if (!reply) return; // between two messages it says nothing that matters
+    if (!this.#turn) return; // between two messages it says nothing that matters
+    const { reply, tries } = this.#turn;
     reply.line(line);
     this.sessionId = reply.sessionId ?? this.sessionId;
+    this.#readsMeanwhile ||= reply.version !== undefined && !isOlder(reply.version, READS_MEANWHILE);
     if (reply.done) this.#settle(reply.error);
+    else if (tries.areHopeless(reply.trouble)) this.#end(reply.trouble ?? "");
   }
 
   #settle(error: string | undefined): void {
     if (!this.#turn) return;
-    const { reply, listener, settle } = this.#turn;
+    const { reply, hasSpoken, settle } = this.#turn;
+    const { costUsd, unread } = reply;
     this.#turn = null;
     const { sessionId } = this;
-    const result = listener.result("claude", { sessionId, costUsd: reply.costUsd, error });
-    if (result.lost) this.sessionId = undefined;
-    settle(error !== undefined && reply.unread.length > 0 ? { ...result, unread: reply.unread } : result);
+    const isLost = error !== undefined && !hasSpoken && problemIn(TALKER, error) === "lost";
+    if (isLost) this.sessionId = undefined;
+    settle({
+      costUsd,
+      ...((hasSpoken || error === undefined) && { sessionId }),
+      ...(error !== undefined && { error: inOurWords(TALKER, error), ...(unread.length > 0 && { unread }) }),
+      ...(isLost && { lost: true }),
+    });
   }
 }
 
-function whyEnded({ code, stderr, startError }: CliEnd): string {
-  if (startError !== undefined) return `Couldn't start Claude Code: ${startError}`;
-  return lastLines(stderr) || `Claude Code exited (${code ?? "stopped"}).`;
+function isOlder(version: string, than: string): boolean {
+  return version.localeCompare(than, "en", { numeric: true }) < 0;
 }
 
-/** Why a "result" event tells of a failure, or nothing when it doesn't. */
-export function resultError({ is_error, subtype, result, errors }: Fields): string | undefined {
-  if (is_error !== true && (subtype === undefined || subtype === "success")) return undefined;
-  const why = textOf(result) ?? textOf(Array.isArray(errors) ? errors.join(" ") : undefined);
-  return why ?? `Claude stopped (${subtype ?? "error"}).`;
+function findClaude(env: NodeJS.ProcessEnv, home: string): string | null {
+  const dirs = [...pathDirs(env), join(home, ".local", "bin"), join(home, ".claude", "local"), ...cliDirs(env, home)];
+  // npm's "claude.cmd" only starts the program that lies in the package beside it.
+  const inPackage = join("node_modules", "@anthropic-ai", "claude-code", "bin", "claude.exe");
+  return findIn(dirs, onWindows ? ["claude.exe", inPackage] : ["claude"]);
 }
 
-/** Reads the reply to one message, and to those that the user sent meanwhile. */
-class ClaudeStream implements ReplyReader {
-  sessionId: string | undefined;
-  costUsd = 0;
-  error: string | undefined;
-  done = false;
-  readonly #emit: (chunk: ReplyChunk) => void;
-  /** What the user said meanwhile. */
-  readonly #notes: string[] = [];
-  /** User messages that Claude Code has read, the one that began the reply included, and answers that it has finished. */
-  #read = 0;
-  #results = 0;
-  #message = "";
-  /** Messages whose text came in pieces; they come once more as a whole. */
-  readonly #streamed = new Set<string>();
-  /** By the number of its block, each text that is being written. */
-  readonly #open = new Map<unknown, string>();
-  #texts = 0;
-  /** What Claude Code says in Claude's place, mostly that something failed, which the result says too. */
-  #inItsPlace: string[] = [];
+const JOB_MODEL: ChatModel = "claude-opus-5-5";
+const JOB_EFFORT: ChatEffort = "max";
 
-  constructor(emit: (chunk: ReplyChunk) => void) {
-    this.#emit = emit;
-  }
-
-  /** What Claude Code hasn't read of what the user said meanwhile. */
-  get unread(): string[] {
-    return this.#notes.slice(Math.max(0, this.#read - 1));
-  }
-
-  /** The user has sent another message into this reply. */
-  note(text: string): void {
-    this.#notes.push(text);
-    this.#emit({ type: "data-steer", data: { text } });
-  }
-
-  line(raw: string): void {
-    const event = eventOf(raw);
-    if (!event) return;
-    if (event.type === "system" && event.subtype === "init") this.#reach(event.session_id);
-    else if (event.type === "stream_event") this.#partial(recordOf(event.event));
-    else if (event.type === "assistant") this.#whole(recordOf(event.message));
-    else if (event.type === "user") this.#user(recordOf(event.message).content, event.isReplay === true);
-    else if (event.type === "result") this.#result(event);
-  }
-
-  #reach(sessionId: unknown): void {
-    if (typeof sessionId === "string") this.sessionId = sessionId;
-  }
-
-  #partial({ type, index, message, content_block, delta }: Fields): void {
-    if (type === "message_start") {
-      this.#message = String(recordOf(message).id);
-    } else if (type === "content_block_start" && recordOf(content_block).type === "text") {
-      this.#streamed.add(this.#message);
-      this.#open.set(index, this.#startText());
-    } else if (type === "content_block_delta") {
-      const id = this.#open.get(index);
-      const { type: kind, text } = recordOf(delta);
-      if (id && kind === "text_delta" && typeof text === "string" && text !== "") {
-        this.#emit({ type: "text-delta", id, delta: text });
-      }
-    } else if (type === "content_block_stop") {
-      this.#endText(index);
-    }
-  }
-
-  #startText(): string {
-    const id = `t${this.#texts++}`;
-    this.#emit({ type: "text-start", id });
-    return id;
-  }
-
-  #endText(index: unknown): void {
-    const id = this.#open.get(index);
-    if (id) this.#emit({ type: "text-end", id });
-    this.#open.delete(index);
-  }
-
-  #wholeText(delta: string): void {
-    const id = this.#startText();
-    this.#emit({ type: "text-delta", id, delta });
-    this.#emit({ type: "text-end", id });
-  }
-
-  #whole({ id: message, model, content }: Fields): void {
-    for (const { type, text, id, name, input } of listOf(content)) {
-      if (type === "text" && typeof text === "string" && text !== "" && !this.#streamed.has(String(message))) {
-        if (model === "<synthetic>") this.#inItsPlace.push(text);
-        else this.#wholeText(text);
-      } else if (type === "tool_use") {
-        const toolName = (textOf(name) ?? "tool").replace(MCP_TOOL_PREFIX, "");
-        this.#emit({ type: "tool-input-available", toolCallId: String(id), toolName, input: recordOf(input) });
-      }
-    }
-  }
-
-  /** Both the user's own messages, once they are read, and the results of tools come as the user's. */
-  #user(content: unknown, isReplay: boolean): void {
-    if (isReplay) this.#read += typeof content === "string" ? 1 : listOf(content).filter(isText).length;
-    for (const { type, tool_use_id, is_error, content: result } of listOf(content)) {
-      if (type !== "tool_result") continue;
-      const toolCallId = String(tool_use_id);
-      const text = toolText(result);
-      if (is_error) this.#emit({ type: "tool-output-error", toolCallId, errorText: text || "The tool failed." });
-      else this.#emit({ type: "tool-output-available", toolCallId, output: { ok: true, text } });
-    }
-  }
-
-  #result(event: Fields): void {
-    this.#results++;
-    const expected = 1 + this.#notes.length;
-    this.done = expected === 1 || this.#read >= expected || this.#results >= expected;
-    this.#reach(event.session_id);
-    if (typeof event.total_cost_usd === "number") this.costUsd = event.total_cost_usd;
-    this.error = resultError(event);
-    if (this.error === undefined) for (const note of this.#inItsPlace) this.#wholeText(note);
-    this.#inItsPlace = [];
-    for (const index of [...this.#open.keys()]) this.#endText(index);
-  }
+function ask({ exe, instructions, text, pictures, schema, abortSignal }: Question): Promise<unknown> {
+  return inNewFolder(async (cwd) => {
+    const system = join(cwd, "system.md");
+    await writeFile(system, instructions);
+    const args = [
+      "-p",
+      ...["--input-format", "stream-json"],
+      ...["--output-format", "stream-json"],
+      "--verbose",
+      ...["--model", JOB_MODEL],
+      ...["--effort", JOB_EFFORT],
+      ...["--tools", ""],
+      "--strict-mcp-config",
+      ...["--mcp-config", '{"mcpServers":{}}'],
+      ...["--setting-sources", ""],
+      "--no-session-persistence",
+      ...["--permission-mode", "dontAsk"],
+      ...["--system-prompt-file", system],
+      ...["--json-schema", JSON.stringify(schema)],
+    ];
+    const reply = new ClaudeStream(() => {});
+    const command = cliCommand(exe, args, NO_ATTACHMENTS);
+    const { error } = await hearOut(TALKER, reply, command, { cwd, input: userLine(text, pictures), abortSignal });
+    if (error !== undefined) throw new Error(error);
+    return reply.answer ?? jsonIn(reply.last ?? "");
+  });
 }
 
-function listOf(content: unknown): Fields[] {
-  return Array.isArray(content) ? content.map(recordOf) : [];
+async function signedIn(exe: string): Promise<SignedIn> {
+  const { stdout } = await runCli(cliCommand(exe, ["auth", "status", "--json"]), { timeoutMs: ASK_MS });
+  const loggedIn = eventOf(stdout)?.loggedIn;
+  return { signedIn: typeof loggedIn === "boolean" ? loggedIn : null };
 }
 
-function isText({ type }: Fields): boolean {
-  return type === "text";
-}
+const SYNC_MODEL: ChatModel = "claude-sonnet-5-5";
+const SYNC_EFFORT: ChatEffort = "medium";
+
+export const CLAUDE: Agent = {
+  ...TALKER,
+  find: findClaude,
+  place: (purpose) => ({ folder: "claude", file: purpose === "chat" ? "system.md" : "design-sync.md" }),
+  start: (options) => new ClaudeProcess(options),
+  background: { model: SYNC_MODEL, effort: SYNC_EFFORT },
+  ask,
+  signedIn,
+  login: ["auth", "login"],
+};

@@ -1,10 +1,14 @@
-import { statSync } from "node:fs";
-import type { ReplyChunk } from "../../shared/chats.ts";
-import { type Fields, recordOf } from "../../shared/record.ts";
+import { realpathSync, statSync } from "node:fs";
+import { rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { RUN_HEADER } from "../chats/agent-runs.ts";
+import { type Agent, lastWords, type Question, type SignedIn } from "./agent.ts";
+import { inNewFolder, jsonIn, looseAnswer, strictSchema } from "./answer.ts";
+import { findIn, findLauncher, onWindows } from "./cli-dirs.ts";
+import { CodexStream } from "./codex-reply.ts";
 import { type CliCommand, cliCommand, runCli } from "./command.ts";
-import { eventOf, type ReplyReader, SERVER, TOKEN_ENV, TOOL_TIMEOUT_MS, textOf, toolText } from "./run.ts";
-import type { TurnAgent } from "./turn-run.ts";
+import { SERVER, TOKEN_ENV, TOOL_TIMEOUT_MS, writePictures } from "./run.ts";
+import { type TurnAgent, TurnRun } from "./turn-run.ts";
 
 /** All that Codex could otherwise do on the user's computer, or beside the studio's tools. */
 const CODEX_OFF = [
@@ -38,8 +42,9 @@ const NEWER_SETTINGS = [
 ];
 
 const ASK_MS = 10_000;
+const STATUS_MS = 20_000;
 
-export type CodexOptions = {
+type CodexOptions = {
   resume?: string;
   /** For a single question, of which nothing is kept. */
   ephemeral?: boolean;
@@ -52,7 +57,7 @@ export type CodexOptions = {
   effort?: string;
 };
 
-export async function codexCommand(exe: string, options: CodexOptions, token?: string): Promise<CliCommand> {
+async function codexCommand(exe: string, options: CodexOptions, token?: string): Promise<CliCommand> {
   const { resume, ephemeral, instructionsFile, schemaFile, pictures = [], mcp, model, effort } = options;
   const settings = [
     'sandbox_mode="read-only"',
@@ -104,7 +109,7 @@ function toml(text: string): string {
 /** By program and the time it was installed: the arguments that leave this Codex nothing but the studio's tools. */
 const known = new Map<string, Promise<string[]>>();
 
-export function codexLimits(exe: string): Promise<string[]> {
+function codexLimits(exe: string): Promise<string[]> {
   const key = `${exe}:${statSync(exe, { throwIfNoEntry: false })?.mtimeMs}`;
   const asked = known.get(key) ?? askLimits(exe, () => known.delete(key));
   known.set(key, asked);
@@ -128,79 +133,102 @@ async function askLimits(exe: string, onSilence: () => void): Promise<string[]> 
   ];
 }
 
-export const CODEX: TurnAgent = {
+/** By system and processor: what Codex calls the folder of its program. */
+const TRIPLES: Readonly<Record<string, string>> = {
+  "darwin-arm64": "aarch64-apple-darwin",
+  "darwin-x64": "x86_64-apple-darwin",
+  "win32-x64": "x86_64-pc-windows-msvc",
+  "win32-arm64": "aarch64-pc-windows-msvc",
+  "linux-x64": "x86_64-unknown-linux-musl",
+  "linux-arm64": "aarch64-unknown-linux-musl",
+};
+
+/** npm's launcher for Codex is a script that starts this program and stays between it and the studio. */
+function programBehind(launcher: string): string | null {
+  const system = `${process.platform}-${process.arch}`;
+  const triple = TRIPLES[system];
+  const codex = codexPackage(launcher);
+  if (!triple || !codex) return null;
+  const platformPackage = `codex-${system}`;
+  const vendors = [
+    join(codex, "node_modules", "@openai", platformPackage, "vendor"),
+    join(dirname(codex), platformPackage, "vendor"),
+    join(codex, "vendor"),
+  ];
+  const program = onWindows ? "codex.exe" : "codex";
+  return findIn(
+    vendors.map((vendor) => join(vendor, triple, "bin")),
+    [program],
+  );
+}
+
+function codexPackage(launcher: string): string | null {
+  if (/\.exe$/i.test(launcher)) return null;
+  if (/\.cmd$/i.test(launcher)) return join(dirname(launcher), "node_modules", "@openai", "codex");
+  try {
+    return dirname(dirname(realpathSync(launcher))); // the script lies in its package's "bin"
+  } catch {
+    return null; // a link that leads nowhere
+  }
+}
+
+function findCodex(env: NodeJS.ProcessEnv, home: string): string | null {
+  const launcher = findLauncher("codex", env, home);
+  return launcher && (programBehind(launcher) ?? launcher);
+}
+
+const TALKER: TurnAgent = {
   engine: "codex",
+  failures: [
+    { problem: "signed out", says: /not logged in|codex login/i, seen: "0.177" },
+    { problem: "signed out", says: /401 Unauthorized/, seen: "0.130, 0.177" },
+    { problem: "signed out", says: /access token could not be refreshed/i, seen: "public reports" },
+    { problem: "too old", says: /unexpected argument '--/, seen: "0.80" },
+    { problem: "out of reach", says: /error sending request/, seen: "0.130, 0.177" },
+    { problem: "lost", says: /no (rollout|thread) found|thread\/resume failed/i, seen: "0.177" },
+  ],
+  noise: /^\s*(Reading (additional )?(input|prompt) from stdin|warning:)/i,
   command: ({ exe, resume, mcp, model, effort, pictures }) =>
     codexCommand(exe, { resume, mcp, model, effort, pictures }, mcp.token),
   input: (text) => text,
   reader: (emit) => new CodexStream(emit),
-  noise: /^\s*(Reading (additional )?(input|prompt) from stdin|warning:)/i,
 };
 
-class CodexStream implements ReplyReader {
-  sessionId: string | undefined;
-  error: string | undefined;
-  done = false;
-  last: string | undefined;
-  readonly #emit: (chunk: ReplyChunk) => void;
-  /** Its ids begin anew in every turn. */
-  readonly #prefix = crypto.randomUUID().slice(0, 8);
-  readonly #called = new Set<string>();
-  /** The latest problem on the way, for a failure that gives no reason. */
-  #trouble: string | undefined;
-
-  constructor(emit: (chunk: ReplyChunk) => void) {
-    this.#emit = emit;
-  }
-
-  line(raw: string): void {
-    const event = eventOf(raw);
-    if (!event) return;
-    if (event.type === "thread.started") this.sessionId = textOf(event.thread_id) ?? this.sessionId;
-    else if (event.type === "item.started") this.#item(recordOf(event.item), false);
-    else if (event.type === "item.completed") this.#item(recordOf(event.item), true);
-    else if (event.type === "error") this.#trouble = messageOf(event) ?? this.#trouble;
-    else if (event.type === "turn.completed") this.done = true;
-    else if (event.type === "turn.failed") {
-      this.done = true;
-      this.error = messageOf(event.error) ?? this.#trouble ?? "ChatGPT stopped before answering.";
-    }
-  }
-
-  #item(item: Fields, isComplete: boolean): void {
-    const id = `${this.#prefix}-${item.id ?? ""}`;
-    if (item.type === "agent_message" && isComplete && typeof item.text === "string" && item.text !== "") {
-      this.last = item.text;
-      this.#emit({ type: "text-start", id });
-      this.#emit({ type: "text-delta", id, delta: item.text });
-      this.#emit({ type: "text-end", id });
-    } else if (item.type === "mcp_tool_call") {
-      this.#call(id, item, isComplete);
-    } else if (item.type === "error" && isComplete) {
-      this.#trouble = messageOf(item) ?? this.#trouble;
-    }
-  }
-
-  #call(toolCallId: string, { tool, arguments: input, status, error, result }: Fields, isComplete: boolean): void {
-    if (!this.#called.has(toolCallId)) {
-      this.#called.add(toolCallId);
-      const toolName = textOf(tool) ?? "tool";
-      this.#emit({ type: "tool-input-available", toolCallId, toolName, input: recordOf(input) });
-    }
-    if (!isComplete) return;
-    const text = toolText(recordOf(result).content);
-    if (status === "failed" || error) {
-      const errorText = (messageOf(error) ?? text) || "The tool failed.";
-      this.#emit({ type: "tool-output-error", toolCallId, errorText });
-    } else {
-      this.#emit({ type: "tool-output-available", toolCallId, output: { ok: true, text } });
-    }
-  }
+function ask({ exe, instructions, text, schema, abortSignal, ...question }: Question): Promise<unknown> {
+  return inNewFolder(async (cwd) => {
+    const instructionsFile = join(cwd, "instructions.md");
+    const schemaFile = "schema.json";
+    await writeFile(instructionsFile, instructions);
+    await writeFile(join(cwd, schemaFile), JSON.stringify(strictSchema(schema)));
+    const pictures = await writePictures(cwd, question.pictures);
+    const options = { ephemeral: true, instructionsFile, schemaFile, pictures, effort: "high" };
+    const command = await codexCommand(exe, options);
+    const answer = await lastWords(TALKER, new CodexStream(() => {}), command, { cwd, input: text, abortSignal });
+    return looseAnswer(jsonIn(answer), schema);
+  });
 }
 
-/** Codex gives its problems as texts, or as records that hold one; its server's as the whole answer, which is JSON. */
-function messageOf(value: unknown): string | undefined {
-  const message = textOf(value) ?? textOf(recordOf(value).message);
-  const { error, detail } = eventOf(message ?? "") ?? {};
-  return textOf(recordOf(error).message) ?? textOf(detail) ?? message;
+async function signedIn(exe: string): Promise<SignedIn> {
+  const { code, stdout, stderr } = await runCli(cliCommand(exe, ["login", "status"]), { timeoutMs: STATUS_MS });
+  const text = `${stdout}\n${stderr}`;
+  const who = /chatgpt/i.test(text) ? "ChatGPT" : /api key/i.test(text) ? "an API key" : undefined;
+  if (/not logged in/i.test(text)) return { signedIn: false };
+  return who || /logged in/i.test(text) || code === 0 ? { signedIn: true, ...(who && { who }) } : { signedIn: null };
 }
+
+export const CODEX: Agent = {
+  ...TALKER,
+  find: findCodex,
+  place: (purpose) => ({ folder: join("codex", purpose), file: "AGENTS.md" }),
+  async prepare({ exe, cwd }) {
+    // What a game brings along here, Codex would read in place of our instructions, or beside them.
+    const theirs = ["AGENTS.override.md", ".agents", ".codex"];
+    await Promise.all(theirs.map((name) => rm(join(cwd, name), { recursive: true, force: true })));
+    void codexLimits(exe); // a fifth of a second that the first message needn't wait for
+  },
+  start: (options) => new TurnRun(TALKER, options),
+  background: { effort: "medium" },
+  ask,
+  signedIn,
+  login: ["login"],
+};

@@ -6,9 +6,7 @@ import { delimiter, dirname, join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
 import { handleErrors } from "../handle-errors.ts";
-import { cliDirs, findIn } from "./find-engine.ts";
-
-const onWindows = process.platform === "win32";
+import { cliDirs, findIn, onWindows } from "./cli-dirs.ts";
 
 /** What is kept of a program's error output. */
 const STDERR_CHARS = 8000;

@@ -3,10 +3,9 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ReplyChunk } from "../../shared/chats.ts";
-import { ENGINES, type EngineId } from "../../shared/engines.ts";
 import { type Fields, isRecord, recordOf } from "../../shared/record.ts";
 import type { AgentRun } from "../chats/agent-runs.ts";
-import { type CliEnd, lastLines } from "./command.ts";
+import { readText, writeText } from "../games/files.ts";
 
 /** Beside the text, pictures as PNG files in base64. */
 export type TurnMessage = { text: string; pictures?: readonly string[] };
@@ -18,8 +17,6 @@ export type TurnResult = {
   costUsd: number;
   /** Why the turn didn't end well, as a sentence for the user; "Stopped." when they stopped it. */
   error?: string;
-  /** What it was writing when it was stopped or ended. It won't remember that: the next message must tell it. */
-  unfinished?: string;
   /** What the user said meanwhile that the agent has never read. */
   unread?: string[];
   /** The agent no longer has the conversation that it was to carry on. The next turn begins a new one. */
@@ -41,6 +38,8 @@ export type ReplyReader = {
   readonly error?: string;
   /** The text that it said last. */
   readonly last?: string;
+  /** Why it is trying again, for as long as it has said nothing else since. */
+  readonly trouble?: string;
 };
 
 /** Where an agent finds the token for the studio's tools: other users of the computer can read command lines. */
@@ -76,59 +75,6 @@ export function textOf(value: unknown): string | undefined {
   return typeof value === "string" && value.trim() !== "" ? value.trim() : undefined;
 }
 
-const SIGNED_OUT: Record<EngineId, RegExp> = {
-  claude: /\/login\b/i,
-  codex: /not logged in|codex login/i,
-  gemini: /set an auth method|manual authorization/i,
-};
-
-/** An agent's own error, unless it is one that the user can put right in the studio. */
-export function inOurWords(engine: EngineId, error: string): string {
-  const { app, account } = ENGINES[engine];
-  return SIGNED_OUT[engine].test(error) ? `${app} isn't signed in. Sign in with ${account} in Settings (AI).` : error;
-}
-
-/** Agents forget: Claude Code deletes old conversations, Gemini CLI keeps none that was stopped before its first answer. */
-const LOST = /no (conversation|rollout|session|thread) found|error resuming session|thread\/resume failed/i;
-
-/** Hands on what an agent says, and keeps in mind what it takes to go on after a turn that doesn't end well. */
-export class Listener {
-  #hasSpoken = false;
-  #unfinished = "";
-  readonly #emit: (chunk: ReplyChunk) => void;
-
-  constructor(emit: (chunk: ReplyChunk) => void) {
-    this.#emit = emit;
-  }
-
-  readonly hear = (chunk: ReplyChunk): void => {
-    if (chunk.type !== "data-steer") this.#hasSpoken = true;
-    if (chunk.type === "text-delta") this.#unfinished += chunk.delta;
-    if (chunk.type === "text-end") this.#unfinished = "";
-    this.#emit(chunk);
-  };
-
-  /** `reasons`: all that the agent gave as its reasons, where that is more than the error. */
-  result(engine: EngineId, end: Omit<TurnResult, "lost">, reasons = end.error ?? ""): TurnResult {
-    const { sessionId, costUsd, error } = end;
-    if (error === undefined) return { sessionId, costUsd };
-    return {
-      costUsd,
-      error: inOurWords(engine, error),
-      ...(this.#hasSpoken ? { sessionId } : LOST.test(reasons) && { lost: true }),
-      ...(this.#unfinished && { unfinished: this.#unfinished }),
-    };
-  }
-}
-
-/** Why an agent ended without an answer. Lines that are `noise` say nothing about it. */
-export function endedWhy(engine: EngineId, { code, stderr, startError }: CliEnd, noise?: RegExp): string {
-  const { app } = ENGINES[engine];
-  if (startError !== undefined) return `Couldn't start ${app}: ${startError}`;
-  const lines = noise ? stderr.split("\n").filter((line) => !noise.test(line)) : [stderr];
-  return inOurWords(engine, lastLines(lines.join("\n"))) || `${app} exited (${code ?? "stopped"}) without an answer.`;
-}
-
 export type Picture = { data: string; mediaType?: string };
 
 const ENDINGS: Readonly<Record<string, string>> = { "image/jpeg": "jpg", "image/gif": "gif", "image/webp": "webp" };
@@ -153,4 +99,9 @@ export async function writePictures(folder: string, pictures: readonly Picture[]
 
 export async function removePictures(folder: string, paths: readonly string[]): Promise<void> {
   await Promise.allSettled(paths.map((path) => rm(join(folder, path), { force: true }))); // small, and nobody reads them
+}
+
+export async function writeChanged(path: string, text: string): Promise<void> {
+  const before = await readText(path).catch(() => null); // what can't be read is written anew
+  if (before !== text) await writeText(path, text);
 }

@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Agents, installAgents } from "../../../test/agent/install.ts";
+import { geminiSignedIn } from "./gemini.ts";
 import { cancelSignIn, geminiSignInScript, signIn } from "./sign-in.ts";
-import { geminiSignedIn } from "./status.ts";
 
 let home: string;
 let agents: Agents;

@@ -6,11 +6,9 @@ import { ENGINES, type EngineId, type SignInResult } from "../../shared/engines.
 import { openFile } from "../desktop/system.ts";
 import { writeText } from "../games/files.ts";
 import { handleErrors } from "../handle-errors.ts";
+import { AGENTS, engineStatus, findEngine } from "./agents.ts";
 import { cliCommand, lastLines, streamCli } from "./command.ts";
-import { findEngine } from "./find-engine.ts";
-import { engineStatus } from "./status.ts";
 
-const LOGIN: Partial<Record<EngineId, string[]>> = { claude: ["auth", "login"], codex: ["login"] };
 const GEMINI_CHOICE = "choose Use Gemini API Key, or Sign in with Google for a company licence";
 
 const OUTPUT_CHARS = 2000;
@@ -27,7 +25,7 @@ export function cancelSignIn(): void {
 export async function signIn(engine: EngineId, connected: () => boolean, userData: string): Promise<SignInResult> {
   const { app } = ENGINES[engine];
   const exe = findEngine(engine);
-  const args = LOGIN[engine];
+  const args = AGENTS[engine].login;
   const status = () => engineStatus(engine, connected());
   if (exe === null) return { ok: false, error: `${app} isn't installed yet.`, status: await status() };
   if (!args) {

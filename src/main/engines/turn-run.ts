@@ -1,12 +1,11 @@
 import type { ReplyChunk } from "../../shared/chats.ts";
-import { ENGINES, type EngineId } from "../../shared/engines.ts";
+import { ENGINES } from "../../shared/engines.ts";
 import type { RunOptions } from "../chats/agent-runs.ts";
 import { inPlainWords } from "../games/files.ts";
-import { type CliCommand, streamCli } from "./command.ts";
+import { hearOut, problemIn, type Talker } from "./agent.ts";
+import type { CliCommand } from "./command.ts";
 import {
   type EngineRun,
-  endedWhy,
-  Listener,
   type ReplyReader,
   removePictures,
   type TurnMessage,
@@ -15,15 +14,12 @@ import {
 } from "./run.ts";
 
 /** What an agent that starts anew for every message does in its own way. */
-export type TurnAgent = {
-  engine: EngineId;
+export type TurnAgent = Talker & {
   /** The program for one message, which carries on the conversation `resume`. Pictures are paths from its folder. */
   command(options: RunOptions & { pictures: readonly string[] }): CliCommand | Promise<CliCommand>;
   /** The message as it reads it. */
   input(text: string, pictures: readonly string[]): string;
   reader(emit: (chunk: ReplyChunk) => void): ReplyReader;
-  /** Lines of its error output that say nothing about a failure. */
-  noise: RegExp;
 };
 
 /** Codex and Gemini CLI end after every reply; the next message carries the conversation on. */
@@ -77,23 +73,22 @@ export class TurnRun implements EngineRun {
     onChunk: (chunk: ReplyChunk) => void,
     abortSignal: AbortSignal,
   ): Promise<TurnResult> {
-    const { engine, noise, ...agent } = this.#agent;
-    const listener = new Listener(onChunk);
-    const reply = agent.reader(listener.hear);
-    const end = await streamCli(await agent.command({ ...this.options, resume: this.sessionId, pictures }), {
-      cwd: this.options.cwd,
-      input: agent.input(text, pictures),
-      onLine: (line) => {
-        reply.line(line);
-        this.sessionId = reply.sessionId ?? this.sessionId;
-      },
-      abortSignal,
+    const { cwd } = this.options;
+    let hasSpoken = false;
+    const reply = this.#agent.reader((chunk) => {
+      hasSpoken = true;
+      this.sessionId = reply.sessionId ?? this.sessionId;
+      onChunk(chunk);
     });
-    const error = end.aborted ? "Stopped." : reply.done ? reply.error : endedWhy(engine, end, noise);
-    const { sessionId } = this;
-    const result = listener.result(engine, { sessionId, costUsd: 0, error }, `${error} ${end.stderr}`);
-    if (result.lost) this.sessionId = undefined;
-    return result;
+    const command = await this.#agent.command({ ...this.options, resume: this.sessionId, pictures });
+    const input = this.#agent.input(text, pictures);
+    const { error, reasons } = await hearOut(this.#agent, reply, command, { cwd, input, abortSignal });
+    this.sessionId = reply.sessionId ?? this.sessionId;
+    if (error === undefined) return { sessionId: this.sessionId, costUsd: 0 };
+    if (hasSpoken) return { sessionId: this.sessionId, costUsd: 0, error };
+    if (problemIn(this.#agent, reasons) !== "lost") return { costUsd: 0, error };
+    this.sessionId = undefined;
+    return { costUsd: 0, error, lost: true };
   }
 
   /** The conversation stays with the agent: another run can carry it on. */

@@ -46,6 +46,7 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
         title: `Animate ${name}`,
         lines: [chosen.map((animation) => animation.name).join(", ")],
         cents: formatOf(object) === "sprite" ? animationCents(call, object, chosen, ids === undefined) : 0,
+        makes: { count: chosen.length, noun: "animation" },
       },
       start() {
         const make = (wanted?: readonly string[]) => generateAnimations(artHost(game), id, wanted);

@@ -44,6 +44,7 @@ export const DRAWING_HANDLERS: Pick<
         title: `Draw ${labels.length === 1 ? labels[0] : `${labels.length} pictures`}`,
         lines: labels.length === 1 ? [] : labels,
         cents: priceOf(call, design, { kind: "concepts", ids: wanted }),
+        makes: { count: wanted.length, noun: "picture" },
       },
       start: () =>
         makeAgreed(

@@ -344,24 +344,26 @@ describe("a chat's agent", () => {
   test("waits for the user's answers, and goes on with them", async () => {
     await using studio = await smallStudio({ light: smallGame });
     const questions = [{ question: "Which?", options: [{ label: "a" }, { label: "b" }] }];
+    const reply = studio.reply(run);
     const asked = studio.call("ask_user", { questions }, chat);
-    await vi.waitFor(() => expect(studio.deps.questions.answer(run, "b")).toBe(true));
+    await vi.waitFor(() => expect(reply.questions.answer("b")).toBe(true));
     expect(told(await asked)).toBe("The user answered: b\nCarry on with it.");
   });
 
   test("can't finish before its work is checked, and ends its reply with that", async () => {
     await using studio = await smallStudio({ light: smallGame });
-    const { goals } = studio.deps;
-    goals.begin(run, { agent: "partner" });
-    goals.note(run, { name: "write_file", effect: "build", output: { ok: true } });
+    const reply = studio.reply(run);
+    reply.goal.note({ name: "write_file", effect: "build", output: { ok: true } });
     expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(
       /^Not finished yet:\n- The Game document has no signature.*\n- You changed the game's code.*\nDo these, then/,
     );
-    expect(goals.get(run)?.doneAt).toBeUndefined();
-    goals.begin(run, { agent: "partner" });
+    expect(reply.goal.isDone).toBe(false);
+    reply.end({ type: "end" });
+    await reply.over;
+    const { goal } = studio.reply(run);
     const game = await studio.deps.sessions.session("light");
     await game.saveFile({ codeChanged: true }); // by another request, which was stopped
     expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(/^Finished\. /);
-    expect(goals.get(run)?.doneAt).toBeDefined();
+    expect(goal.isDone).toBe(true);
   });
 });

@@ -103,6 +103,7 @@ export const LOOKS_HANDLERS: Pick<
         title: `Make a snapshot${name?.trim() ? `: ${name.trim()}` : ""}`,
         lines: kinds.map((kind) => SNAPSHOT_SHOT_INFO[kind].label),
         cents: kinds.length * pictureCents(call),
+        makes: { count: kinds.length, noun: "picture" },
       },
       start: () =>
         newSnapshot(artHost(game), {

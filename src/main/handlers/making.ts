@@ -39,6 +39,7 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
         title: one || `Make ${counted(wanted.length, "sound")}`,
         lines: one ? [] : [names],
         cents: wanted.reduce((sum, sound) => sum + soundCents(sound), 0),
+        makes: { count: wanted.length, noun: "sound" },
       },
       start() {
         const still = missing(); // somebody may have made them before the user agreed
@@ -68,6 +69,7 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
         title: isOne ? `Paint ${names[0]}'s terrain art` : `Paint terrain art for ${names.length} tiles`,
         lines: isOne ? [] : [names.join(", ")],
         cents: names.length * pictureCents(call),
+        makes: { count: names.length, noun: "picture" },
       },
       start: () =>
         makeAgreed<TerrainOutcome>(

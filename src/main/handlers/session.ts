@@ -66,9 +66,9 @@ export const SESSION_HANDLERS: Pick<
         "The user sees your questions in the chat, each with its options, and can answer in their own words too. End your turn now: their answers come as their next message.",
       );
     }
-    const outcome = await deps.questions.ask(run, signal);
-    if (outcome.answered) return toolOk(`${ANSWERED_PREFIX} ${outcome.text}\nCarry on with it.`);
-    if (outcome.why === "stopped") return toolError("The user stopped the reply before answering.");
+    const outcome = await deps.replies.of(run)?.questions.ask(signal);
+    if (outcome?.answered) return toolOk(`${ANSWERED_PREFIX} ${outcome.text}\nCarry on with it.`);
+    if (outcome?.why !== "timeout") return toolError("The user stopped the reply before answering.");
     return toolOk(
       "No answer yet: the user hasn't answered for a while. Carry on with what doesn't depend on it; their answer comes as a message when they're back.",
     );
@@ -96,7 +96,7 @@ export const SESSION_HANDLERS: Pick<
 
   async finish_request({ summary, controls, checked }, { deps, caller, game }) {
     const { run } = caller;
-    const goal = run && deps.goals.get(run);
+    const goal = run && deps.replies.of(run)?.goal;
     const { concept } = game.design;
     const signature = concept.some(({ title, body }) => /signature/i.test(title) && body.trim() !== "");
     const left = goal ? notDone(goal, { signature, inGame: game.build.hasCode }) : [];
@@ -115,7 +115,7 @@ export const SESSION_HANDLERS: Pick<
         );
       }
     }
-    if (run) deps.goals.finish(run);
+    if (goal) goal.isDone = true;
     const isPlayable = game.build.hasWebBuild && !game.file.codeChanged && !content.changed;
     const playable = isPlayable ? ": the game is checked, exported and playable in the Play tab" : "";
     return toolOk(`Finished${playable}. Tell the user in a few short lines what you made and how you checked it.`);

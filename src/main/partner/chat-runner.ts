@@ -9,8 +9,19 @@ import { shareChat } from "../chats/share-chat.ts";
 import type { TurnResult } from "../engines/run.ts";
 import { showGame } from "../handlers/call/which-game.ts";
 import type { ProjectSession } from "../session/project-session.ts";
+import { Goal } from "./goals.ts";
 import { keepGoingText, nextChatStep } from "./keep-going.ts";
-import { contextBlock, earlierTranscript, leftOver, MEANWHILE, meanwhileText, picturesOf, said } from "./message.ts";
+import {
+  contextBlock,
+  earlierTranscript,
+  leftOver,
+  MEANWHILE,
+  meanwhileText,
+  picturesOf,
+  said,
+  wordsOf,
+} from "./message.ts";
+import { tellOf } from "./other-game.ts";
 import type { Reply } from "./replies.ts";
 import { newRunFor, runFor, type SavedSession, saveSession, sessionFile, type ThreadAgent } from "./thread-agent.ts";
 import { cutAt, firstHints } from "./wiki-hints.ts";
@@ -28,7 +39,6 @@ export type Asked = {
 
 /** Gives the whole reply. Fails with a sentence for the user; what there is of the reply is saved then, too. */
 export async function runAiChat(deps: Deps, reply: Reply, { project, agent, context, messages }: Asked): Promise<void> {
-  const { goals, questions } = deps;
   const { chat, signal } = reply;
   const last = messages.at(-1);
   if (last?.role !== "user") throw new Error("Nothing to answer.");
@@ -41,14 +51,16 @@ export async function runAiChat(deps: Deps, reply: Reply, { project, agent, cont
   reply.push({ type: "start", messageId: randomUUID(), messageMetadata: metadata });
 
   const words = said(message);
-  goals.begin(chat, { agent, title: titleOf(message) });
-  questions.clear(chat);
+  reply.goal = new Goal({ agent, threadId: chat.threadId, title: titleOf(message) });
   const talk = new Talk(deps, { reply, project, conversation, message, words, context, written });
   const problem = await talk.untilDone().catch((error: Error) => error);
 
   reply.inbox = null;
-  for (const chunk of endOf(reply.message, signal.aborted || problem !== undefined)) reply.push(chunk);
-  const changesetIds = await endTurn(deps, reply, project);
+  const isCut = signal.aborted || problem !== undefined;
+  for (const chunk of endOf(reply.message, isCut)) reply.push(chunk);
+  const { goesOn } = reply;
+  if (isCut && goesOn !== undefined) reply.push({ type: "data-continue", data: { kind: "stuck", text: goesOn } });
+  const changesetIds = await endTurn(deps, reply, project, message);
   reply.push({ type: "finish", messageMetadata: { ...metadata, ...(changesetIds.length > 0 && { changesetIds }) } });
   await conversation.end();
   void share(deps, project, chat.threadId, conversation.messages);
@@ -56,24 +68,25 @@ export async function runAiChat(deps: Deps, reply: Reply, { project, agent, cont
 }
 
 /** What the history calls the changes of a reply: the user's own words, without the marks of their pictures. */
-function titleOf({ parts }: ChatMessage): string {
-  const words = said({ parts: parts.filter(({ type }) => type === "text") }).replace(/\[image img_[a-z0-9]+\]/g, "");
-  return cutAt(words.replace(/\s+/g, " ").trim(), TITLE_CHARS);
+function titleOf(message: ChatMessage): string {
+  return cutAt(wordsOf(message).replace(/\s+/g, " ").trim(), TITLE_CHARS);
 }
 
 /** What the agent has changed is complete. The window goes on to the game that it went on to. */
-async function endTurn(deps: Deps, { chat }: Reply, project: ProjectSession): Promise<string[]> {
-  const { goals, sessions, games, builds } = deps;
-  const origin = goals.origin(chat);
-  const { game } = goals.get(chat) ?? {};
-  goals.end(chat);
+async function endTurn(deps: Deps, reply: Reply, project: ProjectSession, asked: ChatMessage): Promise<string[]> {
+  const { sessions, games, builds } = deps;
+  const goal = reply.rest();
   builds.of(project).build.rest();
-  if (!origin) return [];
+  if (!goal) return [];
+  const { origin, game } = goal;
   project.changes.closeFor(origin);
   if (game !== undefined && game !== project.id) {
     const other = await sessions.find(game);
-    other?.changes.closeFor(origin);
-    if (other) builds.of(other).build.rest();
+    if (other) {
+      other.changes.closeFor(origin);
+      builds.of(other).build.rest();
+      await tellOf(deps, other, { asked, reply: reply.message, changesetIds: other.changes.turnChangesets(origin) });
+    }
     if (games.window === project.id) showGame(deps, game);
   }
   return project.changes.turnChangesets(origin);
@@ -119,12 +132,11 @@ class Talk {
 
   /** Gives what went wrong, if anything did. */
   async untilDone(): Promise<Error | undefined> {
-    const { goals, questions } = this.#deps;
     const { reply, words } = this.#parts;
-    const { chat, signal } = reply;
+    const { questions, signal } = reply;
     const first = await unlessStopped(signal, this.#firstMessage());
     if (!first) return new Error("Stopped.");
-    const changes = () => goals.get(chat)?.changes ?? 0;
+    const changes = () => reply.goal?.changes ?? 0;
 
     let next: { text: string; pictures?: string[]; delivered?: string[] } = first;
     for (let continues = 0, idle = 0; ; continues++) {
@@ -132,8 +144,8 @@ class Talk {
       const { error } = await this.#turn(next, continues);
       if (error !== undefined) return new Error(error);
       const step = nextChatStep({
-        done: goals.get(chat)?.doneAt !== undefined,
-        waitingOnUser: questions.isWaiting(chat),
+        done: reply.goal?.isDone === true,
+        waitingOnUser: questions.areOpen,
         changed: changes() > before,
         hasWorked: changes() > 0,
         continues,
@@ -147,7 +159,7 @@ class Talk {
       }
       idle = step.idle;
       const delivered = reply.inbox?.splice(0) ?? [];
-      if (delivered.length > 0) questions.clear(chat);
+      if (delivered.length > 0) questions.clear();
       else reply.push({ type: "data-continue", data: { kind: "continue" } });
       next = { text: delivered.length > 0 ? meanwhileText(delivered) : keepGoingText(words), delivered };
     }
@@ -158,7 +170,7 @@ class Talk {
     const [agent, pictures, hints] = await Promise.all([
       runFor(this.#deps, project, reply.chat.threadId),
       picturesOf(project.dir, message, this.#deps.pictures),
-      firstHints(this.#deps, reply.chat, words),
+      reply.goal ? firstHints(this.#deps.wiki, reply.goal, words) : "",
       written,
     ]);
     this.#agent = agent;

@@ -8,9 +8,11 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import { ENGINE_IDS } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
 import { grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
+import { registerAi } from "../bridge/ai.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
+import { designSyncOf } from "./design-sync.ts";
 import { ANSWERED_PREFIX } from "./goals.ts";
 
 let folder: string;
@@ -211,7 +213,7 @@ test.each([
 
   await agents.plan({ call, input: { questions: [ask] } });
   const third = say("And one more");
-  await expect.poll(() => studio.deps.questions.isWaiting(CHAT), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => studio.deps.replies.of(CHAT)?.questions.areOpen, { timeout: 10_000 }).toBe(true);
   studio.deps.replies.stop(third.streamId);
   await third.over;
   expect(third.shown.reply.parts[0]).toMatchObject({ errorText: STOPPED }); // so it can still be answered
@@ -264,17 +266,63 @@ test("a game that the agent opens is shown once its reply has ended, if the user
   const plan = () =>
     agents.plan(
       { call: "open_game", input: { game: "other" } },
+      { call: "write_concept_section", input: { title: "Enemies", body: "A wolf." } },
       { say: "Open." },
-      { call: "finish_request", input: { summary: "" } },
+      { call: "finish_request", input: { summary: "Open." } },
       { say: "Done." },
     );
   await plan();
-  await say("Open the other", { at: "Open.", do: () => expect(opened()).toEqual([]) }).over;
+  const { shown, over } = say("Open the other [image img_a1]", { at: "Open.", do: () => expect(opened()).toEqual([]) });
+  await over;
   expect(opened()).toEqual([["app:openProject", "other"]]);
+  expect(told(shown.reply)).toHaveLength(6);
+  // Its own chat knows of it: the user goes on there.
+  const other = await studio.deps.sessions.session("other");
+  const [asked, reply] = (await conversationIn(other.threads, "main")).messages;
+  expect(asked).toMatchObject({ role: "user", parts: [{ type: "text", text: "Open the other" }] });
+  expect(reply).toMatchObject({
+    parts: [{ type: "text", text: "Done." }],
+    metadata: { threadId: "main", changesetIds: other.changes.list().map(({ id }) => id) },
+  });
+  expect(other.changes.list()).toHaveLength(1);
   studio.deps.games.window = null;
   await plan();
   await say("Open the other").over;
   expect(opened()).toHaveLength(1);
+});
+
+test("a reply that is cut short says what the user pays for all the same", async () => {
+  await agents.plan({ call: "find", input: { query: "x" } }, { say: "Never said.", wait: 60_000 });
+  const reply = say("Draw", {
+    at: "output-available",
+    do() {
+      const under = studio.deps.replies.of(CHAT);
+      for (const count of [2, 1]) void under?.follow(() => new Promise(() => {}), { count, noun: "picture" });
+      under?.stop();
+    },
+  });
+  await reply.over;
+  expect(told(reply.shown.reply).slice(1)).toEqual([
+    `studio: ${STOPPED}`,
+    "studio: 3 pictures that you approved are made all the same: they are paid for, and will wait for your review.",
+  ]);
+});
+
+test("turning the connection for AIs off ends what the studio's own agents do", async () => {
+  const answers = new Map<string, (...args: unknown[]) => unknown>();
+  studio.deps.bridge.handle = (channel, _, answer) => void answers.set(channel, answer as never);
+  registerAi(studio.deps);
+  const game = await studio.deps.sessions.session("light");
+  await game.edit({ type: "section.upsert", title: "The game", body: "A lighthouse." });
+  await agents.plan({ say: "One", wait: 60_000 }, { say: "Two", wait: 60_000 });
+  void designSyncOf(game)?.runDesignSync();
+  const reply = say("Count");
+  await expect.poll(() => agents.heard(), { timeout: 10_000 }).toHaveLength(2);
+  await answers.get("mcp:setEnabled")?.(false);
+  await reply.over;
+  expect(reply.shown.end).toMatchObject({ type: "end" });
+  await expect.poll(() => designSyncOf(game)?.state?.state).toBe("off");
+  expect(await agents.heard()).toHaveLength(2);
 });
 
 test("what can't be answered says why, and the words are kept", async () => {

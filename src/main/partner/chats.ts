@@ -15,15 +15,9 @@ const MOST_CHARS = 20_000;
 
 /** Gives the reply to the request's last message. Never fails: how it ended is the last thing told. */
 export async function runChat(deps: Deps, request: ChatRequest, tell: (event: ChatEvent) => void): Promise<void> {
-  const { sessions, approvals, questions, replies } = deps;
+  const { sessions, replies } = deps;
   const { streamId, projectId, threadId, messages, context } = request;
-  const chat = { projectId, threadId };
-  const reply = new Reply(chat, { streamId, tell });
-  const stopWaiting = () => {
-    approvals.stop(chat);
-    questions.stop(chat);
-  };
-  reply.signal.addEventListener("abort", stopWaiting);
+  const reply = new Reply({ projectId, threadId }, { streamId, tell });
   const turn = replies.add(reply);
   try {
     const project = await sessions.session(projectId);
@@ -31,12 +25,10 @@ export async function runChat(deps: Deps, request: ChatRequest, tell: (event: Ch
     if (!thread) throw new Error(`No chat thread ${threadId}.`);
     await turn;
     await runAiChat(deps, reply, { project, agent: thread.agent, messages, context });
-    stopWaiting();
     reply.end({ type: "end" });
     // The next message is often a correction, and finds the agent ready again.
     if (reply.signal.aborted && !reply.isLast) void reply.over.then(() => warmAiChat(deps, project, threadId));
   } catch (error) {
-    stopWaiting();
     reply.end({ type: "error", message: describeError(error) });
   }
 }
@@ -79,7 +71,7 @@ export async function answerCard(deps: Deps, chat: RunRef, text: string): Promis
   const reply = deps.replies.of(chat);
   const answer = cutText(text, MOST_CHARS);
   while (!answerQuestion(deps, chat, answer)) {
-    if (!reply?.asks || deps.questions.isWaiting(chat)) return false;
+    if (!reply?.asks || reply.questions.areOpen) return false;
     await wait(50);
   }
   const rest = text.slice(answer.length);
@@ -93,9 +85,10 @@ export async function answerCard(deps: Deps, chat: RunRef, text: string): Promis
 }
 
 /** False when the thread's agent waits for no answer. */
-export function answerQuestion({ questions, replies }: Deps, chat: RunRef, answer: string): boolean {
-  if (!questions.answer(chat, answer)) return false;
-  replies.of(chat)?.answered(answer);
+export function answerQuestion({ replies }: Deps, chat: RunRef, answer: string): boolean {
+  const reply = replies.of(chat);
+  if (!reply?.questions.answer(answer)) return false;
+  reply.answered(answer);
   return true;
 }
 

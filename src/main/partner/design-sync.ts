@@ -6,9 +6,8 @@ import type { EditOrigin } from "../../shared/history.ts";
 import { fromTheAccount } from "../account/game-sync.ts";
 import type { Deps } from "../app/deps.ts";
 import { runHeader } from "../chats/agent-runs.ts";
-import { findEngine } from "../engines/find-engine.ts";
+import { AGENTS, findEngine, prepareRun, startRun } from "../engines/agents.ts";
 import type { EngineRun } from "../engines/run.ts";
-import { backgroundChoices, prepareRun, startRun } from "../engines/start-run.ts";
 import { inPlainWords } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import { type Change, type Companion, type ProjectSession, registerStateSlice } from "../session/project-session.ts";
@@ -25,6 +24,7 @@ export class DesignSync implements Companion {
   /** From before its agent is there: two would change the same settings. */
   #isRunning = false;
   #run: EngineRun | null = null;
+  #stop = new AbortController();
   /** The document was changed during the run. */
   #edited = false;
   /** Another run was asked for during this one. */
@@ -82,6 +82,7 @@ export class DesignSync implements Companion {
     }
 
     this.#isRunning = true;
+    this.#stop = new AbortController();
     this.#edited = false;
     this.#tell({ state: "running", ...this.#last() });
     try {
@@ -89,7 +90,9 @@ export class DesignSync implements Companion {
       this.#synced = document;
       this.#tell({ state: this.#edited ? "waiting" : "done", at: new Date().toISOString(), ...reply });
     } catch (error) {
-      this.#tell({ state: "failed", at: new Date().toISOString(), note: inPlainWords(error) });
+      const off = this.#problem(); // then the user has ended it themselves
+      if (off !== null) this.#tell({ state: "off", note: off });
+      else this.#tell({ state: "failed", at: new Date().toISOString(), note: inPlainWords(error) });
     }
     this.#isRunning = false;
     if (!this.#again) return;
@@ -109,9 +112,9 @@ export class DesignSync implements Companion {
       purpose: "sync",
       guide: syncGuide(design.title, id),
       mcp: { url: mcp.url ?? "", token: mcp.agentToken, run: runHeader(id, "sync") },
-      ...backgroundChoices(engine),
+      ...AGENTS[engine].background,
     });
-    if (this.#isOver) throw new Error("Stopped.");
+    if (this.#stop.signal.aborted) throw new Error("Stopped.");
     const run = startRun(options);
     this.#run = run;
     const texts = new Map<string, string>();
@@ -120,7 +123,7 @@ export class DesignSync implements Companion {
       if (chunk.type === "text-delta") texts.set(chunk.id, (texts.get(chunk.id) ?? "") + chunk.delta);
       if (chunk.type === "text-end") last = texts.get(chunk.id)?.trim() || last;
     };
-    const { error } = await run.turn({ text: syncTask(design.title) }, hear);
+    const { error } = await run.turn({ text: syncTask(design.title) }, hear, this.#stop.signal);
     this.#run = null;
     run.close();
     if (error !== undefined) throw new Error(error);
@@ -152,12 +155,18 @@ export class DesignSync implements Companion {
     this.#session.changedSoon();
   }
 
+  /** Ends a run under way. */
+  stop(): void {
+    this.#again = false;
+    this.#stop.abort();
+  }
+
   async leave(): Promise<void> {
     this.#isOver = true;
-    this.#again = false;
     clearTimeout(this.#timer);
-    this.#run?.close();
-    await this.#run?.ended;
+    const run = this.#run;
+    this.stop();
+    await run?.ended;
   }
 }
 
@@ -180,6 +189,11 @@ export function keepInStep(deps: () => Deps) {
 /** None for a game that can only be read. */
 export function designSyncOf(session: ProjectSession): DesignSync | undefined {
   return syncs.get(session);
+}
+
+/** The agents are about to lose the studio's tools. */
+export async function stopDesignSyncs({ sessions }: Pick<Deps, "sessions">): Promise<void> {
+  for (const session of await sessions.all()) syncs.get(session)?.stop();
 }
 
 /** The setting has become "auto": what waits for the user is now done without them. */

@@ -23,6 +23,10 @@ test("another agent is told what was said, in short, and in full what nobody has
     reply(
       words("Looking."),
       steer("And a bear"),
+      {
+        type: "tool-ask_user",
+        output: { ok: true, text: "The user answered: Where? In the  north\nCarry on with it." },
+      },
       { type: "tool-find" },
       words("Both are there."),
       steer("A fox", { unread: true }),
@@ -35,7 +39,7 @@ test("another agent is told what was said, in short, and in full what nobody has
   expect(rest[0]).toHaveLength(700);
   expect(rest.slice(1)).toEqual([
     "Assistant: Looking.",
-    "User: And a bear",
+    "User: And a bear Where? In the north",
     "Assistant: Both are there.",
     `User: ${long.trim()}`,
     "",

@@ -11,6 +11,8 @@ import { pngSize } from "../art/road/art-host.ts";
 import { imagePath } from "../games/game-folder.ts";
 import type { PicturePool } from "../imaging/pool.ts";
 import { plumoraProse } from "../models/names.ts";
+import { ANSWERED_PREFIX } from "./goals.ts";
+import { isQuestion } from "./replies.ts";
 
 const MOST_PICTURES = 6;
 const PICTURE_SIDE = 1568;
@@ -49,6 +51,12 @@ export function said({ parts }: Pick<ChatMessage, "parts">): string {
   return [texts.join("\n").trim(), ...pictures].filter(Boolean).join("\n");
 }
 
+/** What the user wrote, without the marks of their pictures. */
+export function wordsOf({ parts }: ChatMessage): string {
+  const texts = parts.filter(({ type }) => type === "text");
+  return said({ parts: texts }).replace(/\[image img_[a-z0-9]+\]/g, "");
+}
+
 function isFile({ type }: ChatPart): boolean {
   return type === "file";
 }
@@ -75,13 +83,15 @@ export function earlierTranscript(
   return lines.length > 0 ? `${[header, ...lines].join("\n")}\n\n---\n\n` : "";
 }
 
-/** What the user said during a reply stands where it was said. Of the last one, `leftOver` tells what wasn't read. */
+/** What the user said or answered during a reply stands where it was. Of the last one, `leftOver` tells what wasn't read. */
 function linesOf({ role, parts }: ChatMessage, isLastReply: boolean): string[] {
   const spoken: { who: string; parts: ChatPart[] }[] = [];
   for (const part of parts) {
     const steer = part.type === "data-steer" && recordOf(part.data);
-    const who = role === "user" || steer ? "User" : "Assistant";
-    const told = steer ? { type: "text", text: steer.unread && isLastReply ? "" : steer.text } : part;
+    const answer = steer ? undefined : answerIn(part);
+    const who = role === "user" || steer || answer !== undefined ? "User" : "Assistant";
+    const text = steer ? (steer.unread && isLastReply ? "" : steer.text) : answer;
+    const told = text === undefined ? part : { type: "text", text };
     const last = spoken.at(-1);
     if (last?.who === who) last.parts.push(told);
     else spoken.push({ who, parts: [told] });
@@ -90,6 +100,16 @@ function linesOf({ role, parts }: ChatMessage, isLastReply: boolean): string[] {
     const text = plumoraProse(said({ parts })).trim();
     return text ? [`${who}: ${text}`] : [];
   });
+}
+
+/** What the user answered on a card; undefined for any other part. */
+function answerIn(part: ChatPart): string | undefined {
+  const text = String(recordOf(part.output).text);
+  if (!isQuestion(part) || !text.startsWith(ANSWERED_PREFIX)) return undefined;
+  return text
+    .slice(ANSWERED_PREFIX.length)
+    .replace(/\nCarry on with it\.$/, "")
+    .trim();
 }
 
 /** What the user said while the agent worked, as its next message. */

@@ -1,67 +1,50 @@
-import type { RunRef } from "../chats/agent-runs.ts";
-
 /** Shorter than an AI agent waits for a tool call, so that it hears of the time-out. */
 const QUESTION_WAIT_MS = 14 * 60_000;
 
 export type QuestionOutcome = { answered: true; text: string } | { answered: false; why: "timeout" | "stopped" };
 
-/** The questions that the chats' agents have asked, and whose answer they wait for: one a chat. */
+/** What a chat's agent asks the user during a reply, and waits for: one question at a time. */
 export class Questions {
-  readonly #waitMs: number;
-  readonly #waiting = new Map<string, (outcome: QuestionOutcome) => void>();
-  /** Nobody answered in time, and the chat's next message may still do. */
-  readonly #late = new Set<string>();
-
-  constructor(waitMs = QUESTION_WAIT_MS) {
-    this.#waitMs = waitMs;
-  }
+  #settle: ((outcome: QuestionOutcome) => void) | undefined;
+  /** Nobody answered in time, and the user's next message may still do. */
+  #isLate = false;
 
   /** A newer question takes the place of one that still waits. */
-  ask(chat: RunRef, signal?: AbortSignal): Promise<QuestionOutcome> {
-    if (signal?.aborted) return Promise.resolve({ answered: false, why: "stopped" });
-    const key = keyOf(chat);
-    this.stop(chat);
-    this.#late.delete(key);
+  ask(signal: AbortSignal): Promise<QuestionOutcome> {
+    this.#settle?.({ answered: false, why: "stopped" });
+    if (signal.aborted) return Promise.resolve({ answered: false, why: "stopped" });
+    this.#isLate = false;
     return new Promise((resolve) => {
       const settle = (outcome: QuestionOutcome) => {
         clearTimeout(timer);
-        signal?.removeEventListener("abort", stop);
-        this.#waiting.delete(key);
+        signal.removeEventListener("abort", stop);
+        this.#settle = undefined;
         resolve(outcome);
       };
       const stop = () => settle({ answered: false, why: "stopped" });
       const timer = setTimeout(() => {
         settle({ answered: false, why: "timeout" });
-        this.#late.add(key);
-      }, this.#waitMs);
-      signal?.addEventListener("abort", stop);
-      this.#waiting.set(key, settle);
+        this.#isLate = true;
+      }, QUESTION_WAIT_MS);
+      signal.addEventListener("abort", stop);
+      this.#settle = settle;
     });
   }
 
-  /** False when the chat's agent waits for no answer: the text is a message like any other. */
-  answer(chat: RunRef, text: string): boolean {
-    const settle = this.#waiting.get(keyOf(chat));
+  /** False when the agent waits for no answer: the text is a message like any other. */
+  answer(text: string): boolean {
+    const settle = this.#settle;
     settle?.({ answered: true, text });
     return settle !== undefined;
   }
 
   /** Whether only the user can take the chat on. */
-  isWaiting(chat: RunRef): boolean {
-    return this.#waiting.has(keyOf(chat)) || this.#late.has(keyOf(chat));
+  get areOpen(): boolean {
+    return this.#settle !== undefined || this.#isLate;
   }
 
-  /** The user has written in the chat. */
-  clear(chat: RunRef): void {
-    this.#late.delete(keyOf(chat));
+  /** The user has said something. */
+  clear(): void {
+    this.#isLate = false;
   }
-
-  /** The chat's reply was stopped or is over. */
-  stop(chat: RunRef): void {
-    this.#waiting.get(keyOf(chat))?.({ answered: false, why: "stopped" });
-  }
-}
-
-export function keyOf({ projectId, threadId }: RunRef): string {
-  return `${projectId}/${threadId}`;
 }

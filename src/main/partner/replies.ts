@@ -2,9 +2,12 @@ import type { ChatEvent, ChatMessage, ChatPart, ReplyChunk } from "../../shared/
 import { recordOf } from "../../shared/record.ts";
 import { chunksOf, NO_REPLY } from "../../shared/reply.ts";
 import { specByName } from "../../shared/tools/catalog.ts";
+import { counted, listed } from "../../shared/words.ts";
 import type { RunRef } from "../chats/agent-runs.ts";
+import type { Making } from "../chats/approvals.ts";
 import type { Conversation } from "../chats/conversation.ts";
-import { ANSWERED_PREFIX } from "./goals.ts";
+import { ANSWERED_PREFIX, type Goal } from "./goals.ts";
+import { Questions } from "./questions.ts";
 
 type Told = ChatEvent extends infer Event ? (Event extends unknown ? Omit<Event, "streamId"> : never) : never;
 /** Whoever shows the reply. */
@@ -24,7 +27,13 @@ export class Reply {
   inbox: string[] | null = null;
   /** The game closes: nobody is about to say more. */
   isLast = false;
+  /** What the user asked for, while the agent works on it. */
+  goal: Goal | null = null;
+  readonly questions = new Questions();
+  /** What the user has agreed to pay for: it is made whatever becomes of the reply. */
+  readonly #making = new Set<Making>();
   readonly #stop = new AbortController();
+  readonly #rest = new AbortController();
   readonly #streams = new Set<string>();
   #listener: Listener;
   #conversation: Conversation | null = null;
@@ -45,6 +54,11 @@ export class Reply {
 
   get signal(): AbortSignal {
     return this.#stop.signal;
+  }
+
+  /** Its agent has done its last turn, or was stopped: whatever it still asks the user, or waits for, is over. */
+  get rests(): AbortSignal {
+    return this.#rest.signal;
   }
 
   /** What it has come to. */
@@ -68,6 +82,40 @@ export class Reply {
 
   stop(): void {
     this.#stop.abort();
+    this.#rest.abort();
+  }
+
+  /** Gives what the agent worked on until now. */
+  rest(): Goal | null {
+    const { goal } = this;
+    this.goal = null;
+    this.#rest.abort();
+    return goal;
+  }
+
+  /** Has the reply know of paid work, and the goal of pictures that came of it: they want to be looked at. */
+  async follow<Result>(work: () => Promise<Result>, making: Making = { count: 1, noun: "picture" }): Promise<Result> {
+    this.#making.add(making);
+    try {
+      const result = await work();
+      const isMade = [result].flat().some((one) => recordOf(one).ok === true);
+      if (isMade && making.noun !== "sound" && this.goal) this.goal.artAt = Date.now();
+      return result;
+    } finally {
+      this.#making.delete(making);
+    }
+  }
+
+  /** What is still made after its end, as a sentence that stays true; undefined when there is nothing. */
+  get goesOn(): string | undefined {
+    const counts = new Map<string, number>();
+    for (const { count, noun } of this.#making) counts.set(noun, (counts.get(noun) ?? 0) + count);
+    if (counts.size === 0) return undefined;
+    const things = listed([...counts].map(([noun, count]) => counted(count, noun)));
+    const isOne = counts.size === 1 && counts.values().next().value === 1;
+    return isOne
+      ? `${things} that you approved is made all the same: it is paid for, and will wait for your review.`
+      : `${things} that you approved are made all the same: they are paid for, and will wait for your review.`;
   }
 
   /** From now on its pieces are kept in the conversation. */
@@ -124,14 +172,19 @@ export class Reply {
   }
 
   end(event: Told): void {
+    this.rest();
     this.tell(event);
     this.#hasBegun();
     this.#isOver();
   }
 }
 
-function isOpenQuestion({ type, state }: ChatPart): boolean {
-  return state === "input-available" && specByName(type.slice("tool-".length))?.name === "ask_user";
+function isOpenQuestion(part: ChatPart): boolean {
+  return part.state === "input-available" && isQuestion(part);
+}
+
+export function isQuestion({ type }: ChatPart): boolean {
+  return specByName(type.slice("tool-".length))?.name === "ask_user";
 }
 
 /** The replies that are being given, the oldest first. */

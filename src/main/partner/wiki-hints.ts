@@ -2,8 +2,7 @@
 import type { Design } from "../../shared/design/design.ts";
 import { followedReference, referenceOf } from "../../shared/references/references.ts";
 import type { ToolOutput } from "../../shared/tools/tool.ts";
-import type { RunRef } from "../chats/agent-runs.ts";
-import type { Goals } from "./goals.ts";
+import type { Goal } from "./goals.ts";
 import type { Wiki, WikiGenre, WikiHit } from "./wiki.ts";
 
 /** A chat that starts, or a tool that is done, waits no longer for the wiki. */
@@ -193,38 +192,28 @@ function sectionOf({ path, section }: WikiHit): string {
 }
 
 /** What the wiki knows of the genres that the user names, for the first message of a reply. */
-export async function firstHints({ goals, wiki }: Hinting, chat: RunRef, words: string): Promise<string> {
+export async function firstHints(wiki: Wiki, goal: Goal, words: string): Promise<string> {
   const follows = await genresSaid(wiki, words);
   if (follows.length === 0) return "";
-  goals.follow(chat, follows);
-  const seen = new Set<string>();
-  const hints = await wikiHints(wiki, { follows, subjects: [firstWords(words, 12)], seen });
-  goals.saw(chat, seen);
-  return hints;
+  goal.follows = follows;
+  return wikiHints(wiki, { follows, subjects: [firstWords(words, 12)], seen: goal.wikiSeen });
 }
 
-type Hinting = { goals: Goals; wiki: Wiki };
 type DoneCall = { tool: string; input: Readonly<Record<string, unknown>>; output: ToolOutput; design?: Design };
 
 /** A tool's answer to a chat's agent, with what the wiki knows about the same thing behind it. */
 export async function withHints(
-  { goals, wiki }: Hinting,
-  chat: RunRef,
+  wiki: Wiki,
+  goal: Goal,
   { tool, input, output, design }: DoneCall,
 ): Promise<ToolOutput> {
-  const state = goals.get(chat);
-  if (!output.ok || !state) return output;
-  let { follows } = state;
+  if (!output.ok) return output;
   const study = tool === "apply_reference" && referenceOf(String(input.ref));
-  if (study) {
-    follows = [...new Set([`${study.wiki}/`, ...follows])];
-    goals.follow(chat, follows);
-  }
+  if (study) goal.follows = [...new Set([`${study.wiki}/`, ...goal.follows])];
   const subjects = wikiSubjects(tool, input);
   if (!design || subjects.length === 0) return output;
-  const seen = new Set(state.wikiSeen);
-  const hints = await wikiHints(wiki, { follows: await followed(wiki, design, follows), subjects, seen });
-  goals.saw(chat, seen);
+  const follows = await followed(wiki, design, goal.follows);
+  const hints = await wikiHints(wiki, { follows, subjects, seen: goal.wikiSeen });
   return hints ? { ...output, text: `${output.text ?? ""}${hints}` } : output;
 }
 

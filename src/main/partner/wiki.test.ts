@@ -3,7 +3,7 @@ import type { Person } from "../../../test/account/people.ts";
 import { type AccountServer, startAccountServer } from "../../../test/account/server.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { smallStudio } from "../handlers/testing/small-studio.ts";
-import { Goals } from "./goals.ts";
+import { Goal } from "./goals.ts";
 import { accountWiki } from "./wiki.ts";
 import { cutAt, firstHints, topicsOf, wikiHints, wikiSubjects, withHints } from "./wiki-hints.ts";
 
@@ -16,7 +16,6 @@ beforeAll(async () => {
 });
 afterAll(() => server[Symbol.asyncDispose]());
 
-const CHAT = { projectId: "light", threadId: "main" };
 const wiki = accountWiki(async () => signedIn);
 
 test("the wiki is searched and read; where it can't be, it says why", async () => {
@@ -53,24 +52,22 @@ test("agents look things up in it, and carry on where there is none", async () =
 });
 
 test("an agent is handed each section once, those of the genre that the user named first", async () => {
-  const goals = new Goals();
-  goals.begin(CHAT, { agent: "partner" });
-  const hinting = { goals, wiki };
-  expect(await firstHints(hinting, CHAT, "A game about jumping")).toBe("");
-  const first = await firstHints(hinting, CHAT, "Make a top-down adventure with rooms to jump in");
+  const goal = new Goal({ agent: "partner", threadId: "main" });
+  expect(await firstHints(wiki, goal, "A game about jumping")).toBe("");
+  const first = await firstHints(wiki, goal, "Make a top-down adventure with rooms to jump in");
   expect(first).toMatch(
     /^\n\nFrom the game wiki, .*:\n- genres\/top-down-adventure\/1\/README\.md › Rooms: A room fits/,
   );
 
   const call = { tool: "write_mechanic", input: { name: "Enemy attacks", description: "" }, design: emptyDesign() };
   const done = { ok: true, text: "Written." } as const;
-  const answer = await withHints(hinting, CHAT, { ...call, output: done });
+  const answer = await withHints(wiki, goal, { ...call, output: done });
   expect(answer).toMatchObject({ text: expect.stringMatching(/^Written\.\n\nFrom the game wiki/) });
-  expect(await withHints(hinting, CHAT, { ...call, output: done })).toBe(done); // it knows all of that
+  expect(await withHints(wiki, goal, { ...call, output: done })).toBe(done); // it knows all of that
   const failed = { ok: false, error: "No." } as const;
-  expect(await withHints(hinting, CHAT, { ...call, output: failed })).toBe(failed);
-  await withHints(hinting, CHAT, { tool: "apply_reference", input: { ref: "action-roguelite-1" }, output: done });
-  expect(goals.get(CHAT)?.follows).toEqual(["genres/action-roguelite/1/", "genres/top-down-adventure/"]);
+  expect(await withHints(wiki, goal, { ...call, output: failed })).toBe(failed);
+  await withHints(wiki, goal, { tool: "apply_reference", input: { ref: "action-roguelite-1" }, output: done });
+  expect(goal.follows).toEqual(["genres/action-roguelite/1/", "genres/top-down-adventure/"]);
 });
 
 test("a wiki that keeps an agent waiting is left alone for a while", async () => {

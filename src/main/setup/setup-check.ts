@@ -4,7 +4,7 @@ import { ENGINES } from "../../shared/engines.ts";
 import type { SetupCheck, SetupReport } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { showsChecklist } from "../app/environment.ts";
-import { engineStatus } from "../engines/status.ts";
+import { engineStatus } from "../engines/agents.ts";
 import { findGodot, GODOT_VERSION, type GodotInstall, renderingRun } from "../godot/engine/godot-install.ts";
 import { runGodot } from "../godot/runs/process.ts";
 import type { GodotWindow } from "../settings/settings.ts";

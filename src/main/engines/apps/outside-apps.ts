@@ -6,7 +6,7 @@ import type { AiAppId, AppEntryState } from "../../../shared/ai-apps.ts";
 import type { Done } from "../../../shared/bridge.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { inPlainWords, isMissing, readText, writeText } from "../../games/files.ts";
-import { findEngine } from "../find-engine.ts";
+import { findEngine } from "../agents.ts";
 import { TOOL_TIMEOUT_MS } from "../run.ts";
 import {
   codexServer,

@@ -41,15 +41,14 @@ function draw(call: ToolContext, { account }: GenerationServer, cents = 7) {
   });
 }
 
-type Answer = "yes" | "no" | "stop" | "gone" | "nothing";
+type Answer = "yes" | "no" | "gone" | "nothing";
 
 test.each<[string, McpCaller, ArtMode, Answer, RegExp]>([
   ["said yes", CHAT, "ask", "yes", /^Made 1 image\.$/],
   ["wants art without being asked", CHAT, "yolo", "nothing", /^Made 1 image\.$/],
   ["uses another AI app", APP, "off", "nothing", /^Made 1 image\.$/],
   ["said no", CHAT, "ask", "no", /^Not approved: the user said not now/],
-  ["stopped the reply", CHAT, "ask", "stop", /^Not made: the user stopped/],
-  ["closed the agent's program", CHAT, "ask", "gone", /^Not made: the user stopped/],
+  ["stopped the reply", CHAT, "ask", "gone", /^Not made: the user stopped/],
   ["didn't answer", CHAT, "ask", "nothing", /^Not made: the user didn't answer/],
   ["has art off", CHAT, "off", "yes", /^Not made: the user has art off/],
   ["was never asked, since no chat wants it", SYNC, "yolo", "yes", /^Art is made from the chat/],
@@ -65,7 +64,6 @@ test.each<[string, McpCaller, ArtMode, Answer, RegExp]>([
   await new Promise(setImmediate);
   const [request] = approvals.list();
   if (answer === "yes" || answer === "no") approvals.answer(request?.id ?? "", answer === "yes");
-  if (answer === "stop" && caller.run) approvals.stop(caller.run);
   if (answer === "gone") gone.abort();
   if (answer === "nothing" && request) vi.advanceTimersByTime(14 * 60_000);
   const result = await output;
@@ -88,9 +86,9 @@ test("nobody is asked for what nobody could pay, or for what is free", async () 
 
 test("a chat that has gone on to another game still hears what waits for the user", async () => {
   await using studio = await signedIn();
-  const { approvals, goals } = studio.deps;
+  const { approvals } = studio.deps;
   const run = { projectId: "light", threadId: "main" };
-  goals.begin(run, { agent: "partner" });
+  studio.reply(run);
   await studio.call("new_game", {}, CHAT);
   const asked = approvals.ask(run, { title: "Draw Keeper", lines: [], cents: 7 });
   expect(await studio.call("wait_for_art", {}, CHAT)).toMatchObject({

@@ -38,7 +38,8 @@ export type ArtJob<Result> = {
 };
 
 /** Answers with the result, or, when that takes long, that `wait_for_art` will have it. */
-export async function artJob<Result>(call: ToolContext, work: ArtJob<Result>): Promise<ToolOutput> {
+export async function artJob<Result>(call: ToolContext, asked: ArtJob<Result>): Promise<ToolOutput> {
+  const work = followed(call, asked);
   const refusal = (await needKey(call)) ?? (await approval(call, work.ask));
   if (refusal) return refusal;
   const { game, signal } = call;
@@ -64,6 +65,13 @@ export async function makeAgreed<Made extends Outcome>(
   const others = ids.filter((id) => !made.includes(id));
   const outcomes = others.length > 0 ? await make(others) : [];
   return [...outcomes, ...made.map((id) => ({ id, ...fail("it was made meanwhile") }))];
+}
+
+/** Has the caller's reply know of what the user pays for. */
+function followed<Result>({ deps, caller: { run } }: ToolContext, work: ArtJob<Result>): ArtJob<Result> {
+  const reply = run && deps.replies.of(run);
+  if (!reply || work.ask.cents <= 0) return work;
+  return { ...work, start: () => reply.follow(() => work.start(), work.ask.makes) };
 }
 
 /** The work's answer with what it was charged. It never fails: nobody may be waiting for it any more. */

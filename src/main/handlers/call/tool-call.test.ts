@@ -17,10 +17,9 @@ const section = (title: string) => ({ title, body: "" });
 
 test("agents change the games they work on, whatever the user looks at, and each can be undone by itself", async () => {
   await using studio = await smallStudio({ shown: smallGame, light: smallGame, dusk: smallGame });
-  const { goals, sessions } = studio.deps;
+  const { sessions } = studio.deps;
   const [one, other, outside] = [agent("light"), agent("dusk"), app()];
-  for (const { run } of [one, other])
-    if (run) goals.begin(run, { agent: "partner", title: `More ${run.projectId}` }, 7);
+  for (const { run } of [one, other]) if (run) studio.reply(run, `More ${run.projectId}`);
   await Promise.all(
     [one, other, outside, app("Codex"), one, other].map((caller, n) =>
       studio.call("write_concept_section", section(`${caller.run?.projectId ?? "shown"} ${n}`), caller),
@@ -64,12 +63,11 @@ describe("the game that a call works on", () => {
   test("follows a chat to the game that it makes, while the window stays at the chat's own", async () => {
     await using studio = await smallStudio({ light: smallGame });
     const chat = agent("light");
-    studio.deps.goals.begin({ projectId: "light", threadId: "main" }, { agent: "partner" });
+    const { goal } = studio.reply({ projectId: "light", threadId: "main" });
     await studio.call("new_game", { title: "Dusk" }, chat);
     await studio.call("write_concept_section", section("Pitch"), chat);
     expect(studio.pushed.filter(([channel]) => channel === "app:openProject")).toEqual([]);
-    const made = studio.deps.goals.get({ projectId: "light", threadId: "main" })?.game ?? "";
-    expect((await studio.deps.sessions.session(made)).design).toMatchObject({
+    expect((await studio.deps.sessions.session(goal.game ?? "")).design).toMatchObject({
       title: "Dusk",
       concept: [{ title: "Pitch" }],
     });

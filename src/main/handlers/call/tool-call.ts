@@ -43,10 +43,11 @@ export async function callTool(
   const held = mayBeHeld ? storyHold(spec.name, game.design, game.build.hasCode, added) : null;
   if (held) return toolError(held);
 
+  const reply = caller.run && deps.replies.of(caller.run);
   const call: ToolContext = {
     deps,
     caller,
-    signal,
+    signal: reply ? AbortSignal.any([signal, reply.rests]) : signal,
     openGame: game,
     get game() {
       if (!game) throw new Error(found.error);
@@ -56,9 +57,9 @@ export async function callTool(
   const run = () => withCharges({ usd: 0 }, () => answered(() => handler(input as never, call)));
   let output = game ? await game.runAs(originOf(deps, caller), () => withProblems(spec, game, run)) : await run();
   if (game && added && output.ok) output = { ...output, text: (output.text ?? "") + storyEcho(game.design, added) };
-  if (!caller.run) return output;
-  deps.goals.note(caller.run, { name: spec.name, effect: effectOn(spec, "mcp"), output });
-  return withHints(deps, caller.run, { tool: spec.name, input, output, design: game?.design });
+  if (!reply?.goal) return output;
+  reply.goal.note({ name: spec.name, effect: effectOn(spec, "mcp"), output });
+  return withHints(deps.wiki, reply.goal, { tool: spec.name, input, output, design: game?.design });
 }
 
 async function answered(work: () => ToolOutput | Promise<ToolOutput>): Promise<ToolOutput> {
@@ -79,6 +80,6 @@ async function withProblems(spec: ToolSpec, game: ProjectSession, run: () => Pro
 }
 
 /** A chat's agent makes its edits as part of the reply that it is giving, all others under the name of their program. */
-export function originOf({ goals }: Deps, { name, run }: McpCaller): EditOrigin {
-  return (run && goals.origin(run)) ?? { author: { kind: "mcp", client: name } };
+export function originOf({ replies }: Deps, { name, run }: McpCaller): EditOrigin {
+  return (run && replies.of(run)?.goal?.origin) ?? { author: { kind: "mcp", client: name } };
 }

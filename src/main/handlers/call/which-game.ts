@@ -13,8 +13,8 @@ const OPEN_AGAIN =
  * another one once they have opened it.
  */
 export async function gameOf(deps: Deps, { run, opened }: McpCaller): Promise<ProjectSession | null> {
-  const { sessions, store, games, goals } = deps;
-  if (run) return sessions.session(goals.get(run)?.game ?? run.projectId);
+  const { sessions, store, games, replies } = deps;
+  if (run) return sessions.session(replies.of(run)?.goal?.game ?? run.projectId);
   if (opened === undefined) return games.window === null ? null : sessions.session(games.window);
   if (opened === null || store.dir(opened.id) !== opened.dir) throw new Error(OPEN_AGAIN);
   return sessions.session(opened.id);
@@ -23,7 +23,8 @@ export async function gameOf(deps: Deps, { run, opened }: McpCaller): Promise<Pr
 /** Has the caller's next calls work on a game that it has opened. */
 export function takeUp(deps: Deps, caller: McpCaller, { id, dir }: ProjectSession): void {
   if (caller.run) {
-    deps.goals.goOn(caller.run, id); // the user reads the reply beside its game: the window follows at its end
+    const goal = deps.replies.of(caller.run)?.goal;
+    if (goal) goal.game = id; // the user reads the reply beside its game: the window follows at its end
   } else {
     caller.opened = { id, dir };
     showGame(deps, id);

@@ -7,9 +7,9 @@ import type { ToolOutput } from "../../../shared/tools/tool.ts";
 import type { Deps } from "../../app/deps.ts";
 import { keepArt, workshopOf } from "../../art/keep-art.ts";
 import { WindowBridge } from "../../bridge/window-bridge.ts";
-import { AgentRuns } from "../../chats/agent-runs.ts";
+import { AgentRuns, type RunRef } from "../../chats/agent-runs.ts";
 import { Approvals } from "../../chats/approvals.ts";
-import { startRun } from "../../engines/start-run.ts";
+import { startRun } from "../../engines/agents.ts";
 import { writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { ProjectStore } from "../../games/project-store.ts";
@@ -19,9 +19,8 @@ import type { PictureJobs } from "../../imaging/jobs.ts";
 import { mcpWithTools } from "../../mcp/connection.ts";
 import { keepChats } from "../../partner/chats.ts";
 import { keepInStep } from "../../partner/design-sync.ts";
-import { Goals } from "../../partner/goals.ts";
-import { Questions } from "../../partner/questions.ts";
-import { Replies } from "../../partner/replies.ts";
+import { Goal } from "../../partner/goals.ts";
+import { Replies, Reply } from "../../partner/replies.ts";
 import { accountWiki } from "../../partner/wiki.ts";
 import { OpenSessions } from "../../session/open-sessions.ts";
 import { together } from "../../session/project-session.ts";
@@ -51,6 +50,8 @@ export type SmallStudio = AsyncDisposable & {
   pushed: [channel: string, value: unknown][];
   /** Calls a tool as an AI app does. Without another caller, it is always the same one. */
   call(tool: string, input?: object, caller?: McpCaller, signal?: AbortSignal): Promise<ToolOutput>;
+  /** A reply that a chat's agent is giving, and what it works on. */
+  reply(run: RunRef, title?: string): Reply & { goal: Goal };
 };
 
 /** A studio without a window, with these games in it. The first one is what the window would show. Without an engine, none is built. */
@@ -101,8 +102,6 @@ export async function smallStudio(
     mcp: mcpWithTools("1.2.3", () => deps),
     chatRuns: new AgentRuns(startRun),
     replies: new Replies(),
-    goals: new Goals(),
-    questions: new Questions(),
     wiki: accountWiki(async () => null),
     games: { window: Object.keys(games)[0] ?? null },
   } as Deps;
@@ -113,6 +112,13 @@ export async function smallStudio(
     async call(tool, input = {}, caller = app, signal = new AbortController().signal) {
       if (!specByName(tool)) throw new Error(`there is no tool ${tool}`);
       return callTool(deps, tool, input, caller, signal);
+    },
+    reply(run, title) {
+      const goal = new Goal({ agent: "partner", threadId: run.threadId, title }, 7);
+      const reply = Object.assign(new Reply(run, { streamId: "", tell() {} }), { goal });
+      reply.signal.addEventListener("abort", () => reply.end({ type: "end" }));
+      void deps.replies.add(reply);
+      return reply;
     },
     async [Symbol.asyncDispose]() {
       await deps.mcp.stop();

@@ -2,7 +2,7 @@ import { mkdir, mkdtemp, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
-import { findEngine } from "./find-engine.ts";
+import { findEngine } from "./agents.ts";
 
 test.skipIf(process.platform === "win32")(
   "an agent is found on the PATH first, then with the newest Node.js",
