@@ -4,8 +4,8 @@ import { byId, grouped, keptUnder } from "./lookup.ts";
 import type { ImageRef } from "./records/image.ts";
 import type { BoardNode } from "./records/node.ts";
 import type { Character, ElementRef, LoreEntry } from "./records/story.ts";
-import { elementOf, refKey } from "./story-refs.ts";
-import { each } from "./write.ts";
+import { elementOf, refKey, sameRef } from "./story-refs.ts";
+import { difference, each } from "./write.ts";
 
 /** The object that the scale names, else the player character's, else the first character that plays nobody else. */
 export function playerNode(design: Design): BoardNode | undefined {
@@ -62,7 +62,8 @@ const objects = keptUnder((design: Design) => {
 
 /*
  * A character or creature object that stands for a Story entry has the entry's concept art as its concept sheet: the
- * two are one picture, and a change of either side is carried to the other.
+ * two are one picture. Every edit leaves both sides settled, and loading settles what earlier studios and other programs
+ * have written. Two that are to differ have the other's picture among their earlier ones.
  */
 
 /** The kinds of object that carry a concept sheet. */
@@ -102,36 +103,121 @@ export function sheetToStory(design: Design, node: BoardNode, sheet: ImageRef): 
 /** Settles, for every object of a design being loaded, whether its sheet or its entry's concept art is the picture. */
 export function linkConcepts(design: Design): Design {
   const sharing = new Sharing(design);
-  const settled = new Set<Character | LoreEntry>();
   for (const object of design.board) {
-    const entry = SHEETED.has(object.kind) ? entryOf(design, object) : undefined;
-    if (!entry || settled.has(entry)) continue;
-    const { sheet, sheetVersions, from } = sharing.now(object);
-    const { concept, concepts, key } = sharing.now(entry);
-    if (concept?.id === sheet?.id) continue;
-    // What the user took off or took back is still among the earlier pictures, and stays there.
-    if (includes(sheetVersions, concept) || includes(concepts, sheet)) continue;
-    settled.add(entry);
-    const ref = { kind: from?.kind ?? "character", key };
-    const family = objectsOf(design, ref);
-    // Objects of one entry may differ: once one of them shows its concept art, the others are left as they are.
-    if (concept && family.some((other) => sharing.now(other).sheet?.id === concept.id)) continue;
-    if (concept && (!sheet || concept.createdAt > sheet.createdAt)) {
-      for (const other of family)
-        if (!includes(other.sheetVersions, concept)) sharing.drawAfter(other, ref, concept, concepts);
-    } else if (sheet) {
-      sharing.tellStory(object, sheet);
+    const tie = sharing.openTie(object);
+    const takesIt = (other: BoardNode) => !includes(sharing.now(other).sheetVersions, tie?.entry.concept);
+    if (tie) sharing.share(object, tie, objectsOf(design, tie.ref).filter(takesIt));
+  }
+  return sharing.result();
+}
+
+/** Settles the pictures that an edit has changed, and those of the objects that stand for another entry since. */
+export function settlePictures(before: Design, after: Design): Design {
+  const nodes = changed(before.board, after.board, nodeTies);
+  const characters = changed(before.characters, after.characters, entryTies);
+  const lore = changed(before.lore, after.lore, entryTies);
+  const picked = after.style.scale.player.object;
+  const isPicked = picked !== before.style.scale.player.object;
+  if (!nodes && !characters && !lore && !isPicked) return after;
+
+  let design = after;
+  const refs: ElementRef[] = [];
+  for (const [kind, entries] of [
+    ["character", characters],
+    ["lore", lore],
+  ] as const) {
+    for (const { key } of entries?.were ?? []) refs.push({ kind, key });
+    for (const { key, concept, concepts } of entries?.now ?? []) {
+      const ref = { kind, key };
+      refs.push(ref);
+      if (concept && concept.id !== elementOf(before, ref)?.concept?.id)
+        design = conceptToObjects(design, ref, concept, concepts);
+    }
+  }
+  for (const { id } of nodes?.now ?? []) {
+    const old = byId(before.board).get(id);
+    const node = byId(design.board).get(id);
+    if (old && node?.sheet && node.sheet.id !== old.sheet?.id) design = sheetToStory(design, node, node.sheet);
+  }
+
+  for (const node of nodes?.were ?? []) {
+    const tie = tieOf(before, node);
+    if (tie) refs.push(tie.ref);
+  }
+
+  const family = refs.flatMap((ref) => [...objectsOf(before, ref), ...objectsOf(design, ref)]);
+  const touched = [...(nodes?.now ?? []), ...family, playerNode(design)].flatMap((node) => (node ? [node.id] : []));
+  const [earlier, sharing] = [new Sharing(before), new Sharing(design)];
+  for (const id of new Set(touched)) {
+    const object = byId(design.board).get(id);
+    const tie = object && tieOf(design, object);
+    if (!tie) continue;
+    const old = byId(before.board).get(id);
+    const oldEntry = elementOf(before, tie.ref);
+    const isNamed = object.from ? !isFrom(old, tie.ref) : plays(object, tie.entry) && !plays(object, oldEntry);
+    if (isNamed) sharing.join(object, tie);
+    // What was open before was written by another program, and is for loading to settle.
+    else if (sharing.openTie(object) && !(old && earlier.openTie(old))) {
+      // Whoever is the player now, for want of another, must not get the face of the one who was.
+      const isMeant = !old || !oldEntry || old.kind !== object.kind || (isPicked && picked === id);
+      if (isMeant && !(object.sheet && tie.entry.concept)) sharing.share(object, tie);
+      else sharing.part(object, tie);
     }
   }
   return sharing.result();
 }
 
-function entryOf(design: Design, node: BoardNode): Character | LoreEntry | undefined {
-  return node.from ? elementOf(design, node.from) : playing(design, node)[0];
+/** What says whose picture an object, or a Story entry, shows. */
+function nodeTies({ kind, from, sheet, sheetVersions }: BoardNode): unknown[] {
+  return [kind, from?.kind, from?.key, sheet?.id, ...sheetVersions.map(({ id }) => id)];
+}
+
+function entryTies(entry: Character | LoreEntry): unknown[] {
+  const cast = "object" in entry || "role" in entry ? [entry.object, entry.role] : [];
+  return [...cast, entry.concept?.id, ...entry.concepts.map(({ id }) => id)];
+}
+
+/** The part of a list in which an edit has changed a tie or a picture, as it is and as it was; undefined when there is none. */
+function changed<T extends { id: string }>(
+  before: readonly T[],
+  after: readonly T[],
+  ties: (entry: T) => unknown[],
+): { now: readonly T[]; were: readonly T[] } | undefined {
+  if (after === before) return undefined;
+  const { start, end, oldEnd } = difference(after, before);
+  const [now, were] = [after.slice(start, end), before.slice(start, oldEnd)];
+  const isSame = (entry: T, index: number) => {
+    const old = were[index];
+    return entry.id === old?.id && `${ties(entry)}` === `${ties(old)}`;
+  };
+  return now.length === were.length && now.every(isSame) ? undefined : { now, were };
+}
+
+function isFrom(node: BoardNode | undefined, ref: ElementRef): boolean {
+  return node?.from !== undefined && sameRef(node.from, ref);
+}
+
+function plays({ id }: BoardNode, entry: Character | LoreEntry | undefined): boolean {
+  return entry !== undefined && "object" in entry && entry.object === id;
 }
 
 function includes(pictures: readonly ImageRef[], picture: ImageRef | undefined): boolean {
   return pictures.some(({ id }) => id === picture?.id);
+}
+
+/** Whoever is the player for want of another, and has a character of their own in the Story, isn't the hero. */
+function hasNamesake({ characters }: Design, { name }: BoardNode, hero: Character | LoreEntry | undefined): boolean {
+  const isCalledSo = (entry: Character | LoreEntry) => entry.name.trim().toLowerCase() === name.trim().toLowerCase();
+  return hero !== undefined && !isCalledSo(hero) && characters.some(isCalledSo);
+}
+
+type Tie = { ref: ElementRef; entry: Character | LoreEntry };
+
+/** Whose picture an object shows: that of the entry it was made from, else of the first character it plays. */
+function tieOf(design: Design, node: BoardNode): Tie | undefined {
+  const entry = node.from ? elementOf(design, node.from) : playing(design, node)[0];
+  if (!node.from && !plays(node, entry) && hasNamesake(design, node, entry)) return undefined;
+  return entry && { entry, ref: { kind: node.from?.kind ?? "character", key: entry.key } };
 }
 
 /** Collects what a shared picture changes, so that a game's lists are written once however many pictures move. */
@@ -148,6 +234,51 @@ class Sharing {
     return (this.#changed.get(record) as T | undefined) ?? record;
   }
 
+  /** An object's entry, when the two show different pictures and aren't meant to. */
+  openTie(node: BoardNode): Tie | undefined {
+    const { kind, sheet, sheetVersions } = this.now(node);
+    const tie = SHEETED.has(kind) ? tieOf(this.#design, node) : undefined;
+    if (!tie) return undefined;
+    const { concept, concepts } = this.now(tie.entry);
+    // What the user took off or took back is still among the earlier pictures, and stays there.
+    const isSettled = concept?.id === sheet?.id || includes(sheetVersions, concept) || includes(concepts, sheet);
+    return isSettled || this.#isShown(tie) ? undefined : tie;
+  }
+
+  /** Objects of one entry may differ: once one of them shows its concept art, the others are left as they are. */
+  #isShown({ ref, entry }: Tie): boolean {
+    const { concept } = this.now(entry);
+    return concept !== undefined && objectsOf(this.#design, ref).some((one) => this.now(one).sheet?.id === concept.id);
+  }
+
+  /** An object begins to stand for an entry, whatever the two have shown before. */
+  join(object: BoardNode, tie: Tie): void {
+    const { sheet } = this.now(object);
+    const isAnother = sheet !== undefined && sheet.id !== this.now(tie.entry).concept?.id;
+    if (!isAnother || !this.#isShown(tie)) this.share(object, tie);
+  }
+
+  /** The newer of two pictures becomes both sides', an empty side takes the other's. */
+  share(object: BoardNode, { ref, entry }: Tie, family: readonly BoardNode[] = [object]): void {
+    const { kind, sheet: shown } = this.now(object);
+    const { concept, concepts } = this.now(entry);
+    const sheet = SHEETED.has(kind) ? shown : undefined;
+    if (concept && (!sheet || concept.createdAt > sheet.createdAt)) {
+      for (const other of family) this.drawAfter(other, ref, concept, concepts);
+    } else if (sheet) {
+      this.tellStory(object, sheet);
+    }
+  }
+
+  /** Each side keeps what it shows: the other's picture counts as one that was taken off. */
+  part(object: BoardNode, { entry }: Tie): void {
+    const [node, element] = [this.now(object), this.now(entry)];
+    const { sheet, sheetVersions } = node;
+    const { concept, concepts } = element;
+    if (concept) this.#changed.set(object, { ...node, sheetVersions: kept(concept, sheetVersions, sheet) });
+    else this.#changed.set(entry, { ...element, concepts: kept(sheet, concepts) });
+  }
+
   drawAfter(node: BoardNode, { kind, key }: ElementRef, concept: ImageRef, earlier: readonly ImageRef[]): void {
     const old = this.now(node);
     const linked = { ...old, from: { kind, key, image: concept } };
@@ -158,7 +289,7 @@ class Sharing {
 
   tellStory(node: BoardNode, sheet: ImageRef): void {
     const { from, sheetVersions } = this.now(node);
-    const origin = from && entryOf(this.#design, node);
+    const origin = from && elementOf(this.#design, from);
     for (const entry of new Set([...(origin ? [origin] : []), ...playing(this.#design, node)])) {
       const old = this.now(entry);
       if (old.concept?.id === sheet.id) continue;
@@ -172,6 +303,8 @@ class Sharing {
     if (this.#changed.size === 0) return this.#design;
     const { board, characters, lore } = this.#design;
     const now = <T extends object>(record: T) => this.now(record);
-    return { ...this.#design, board: each(board, now), characters: each(characters, now), lore: each(lore, now) };
+    const lists = { board: each(board, now), characters: each(characters, now), lore: each(lore, now) };
+    for (const list of Object.values(lists)) Object.freeze(list);
+    return Object.freeze({ ...this.#design, ...lists }); // frozen, since it may be looked up in often
   }
 }

@@ -4,6 +4,7 @@ import { BoardNode } from "./records/node.ts";
 import { Sound } from "./records/sound.ts";
 import { Character, LoreEntry } from "./records/story.ts";
 import { Style } from "./records/style.ts";
+import { difference } from "./write.ts";
 
 /**
  * Designs and entities that were validated and frozen here, each with its schema. They can't have changed since, so a
@@ -87,12 +88,7 @@ function changedList(
   before: readonly Entity[],
 ): readonly Entity[] | null {
   if (!Array.isArray(next)) return null;
-  // An edit touches one place of a list: what stands before and behind it is what stood there.
-  let start = 0;
-  while (start < next.length && next[start] === before[start]) start++;
-  let end = next.length;
-  for (let old = before.length; end > start && old > start && next[end - 1] === before[old - 1]; old--) end--;
-
+  const { start, end } = difference(next, before);
   const entities: Entity[] = Object.isFrozen(next) ? [...next] : (next as Entity[]);
   for (let i = start; i < end; i++) {
     const valid = settledOr<Entity>(ENTITIES[list], entities[i] as Entity);

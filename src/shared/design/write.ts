@@ -33,6 +33,22 @@ export function each<T>(list: T[], change: (item: T) => T): T[] {
   return changed.some((item, index) => item !== list[index]) ? changed : list;
 }
 
+type Difference = { next: readonly unknown[]; before: readonly unknown[]; start: number; end: number; oldEnd: number };
+
+/** Kept for who asks next: a walk through thousands of frozen entries is the dearest part of an edit. */
+let latest: Difference | undefined;
+
+/** Where a list differs from what it was: an edit touches one place, and what stands before and behind it stood there. */
+export function difference(next: readonly unknown[], before: readonly unknown[]): Difference {
+  if (latest?.next === next && latest.before === before) return latest;
+  let start = 0;
+  while (start < next.length && next[start] === before[start]) start++;
+  let [end, oldEnd] = [next.length, before.length];
+  for (; end > start && oldEnd > start && next[end - 1] === before[oldEnd - 1]; oldEnd--) end--;
+  latest = { next, before, start, end, oldEnd };
+  return latest;
+}
+
 /** The record with fields laid over it, each as a whole: null removes one, `undefined` leaves it alone. */
 export function patched<T extends object>(base: T, fields: Fields): T {
   const result = { ...base } as Fields;

@@ -1,3 +1,4 @@
+import { settlePictures } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { revalidate } from "../design/frozen.ts";
 import type { Fields } from "../record.ts";
@@ -28,6 +29,9 @@ export type EditType = keyof typeof EDIT_HANDLERS | "batch";
 
 const MAX_BATCH = 2000;
 
+/** Undo and the account give back exactly what was stored. */
+const GIVES_BACK: ReadonlySet<unknown> = new Set<EditType>(["entity.restore", "sync.apply"]);
+
 /** Applies one edit, or a batch, to a design and gives the new design. Never changes what it is given. */
 export function applyEdit(current: Design, edit: Edit): EditResult {
   const given: Fields = edit; // not all that comes from elsewhere is one
@@ -44,7 +48,9 @@ export function applyEdit(current: Design, edit: Edit): EditResult {
     return fail(error instanceof Error ? error.message : String(error));
   }
   if (!answer.ok) return answer;
-  const checked = revalidate(answer.design, current);
+  let checked = revalidate(answer.design, current);
+  if (checked.ok && !GIVES_BACK.has(type))
+    checked = revalidate(settlePictures(current, checked.design), checked.design);
   return checked.ok ? result(checked.design, answer.id, answer.warnings) : fail(issues(checked.issues));
 }
 

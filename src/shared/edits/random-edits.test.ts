@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { linkConcepts } from "../design/cast.ts";
 import { Design } from "../design/design.ts";
 import { numbers } from "../testing/random.ts";
 import { applyEdit } from "./apply.ts";
@@ -21,6 +22,7 @@ test("thousands of edits, undone one by one, end at the exact first design", () 
     }
     steps.push({ edit, undo: undoOf(result.design, design), before: JSON.stringify(design) });
     design = result.design;
+    if (linkConcepts(design) !== design) throw new Error(`loading changes a picture after ${JSON.stringify(edit)}`);
     // Only what changed was validated: now and then the whole is.
     if (round % 20 === 0) expect(Design.parse(design)).toEqual(design);
   }

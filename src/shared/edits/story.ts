@@ -1,5 +1,4 @@
 import type { z } from "zod";
-import { conceptToObjects } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { byId, byKey } from "../design/lookup.ts";
 import { Character, type ElementRef, LoreEntry } from "../design/records/story.ts";
@@ -22,8 +21,7 @@ export const storyHandlers = {
     const { element: character, stored } = read;
     const missing = missingRef(design, character.panels, [], refsOf(stored));
     if (missing) return fail(missing);
-    const changed = { ...design, characters: put(design.characters, character) };
-    return { ok: true, design: shareConcept(changed, "character", character, stored), id: character.id };
+    return { ok: true, design: { ...design, characters: put(design.characters, character) }, id: character.id };
   },
 
   "character.remove"(design, edit: Given<{ key: string }>) {
@@ -45,8 +43,7 @@ export const storyHandlers = {
     }
     const missing = missingRef(design, entry.panels, entry.pins, [{ kind: "lore", key }, ...refsOf(stored)]);
     if (missing) return fail(missing);
-    const changed = { ...design, lore: put(design.lore, entry) };
-    return { ok: true, design: shareConcept(changed, "lore", entry, stored), id: entry.id };
+    return { ok: true, design: { ...design, lore: put(design.lore, entry) }, id: entry.id };
   },
 
   "lore.remove"(design, edit: Given<{ key: string }>) {
@@ -62,17 +59,6 @@ export const storyHandlers = {
     return { ok: true, design: withoutRefs({ ...design, characters, lore }, { kind: "lore", key }) };
   },
 } satisfies HandlerTable;
-
-/** New concept art becomes that of the objects made from the element. */
-function shareConcept(
-  design: Design,
-  kind: ElementRef["kind"],
-  { key, concept, concepts }: Character | LoreEntry,
-  stored: Character | LoreEntry | undefined,
-): Design {
-  if (!concept || concept.id === stored?.concept?.id) return design;
-  return conceptToObjects(design, { kind, key }, concept, concepts);
-}
 
 /** The design without every link and map pin that names the element. */
 function withoutRefs(design: Design, ref: ElementRef): Design {

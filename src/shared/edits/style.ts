@@ -1,6 +1,6 @@
 /** The game's look, all but its scale: the style's own fields, and the snapshots, pins and sheets that steer it. */
 import type { z } from "zod";
-import { kept, sheetToStory } from "../design/cast.ts";
+import { kept } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
 import { ImageRef } from "../design/records/image.ts";
@@ -119,9 +119,8 @@ export const looksHandlers = {
     const sheet = ImageRef.safeParse(edit.sheet);
     if (!sheet.success) return fail(issues(sheet.error.issues));
     const sheetVersions = kept(node.sheet, node.sheetVersions, sheet.data);
-    const drawn = { ...node, sheet: sheet.data, sheetVersions };
-    const changed = { ...design, board: put(design.board, drawn) };
-    return { ok: true, design: sheetToStory(changed, drawn, sheet.data), id: node.id };
+    const board = put(design.board, { ...node, sheet: sheet.data, sheetVersions });
+    return { ok: true, design: { ...design, board }, id: node.id };
   },
 
   "mood.pin"(design, edit: Given<{ pins: readonly z.input<typeof MoodPin>[] }>) {

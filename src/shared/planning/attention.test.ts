@@ -76,8 +76,11 @@ test("the player needs what the game plays for them, others only what they began
   const animals = board(
     thing("Fox", "creature"),
     thing("Wolf", "creature", { animations: [{ id: "a", name: "run" }] }),
+    thing("Chest", "prop", { animations: [{ id: "b", name: "open" }] }),
+    thing("Coin", "item", { animations: [{ id: "c", name: "spin" }] }),
   );
-  expect([states(animals, "Fox"), states(animals, "Wolf")]).toEqual([[], ["idle"]]);
+  const all = ["Fox", "Wolf", "Chest", "Coin"].map((name) => states(animals, name));
+  expect(all).toEqual([[], ["idle"], [], []]);
   expect(told(animals, "Wolf").at(-1)).toEqual([
     "Needs an idle state",
     "The game plays idle when it stands still; without it, it shows its first state.",

@@ -1,5 +1,6 @@
 /** What an object still needs, each with the steps that settle it: a paid job with its price, a free edit, or a place. */
 import { isRigged } from "../brief/animation-methods.ts";
+import { thingName } from "../brief/story-links.ts";
 import type { Design } from "../design/design.ts";
 import { byId, byKey } from "../design/lookup.ts";
 import { formatOf } from "../design/node-facts.ts";
@@ -7,11 +8,11 @@ import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 import type { Edit } from "../edits/edit.ts";
 import { counted, listed } from "../words.ts";
-import { newCharacterEdits } from "./character-edits.ts";
+import { done, newCharacterEdits } from "./character-edits.ts";
 import { conceptChanges, conceptReason, keepConceptEdit } from "./concepts.ts";
 import { type EstimateJob, estimate, facingsOf, missingFacings } from "./estimate.ts";
 import { isAnimationJob, isJobOf, jobKey } from "./generating.ts";
-import { claimEdits, waitingCharacter } from "./join-story.ts";
+import { storyEdits, waitingCharacter } from "./join-story.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, rigOutdated } from "./outdated.ts";
 import { characterOf, isPlayer, objectRole } from "./roles.ts";
 import { cuttable, type Stage } from "./stages.ts";
@@ -268,8 +269,8 @@ export function unknownToStory(design: Design, object: BoardNode): { waiting: Ch
 function storyItems(design: Design, object: BoardNode): AttentionItem[] {
   const unknown = unknownToStory(design, object);
   if (!unknown) return [];
-  const plan = unknown.waiting ? undefined : newCharacterEdits(design, object);
-  const edits = unknown.waiting ? claimEdits(design, object, unknown.waiting) : plan?.ok ? plan.edits : [];
+  const isView = thingName(object.name) !== object.name;
+  const plan = unknown.waiting || isView ? done(storyEdits(design, object)) : newCharacterEdits(design, object);
   return [
     {
       id: "data:character",
@@ -279,7 +280,7 @@ function storyItems(design: Design, object: BoardNode): AttentionItem[] {
       short: "Not in the Story",
       message: "No Story character plays it: pick one on its Brief, or make one.",
       severity: "warning",
-      actions: [{ label: "Make a story character", edits }],
+      actions: [{ label: "Make a story character", edits: plan.ok ? plan.edits : [] }],
     },
   ];
 }

@@ -42,7 +42,8 @@ export function pickPlayer({ id, name }: BoardNode): { edit: Edit; fallout: stri
 
 function keepingPlayer(design: Design, edits: Edit[], fallout: string[] = []): EditPlan {
   const kept = keepPlayerEdit(design, edits);
-  return kept ? done([...edits, kept.edit], [...fallout, kept.fallout]) : done(edits, fallout);
+  // First, or for a moment another object would stand for the hero.
+  return kept ? done([kept.edit, ...edits], [...fallout, kept.fallout]) : done(edits, fallout);
 }
 
 /** The keys that a new character can't have. */
@@ -113,9 +114,7 @@ function unplayed(character: Character): Edit {
   return { type: "character.upsert", character: withoutKey(character, "object") };
 }
 
-type Drawn = Pick<Character, "key" | "concept">;
-
-function isFrom({ from }: BoardNode, { key }: Drawn): boolean {
+function isFrom({ from }: BoardNode, { key }: Pick<Character, "key">): boolean {
   return from?.kind === "character" && from.key === key;
 }
 
@@ -127,7 +126,7 @@ function setFrom({ id }: BoardNode, from: BoardNode["from"] | null): Edit {
  * What an object is drawn after follows the character it plays: its art would go on showing the former one. The player's
  * object also stands for a hero whom nobody plays, and has to say when it is someone else.
  */
-export function drawnAfter(design: Design, object: BoardNode, character?: Drawn): Edit[] {
+export function drawnAfter(design: Design, object: BoardNode, character?: Pick<Character, "key">): Edit[] {
   const { characters } = design;
   const isOther = ({ role, key, object: played }: Character) =>
     role === "player" && key !== character?.key && (!played || played === object.id);
@@ -135,6 +134,5 @@ export function drawnAfter(design: Design, object: BoardNode, character?: Drawn)
   if (object.from?.kind !== "character" && !standsIn) return [];
   if (!character) return [setFrom(object, null)];
   if (isFrom(object, character)) return [];
-  const { key, concept } = character;
-  return [setFrom(object, { kind: "character", key, ...(concept && { image: concept }) })];
+  return [setFrom(object, { kind: "character", key: character.key })];
 }

@@ -1,21 +1,26 @@
 import { expect, test } from "vitest";
 import { norm, storyOf, worldGaps } from "../brief/story-links.ts";
-import { playerNode } from "../design/cast.ts";
+import { linkConcepts, playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
+import type { BoardNode } from "../design/records/node.ts";
+import type { Edit } from "../edits/edit.ts";
 import { numbers } from "../testing/random.ts";
-import { attentionOf } from "./attention.ts";
-import { deleteObjectEdits, type EditPlan, newCharacterEdits, playsEdits } from "./character-edits.ts";
+import { type AttentionItem, attentionOf } from "./attention.ts";
+import { deleteObjectEdits, type EditPlan, newCharacterEdits, pickPlayer, playsEdits } from "./character-edits.ts";
 import type { EstimateJob } from "./estimate.ts";
 import { addToStory, connectWorld, linkToStory } from "./join-story.ts";
 import { characterOf } from "./roles.ts";
-import { applied, drawn, gameOf, object, person, randomGame, thing } from "./testing/games.ts";
+import { applied, cutPicture, drawn, gameOf, object, person, randomGame, thing } from "./testing/games.ts";
 
 const GAMES = 1000;
 
-function planned(design: Design, plan: EditPlan): { design: Design; fallout: string[] } {
+function planned(design: Design, plan: EditPlan): { design: Design; edits: Edit[]; fallout: string[] } {
   if (!plan.ok) throw new Error(plan.error);
-  return { design: applied(design, plan.edits), fallout: plan.fallout };
+  return { design: applied(design, plan.edits), edits: plan.edits, fallout: plan.fallout };
 }
+
+const storyAction = ({ actions }: AttentionItem) =>
+  actions.flatMap(({ label, edits = [] }) => (label === "Make a story character" ? edits : []));
 
 function forRandomGames(check: (design: Design, seed: number) => void): void {
   for (let seed = 1; seed <= GAMES; seed++) check(randomGame(numbers(seed)), seed);
@@ -53,6 +58,75 @@ test("art follows the character that an object plays now", () => {
   expect(object(cut, "Hero").from).toBeUndefined();
 });
 
+const art = (hour: number) => cutPicture(`art_${hour}`, { createdAt: `2026-03-01T${hour}:00:00Z` });
+const faces = ({ board, characters }: Design) =>
+  Object.fromEntries([
+    ...board.map(({ name, sheet }) => [name, sheet?.id]),
+    ...characters.map(({ name, concept }) => [name, concept?.id]),
+  ]);
+
+test.each<[string, Parameters<typeof gameOf>[0], (design: Design) => Edit[], object]>([
+  [
+    "an object that is tied to a drawn character takes their concept art",
+    { board: [thing("Aldric")], characters: [person("Aldric", { concept: art(10) })] },
+    (design) => linkToStory(design, "n_aldric"),
+    { Aldric: "art_10" },
+  ],
+  [
+    "of two pictures the newer wins when a character is cast, here the character's",
+    { board: [thing("Knight", "character", { sheet: art(10) })], characters: [person("Bran", { concept: art(11) })] },
+    (design) => planned(design, playsEdits(design, object(design, "Knight"), "ch_bran")).edits,
+    { Knight: "art_11", Bran: "art_11" },
+  ],
+  [
+    "and here the object's",
+    {
+      board: [thing("Knight", "character", { from: { kind: "character", key: "gone" }, sheet: art(12) })],
+      characters: [person("Bran", { role: "player", concept: art(11) })],
+    },
+    (design) => planned(design, playsEdits(design, object(design, "Knight"), "ch_bran")).edits,
+    { Knight: "art_12", Bran: "art_12" },
+  ],
+  [
+    "the first object isn't the hero when the Story knows them by name",
+    {
+      characters: [person("Bran", { role: "player", concept: art(10) }), person("Bo", { concept: art(11) })],
+    },
+    (design) => {
+      const bo: Edit = { type: "node.add", node: { id: "n_bo", name: "Bo", kind: "character" } };
+      const bran: Edit = { type: "node.add", node: { id: "n_bran", name: "Bran", kind: "character" } };
+      const withBo = applied(design, [bo]);
+      const links = linkToStory(withBo, "n_bo");
+      const withBoth = applied(withBo, [...links, bran]);
+      return [bo, ...links, bran, ...linkToStory(withBoth, "n_bran")];
+    },
+    { Bo: "art_11", Bran: "art_10" },
+  ],
+  [
+    "another player keeps the face they have",
+    {
+      board: [thing("Knight", "character", { sheet: art(11) }), thing("Bear", "creature", { sheet: art(10) })],
+      characters: [person("Bran", { role: "player", concept: art(11) })],
+    },
+    (design) => [pickPlayer(object(design, "Bear")).edit],
+    { Knight: "art_11", Bear: "art_10", Bran: "art_11" },
+  ],
+  [
+    "whoever is the player once the hero is deleted doesn't get the hero's face",
+    {
+      board: [thing("Knight", "character", { sheet: art(11) }), thing("Bo")],
+      characters: [person("Bran", { role: "player", object: "n_knight", concept: art(11) })],
+    },
+    (design) => planned(design, deleteObjectEdits(design, object(design, "Knight"))).edits,
+    { Bo: undefined, Bran: "art_11" },
+  ],
+])("one picture for an object and its character: %s", (_, fields, edits, expected) => {
+  const design = gameOf(fields);
+  const after = applied(design, edits(design));
+  expect(faces(after)).toEqual(expected);
+  expect(linkConcepts(after)).toBe(after); // opening the game changes nothing more
+});
+
 test("objects are joined to the entries that wait for them, and the player stays or becomes the hero", () => {
   const joined = (fields: object) => {
     const design = gameOf({ ...fields });
@@ -81,6 +155,19 @@ test("objects are joined to the entries that wait for them, and the player stays
   });
   expect(characterOf(applied(bruno, linkToStory(bruno, "n_bruno")), "n_bruno")?.key).toBe("bruno");
   expect(linkToStory(bruno, "n_fox")).toEqual([]);
+  const heroes = gameOf({
+    board: [thing("Ben"), thing("Anna")],
+    characters: [person("Anna", { role: "player" }), person("Ben", { role: "player", object: "n_ben" })],
+  });
+  const both = applied(heroes, attentionOf(heroes, heroes.board[1] as BoardNode).flatMap(storyAction));
+  expect([characterOf(both, "n_anna")?.key, playerNode(both)?.name]).toEqual(["anna", "Ben"]);
+  const view = gameOf({
+    board: [thing("Mira"), thing("Bo"), thing("Bo (side view)")],
+    characters: [person("Bo", { object: "n_bo" })],
+  });
+  const joinedView = applied(view, attentionOf(view, view.board[2] as BoardNode).flatMap(storyAction));
+  expect(joinedView.characters).toEqual(view.characters); // who is played keeps their object
+  expect(joinedView.board[2]?.from?.key).toBe("bo");
   expect(addToStory(bruno, "n_fox").map(({ type }) => type)).toEqual(["lore.upsert", "node.update"]);
 });
 

@@ -34,12 +34,14 @@ export function waitingCharacter(
   claimed: ReadonlySet<string> = new Set(),
 ): Character | undefined {
   const origin = from?.kind === "character" ? byKey(characters).get(from.key) : undefined;
-  const candidates = [...(origin ? [origin] : []), ...(byName(characters).get(norm(name)) ?? [])];
+  const names = new Set([norm(name), norm(thingName(name))]);
+  const named = Array.from(names, (one) => byName(characters).get(one) ?? []).flat();
+  const candidates = [...(origin ? [origin] : []), ...named];
   return candidates.find(({ key, object }) => !claimed.has(key) && !byId(board).has(object));
 }
 
 /** Lets an object play a character who was waiting for it. */
-export function claimEdits(design: Design, object: BoardNode, character: Character): Edit[] {
+function claimEdits(design: Design, object: BoardNode, character: Character): Edit[] {
   const played = { ...withoutKey(character, "storyOnly"), object: object.id };
   return [{ type: "character.upsert", character: played }, ...drawnAfter(design, object, character)];
 }
@@ -57,6 +59,7 @@ function join(design: Design) {
     const form = formOf(kind);
     if ((form === "thing" || form === "creature") && !things.has(norm(name))) things.set(norm(name), key);
   }
+  const people = new Map(characters.map(({ name, key }) => [norm(name), key]));
   const claimed = new Set<string>();
   const player = playerNode(design);
   /** Objects that were given to a hero, and whether the player was given to somebody else. */
@@ -74,8 +77,14 @@ function join(design: Design) {
       else if (object === player) recast = true;
       return claimEdits(design, object, character);
     }
-    const key = kind === "character" ? undefined : things.get(norm(thingName(name)));
-    return key === undefined ? undefined : [{ type: "node.update", id, patch: { from: { kind: "lore", key } } }];
+    const thing = thingName(name);
+    if (kind !== "character") {
+      const key = things.get(norm(thing));
+      return key === undefined ? undefined : [{ type: "node.update", id, patch: { from: { kind: "lore", key } } }];
+    }
+    // Somebody who is played already keeps their object: this one is a further view of them.
+    const key = thing === name ? undefined : people.get(norm(thing));
+    return key === undefined ? undefined : [{ type: "node.update", id, patch: { from: { kind: "character", key } } }];
   }
 
   function edits(object: BoardNode): Edit[] {
@@ -85,15 +94,16 @@ function join(design: Design) {
     const concept = object.sheet ?? object.image;
     const looks = cutText(object.imagePrompt || description, LOOKS_MAX);
     const shown = { looks, ...(concept && { concept }) };
+    const thing = thingName(name);
     if (kind === "character") {
-      const key = slugKey(name, keys, "key", "character");
+      const key = slugKey(thing, keys, "key", "character");
       keys.add(key);
+      people.set(norm(thing), key);
       const role = object === player && crowned.size === 0 ? "player" : "npc";
       const bio = cutText(description, TEXT_MAX);
-      const character = { key, name: name.slice(0, NAME_MAX), role, object: id, bio, ...shown } as const;
+      const character = { key, name: thing.slice(0, NAME_MAX), role, object: id, bio, ...shown } as const;
       return [{ type: "character.upsert", character }];
     }
-    const thing = thingName(name);
     const key = slugKey(thing, loreKeys, "key", "thing");
     loreKeys.add(key);
     things.set(norm(thing), key);
@@ -119,7 +129,7 @@ function join(design: Design) {
     if (!player || !after?.ok || isPlayer(after.design, player)) return joined;
     const wasHero = charactersOf(design, player.id).some(({ role }) => role === "player");
     const next = playerNode(after.design);
-    return next && crowned.has(next.id) && !wasHero ? joined : [...joined, pickPlayer(player).edit];
+    return next && crowned.has(next.id) && !wasHero ? joined : [pickPlayer(player).edit, ...joined];
   }
 
   return { existing, edits, keepPlayer, claimed, crowned };
@@ -129,6 +139,11 @@ function join(design: Design) {
 export function addToStory(design: Design, objectId: string): Edit[] {
   const object = byId(design.board).get(objectId);
   if (!object || !WORLD_KINDS.includes(object.kind) || storyOf(design, object)) return [];
+  return storyEdits(design, object);
+}
+
+/** Joins an object to the Story, whatever it stands for there already. */
+export function storyEdits(design: Design, object: BoardNode): Edit[] {
   const { edits, keepPlayer } = join(design);
   return keepPlayer(edits(object));
 }
@@ -136,9 +151,11 @@ export function addToStory(design: Design, objectId: string): Edit[] {
 /** Joins an object to the Story entry that was written for it under its name, if there is one. */
 export function linkToStory(design: Design, objectId: string): Edit[] {
   const object = byId(design.board).get(objectId);
-  if (!object || !WORLD_KINDS.includes(object.kind) || storyOf(design, object)) return [];
+  if (!object || !WORLD_KINDS.includes(object.kind)) return [];
   const { existing, keepPlayer } = join(design);
-  return keepPlayer(existing(object) ?? []);
+  if (!storyOf(design, object)) return keepPlayer(existing(object) ?? []);
+  // Whoever only stands for a hero leaves that to the hero's own object once they are known to be someone else.
+  return isOnlyStandIn(design, object) ? (existing(object) ?? []) : [];
 }
 
 /** Joins every object that has no Story entry, and keeps narrators whom nobody plays to the story. */

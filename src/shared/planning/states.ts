@@ -54,8 +54,9 @@ function wantedStates(design: Design, object: BoardNode): WantedState[] {
     if (!held) states.set(name, { name, why, must, ...(own && { own }) });
     else if (must && !held.must) states.set(name, { ...held, why, must });
   };
-  want("idle", "it stands still", true);
-  switch (objectRole(design, object)) {
+  const role = objectRole(design, object);
+  want("idle", "it stands still", role !== "item" && role !== "scenery"); // a thing that stands still is its picture
+  switch (role) {
     case "player": {
       const { camera, scale } = design.style;
       const { mode, abilities } = scale.movement;

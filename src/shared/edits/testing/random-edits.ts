@@ -15,7 +15,10 @@ function one<T>(pick: Pick, from: readonly T[]): T | undefined {
 const id = (pick: Pick, from: readonly { id: string }[]) => (pick(20) === 0 ? "x_none" : one(pick, from)?.id);
 const key = (pick: Pick, from: readonly { key: string }[]) => (pick(20) === 0 ? "no_such" : one(pick, from)?.key);
 const name = (pick: Pick) => one(pick, NAMES) ?? "";
-const image = (pick: Pick) => picture(`img_${pick(6)}`);
+const image = (pick: Pick) => {
+  const hour = pick(6);
+  return { ...picture(`img_${hour}`), createdAt: `2025-03-01T1${hour}:00:00Z` };
+};
 const maybe = <T>(pick: Pick, value: () => T) => (pick(3) === 0 ? value() : undefined);
 
 const onNode: Maker = (design, pick) => {
@@ -64,13 +67,15 @@ const MAKERS: Partial<Record<EditType, Maker>> = {
       cells: maybe(pick, () => 2),
     },
   }),
-  "node.update": ({ board }, pick) => ({
+  "node.update": ({ board, characters }, pick) => ({
     id: id(pick, board),
     patch: {
       name: maybe(pick, () => name(pick)),
       cells: maybe(pick, () => pick(30)),
       image: maybe(pick, () => (pick(3) === 0 ? null : image(pick))),
-      sheet: maybe(pick, () => image(pick)),
+      sheet: maybe(pick, () => (pick(3) === 0 ? null : image(pick))),
+      from: maybe(pick, () => (pick(3) === 0 ? null : { kind: "character", key: key(pick, characters) })),
+      kind: maybe(pick, () => one(pick, ["character", "creature", "item"])),
     },
   }),
   "node.remove": ({ board }, pick) => ({ id: id(pick, board) }),
@@ -95,7 +100,11 @@ const MAKERS: Partial<Record<EditType, Maker>> = {
   }),
   "mechanic.remove": ({ mechanics }, pick) => ({ id: id(pick, mechanics) }),
   "character.upsert": (design, pick) => ({
-    character: { ...element(design, pick), object: maybe(pick, () => id(pick, design.board)) },
+    character: {
+      ...element(design, pick),
+      object: maybe(pick, () => id(pick, design.board)),
+      role: maybe(pick, () => "player"),
+    },
   }),
   "character.remove": ({ characters }, pick) => ({ key: key(pick, characters) }),
   "lore.upsert": (design, pick) => ({
