@@ -100,8 +100,8 @@ test("mechanics hold numbers of their own, and none that belong to the scale", a
   expect(said).toEqual([
     'numbers: "hp" needs exactly one of number, text or flag.',
     'numbers: "jump_height" belongs to the scale contract; set it with set_scale.',
-    'Wrote the "light" mechanic.',
-    'Wrote the "Light" mechanic. It holds Red Vial\'s own numbers.',
+    'Wrote the "light" mechanic. Its tuning key is light.',
+    'Wrote the "Light" mechanic. It holds Red Vial\'s own numbers. Its tuning key is light.',
   ]);
   expect(design.mechanics).toMatchObject([{ object: "n_vial", numbers: [{ key: "hp", value: 3 }] }]);
 });

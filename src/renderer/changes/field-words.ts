@@ -84,6 +84,7 @@ const MECHANIC: Words<Mechanic> = {
   description: "description",
   numbers: "numbers",
   object: "which object it belongs to",
+  key: "key in the game's data",
 };
 
 const SECTION: Words<ConceptSection> = { title: "title", body: "text" };

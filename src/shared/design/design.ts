@@ -32,6 +32,7 @@ export const Mechanic = z
     numbers: z.array(MechanicNumber).max(64).default([]).describe("Tuning numbers, exported as res://data/tuning.json"),
     // Stays behind when the object is removed, so readers must expect to find no object.
     object: z.string().optional().describe("Board node id: the object these numbers belong to"),
+    key: Key.optional().describe("Its tuning key, where its name gives none that is free; stays until it's renamed"),
   })
   .describe("A mechanic");
 export type Mechanic = z.infer<typeof Mechanic>;

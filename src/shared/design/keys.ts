@@ -22,16 +22,24 @@ export function tuningKey(name: string, taken: ReadonlySet<string> = new Set()):
   return slugKey(name, taken, "key", "mechanic");
 }
 
+type Tuned = { id: string; name: string; key?: string };
+
 /** By each mechanic's id, its own one. One without numbers has it too, so that the next one's doesn't depend on them. */
-export function tuningKeys(mechanics: readonly { id: string; name: string }[]): ReadonlyMap<string, string> {
+export function tuningKeys(mechanics: readonly Tuned[]): ReadonlyMap<string, string> {
+  const keys = new Map<string, string>();
   const taken = new Set<string>();
-  return new Map(
-    mechanics.map(({ id, name }) => {
-      const key = tuningKey(name, taken);
-      taken.add(key);
-      return [id, key];
-    }),
-  );
+  const give = (id: string, key: string) => {
+    keys.set(id, key);
+    taken.add(key);
+  };
+  for (const { id, key } of mechanics) if (key && !taken.has(key)) give(id, key);
+  for (const { id, name } of mechanics) if (!keys.has(id)) give(id, tuningKey(name, taken));
+  return keys;
+}
+
+/** The key to store with a mechanic: none where its name alone gives it, whatever becomes of the others. */
+export function storedTuningKey(name: string, key: string): string | null {
+  return snakeCase(name) !== "" && tuningKey(name) === key ? null : key;
 }
 
 /** The letters a to z and digits of a text, in lower case, with one "_" for whatever stands between them. */

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ConceptSection, Design, Mechanic } from "../design/design.ts";
+import { tuningKeys } from "../design/keys.ts";
 import type { Edit } from "./edit.ts";
 import { proveOk, proveRefused } from "./testing/prove-edit.ts";
 import { smallGame } from "./testing/small-game.ts";
@@ -136,4 +137,29 @@ test("a new mechanic comes last, with its numbers complete", () => {
 test("mechanic.remove", () => {
   expect(proveOk(smallGame, { type: "mechanic.remove", id: "m_light" }).design.mechanics).toEqual([]);
   expect(proveOk(smallGame, { type: "mechanic.remove", id: "m_none" }).design.mechanics).toEqual([light]);
+});
+
+test("a mechanic keeps the key of its numbers, whatever becomes of the others", () => {
+  const write = (design: Design, name: string, id?: string) =>
+    proveOk(design, { type: "mechanic.upsert", name, ...(id && { id }) });
+  const keysOf = ({ mechanics }: Design) => mechanics.map(({ id, key }) => [tuningKeys(mechanics).get(id), key]);
+  const stamina = write({ ...smallGame, mechanics: [] }, "体力");
+  const start = write(write(stamina.design, "灯り").design, "Light").design;
+  expect(keysOf(start)).toEqual([
+    ["mechanic", "mechanic"],
+    ["mechanic_2", "mechanic_2"],
+    ["light", undefined],
+  ]);
+  const left = proveOk(start, { type: "mechanic.remove", id: stamina.id }).design;
+  expect(keysOf(left)[0]).toEqual(["mechanic_2", "mechanic_2"]);
+  expect(keysOf(write(left, "Glow", left.mechanics[0]?.id).design)[0]).toEqual(["glow", undefined]);
+
+  // A game from before keys were stored: they follow from the names, until that would change one.
+  const older = { ...start, mechanics: start.mechanics.map(({ key, ...mechanic }) => mechanic) };
+  expect(keysOf(older)[1]).toEqual(["mechanic_2", undefined]);
+  for (const edit of [
+    { type: "mechanic.remove", id: stamina.id },
+    { type: "mechanic.upsert", id: stamina.id, name: "Stamina" },
+  ])
+    expect(keysOf(proveOk(older, edit).design)).toContainEqual(["mechanic_2", "mechanic_2"]);
 });

@@ -1,8 +1,9 @@
 /** What the game is, in words and numbers: its title, its concept document and its mechanics. */
 import { z } from "zod";
-import { type ConceptSection, MechanicNumber } from "../design/design.ts";
+import { type ConceptSection, type Mechanic, MechanicNumber } from "../design/design.ts";
+import { storedTuningKey, tuningKey, tuningKeys } from "../design/keys.ts";
 import { byId } from "../design/lookup.ts";
-import { patched, put, without } from "../design/write.ts";
+import { each, patched, put, without } from "../design/write.ts";
 import { type Fields, isRecord } from "../record.ts";
 import { fail, freshId, type Given, type HandlerTable, issues, list, sameName, text } from "./edit.ts";
 
@@ -90,19 +91,33 @@ export const documentHandlers = {
 
     const found = edit.id ? byId(mechanics).get(edit.id) : mechanics.find((mechanic) => sameName(mechanic.name, name));
     const old = found ?? { id: freshId("m_", mechanics), name: name.trim(), description: "", numbers: [] };
+    const newName = edit.id ? name.trim() : old.name;
+    const taken = new Set([...tuningKeys(mechanics)].flatMap(([id, key]) => (id === old.id ? [] : [key])));
     const mechanic = patched(old, {
-      name: edit.id ? name.trim() : old.name,
+      name: newName,
       description,
       numbers: numbers.data,
       object: found ? edit.object : edit.object || null,
+      key: found?.name === newName ? undefined : storedTuningKey(newName, tuningKey(newName, taken)),
     });
-    return { ok: true, design: { ...design, mechanics: put(mechanics, mechanic) }, id: old.id };
+    const changed = withKeysOf(mechanics, put(mechanics, mechanic), old.id);
+    return { ok: true, design: { ...design, mechanics: changed }, id: old.id };
   },
 
   "mechanic.remove"(design, edit: Given<{ id: string }>) {
-    return { ok: true, design: { ...design, mechanics: without(design.mechanics, ({ id }) => id === edit.id) } };
+    const left = without(design.mechanics, ({ id }) => id === edit.id);
+    return { ok: true, design: { ...design, mechanics: withKeysOf(design.mechanics, left) } };
   },
 } satisfies HandlerTable;
+
+/** The game's code reads numbers under their mechanic's key: what is done to one mechanic must not give another's key away. */
+function withKeysOf(before: readonly Mechanic[], mechanics: Mechanic[], changed?: string): Mechanic[] {
+  const [had, has] = [tuningKeys(before), tuningKeys(mechanics)];
+  return each(mechanics, (one) => {
+    const key = had.get(one.id);
+    return one.id === changed || key === has.get(one.id) ? one : patched(one, { key });
+  });
+}
 
 function titled(sections: readonly ConceptSection[], title: string): ConceptSection | undefined {
   return sections.find((section) => sameName(section.title, title));

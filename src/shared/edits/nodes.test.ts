@@ -14,6 +14,11 @@ function add(node: Record<string, unknown>): BoardNode {
   return design.board.at(-1) as BoardNode;
 }
 
+test("no new object's files have a name that Windows refuses", () => {
+  const { design } = proveOk(smallGame, { type: "node.add", node: { name: "Con" } });
+  expect(design.board.at(-1)?.key).toBe("con_2");
+});
+
 test("a new object gets an id, a free key and its defaults", () => {
   expect(add({ name: "Red Vial" })).toMatchObject({
     id: expect.stringMatching(/^n_/),

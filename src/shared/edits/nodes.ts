@@ -1,5 +1,4 @@
 import type { z } from "zod";
-import { sheetToStory } from "../design/cast.ts";
 import { newId, slugKey } from "../design/keys.ts";
 import { byId } from "../design/lookup.ts";
 import { isEmptyHanded } from "../design/node-facts.ts";
@@ -37,6 +36,15 @@ type NodeFields = Omit<z.input<typeof BoardNode>, "id" | "key" | "animations">;
 export type NodePatch = Patch<NodeFields & Pick<BoardNode, "animations">>;
 export type NewNode = NodeFields & { id?: string; key?: string; animations?: ({ name: string } & AnimationFields)[] };
 
+/** Windows refuses files of these names, whatever their ending, and games move between systems. */
+const NOT_ON_WINDOWS = [
+  "con",
+  "prn",
+  "aux",
+  "nul",
+  ...Array.from({ length: 10 }, (_, n) => [`com${n}`, `lpt${n}`]).flat(),
+];
+
 /** The objects on the board. */
 export const nodeHandlers = {
   "node.add"(design, edit: Given<{ node: NewNode }>) {
@@ -45,7 +53,8 @@ export const nodeHandlers = {
     const { id = freshId("n_", board), name } = given;
     if (typeof id !== "string" || !/^n_[A-Za-z0-9_-]{1,40}$/.test(id) || byId(board).has(id))
       return fail(`the id ${id} is taken or isn't an object id (n_…)`);
-    const key = given.key || slugKey(String(name), new Set(board.map((node) => node.key)), "file");
+    const taken = new Set([...NOT_ON_WINDOWS, ...board.map((node) => node.key)]);
+    const key = given.key || slugKey(String(name), taken, "file");
     const node = BoardNode.safeParse({ ...given, id, key, animations: newAnimations(given.animations) });
     if (!node.success) return fail(issues(node.error.issues));
     return { ok: true, design: { ...design, board: [...board, node.data] }, id };
@@ -55,12 +64,7 @@ export const nodeHandlers = {
     const old = byId(design.board).get(edit.id);
     if (!old) return fail(`no object with id ${edit.id}`);
     const { id, key, ...fields } = record(edit, "patch");
-    const node = patched(old, fields);
-    node.sheetVersions ??= []; // the patch may have cleared it, and the Story's concept art is made from it
-    const changed = { ...design, board: put(design.board, node) };
-    const { sheet } = node;
-    const shared = sheet && sheet.id !== old.sheet?.id ? sheetToStory(changed, node, sheet) : changed;
-    return { ok: true, design: shared, id: old.id };
+    return { ok: true, design: { ...design, board: put(design.board, patched(old, fields)) }, id: old.id };
   },
 
   "node.remove"(design, edit: Given<{ id: string }>) {

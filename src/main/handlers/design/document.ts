@@ -1,5 +1,6 @@
 /** What the game is: its title, its concept document, its look and its mechanics. */
 import type { MechanicNumber } from "../../../shared/design/design.ts";
+import { tuningKeys } from "../../../shared/design/keys.ts";
 import { SCALE_OWNED_KEYS } from "../../../shared/design/records/scale-contract.ts";
 import { uiThemeText } from "../../../shared/design/records/ui-theme.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
@@ -56,7 +57,10 @@ export const DESIGN_HANDLERS: Pick<
     const tie = object === undefined ? {} : { object: owner?.id ?? null };
     const holds = owner ? ` It holds ${owner.name}'s own numbers.` : "";
     const edit: Edit = { type: "mechanic.upsert", name, description, numbers: told, ...tie };
-    return applied(game, edit, `Wrote the "${name}" mechanic.${holds}`);
+    return applied(game, edit, ({ mechanics }) => {
+      const key = tuningKeys(mechanics).get(byName(mechanics, name)?.id ?? "");
+      return `Wrote the "${name}" mechanic.${holds} Its tuning key is ${key}.`;
+    });
   },
 
   remove_mechanic({ name }, { game }) {

@@ -44,7 +44,7 @@ export const OBJECTS_HANDLERS: Pick<
       return toolError([...problems, ...(problems.length > 1 ? [all] : [])].join("\n\n"));
     }
     let player = "";
-    const added: { name: string; id: string }[] = [];
+    const added: { name: string; id: string; key?: string }[] = [];
     for (const object of objects) {
       const { cells, size, ...fields } = object;
       const result = await game.edit((live) => {
@@ -64,7 +64,8 @@ export const OBJECTS_HANDLERS: Pick<
         const before = added.map(({ name }) => name).join(", ");
         return toolError(`${object.name}: ${result.error}${before && ` (added before it: ${before})`}`);
       }
-      added.push({ name: object.name, id: result.id ?? "" });
+      const { id = "" } = result;
+      added.push({ name: object.name, id, key: byId(result.design.board).get(id)?.key });
     }
     // The Story has written them under the same names, and their art is drawn from what it says. The window offers to tie
     // what can't be tied here.
