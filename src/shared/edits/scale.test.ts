@@ -122,7 +122,7 @@ test("another sprite style changes nobody's height, whatever height the player h
   expect([...board.map(({ cells }) => cells), style.scale]).toEqual([3, undefined, start.style.scale]);
 });
 
-test("whoever was the player stays as tall when another one is, and all are as before when he is it again", () => {
+test("everybody stays as tall when another one is the player, and when the first is it again", () => {
   const start = game(
     { camera: "side", scale: { player: { h: 3 } } },
     object("hero", { kind: "character" }),
@@ -132,8 +132,10 @@ test("whoever was the player stays as tall when another one is, and all are as b
   const heights = ({ style, board }: Design) => board.map((node) => cellsOf(style, node));
   const plays = (object: string) => scale({ player: { object } });
   const child = proveOk(start, plays("child")).design;
-  expect(heights(child)).toEqual([3, 1.5, 1.5]);
+  expect(heights(child)).toEqual([3, 1.5, 3]);
   expect(heights(proveOk(child, plays("hero")).design)).toEqual(heights(start));
+  const taller = proveOk(start, scale({ player: { h: 4 } })).design; // the same player: who has no height of their own follows
+  expect(heights(taller)).toEqual([4, 1.5, 4]);
 });
 
 test("a height goes where the object's height is kept", () => {

@@ -82,10 +82,9 @@ export function toCells(px: number, tile: number): number | null {
 export function applyScale(design: Design, patch: ScalePatch): Design {
   const scale = ScaleContract.parse(mergeScale(design.style.scale, patch));
   const scaled = carrySizes(design, { ...design, style: { ...design.style, scale } });
-  const former = playerNode(design);
-  const isReplaced = former && former.id !== playerNode(scaled)?.id;
   const heightGiven = patch.player === null || patch.player?.h !== undefined;
-  return heightToContract(isReplaced ? keepHeight(design, scaled, former) : scaled, heightGiven);
+  const changed = heightToContract(scaled, heightGiven);
+  return playerNode(changed)?.id === playerNode(design)?.id ? changed : keepHeights(design, changed);
 }
 
 /** `after` is `before` with another style. Gives it with every object as large as it was, if the style decides that. */
@@ -112,11 +111,15 @@ function carrySizes(before: Design, after: Design): Design {
   return { ...after, board: each(after.board, (node) => carrySize(node, from, to)) };
 }
 
-/** Another object is the player now: the former one stays as tall as it was. */
-function keepHeight(before: Design, after: Design, former: BoardNode): Design {
-  const node = byId(after.board).get(former.id);
-  if (!node || !followsPlayerHeight(before, former) || (node.cells ?? node.size) !== undefined) return after;
-  return { ...after, board: put(after.board, { ...node, cells: scaleOf(before).player.h }) };
+/** Another object is the player now: the characters who are as tall as the player by default stay as they were. */
+function keepHeights(before: Design, after: Design): Design {
+  const { h } = scaleOf(before).player;
+  if (scaleOf(after).player.h === h) return after;
+  const isFollower = (node: BoardNode) =>
+    node.kind === "character" && formatOf(node) === "sprite" && (node.cells ?? node.size) === undefined;
+  const player = playerNode(after)?.id;
+  const board = each(after.board, (node) => (isFollower(node) && node.id !== player ? { ...node, cells: h } : node));
+  return { ...after, board };
 }
 
 /** The player's own height becomes the contract's, or gives way when that is a fresh choice. */
