@@ -5,7 +5,6 @@ import { ATTENTION_GROUPS } from "../../shared/planning/attention.ts";
 import { attentionRows, type LibraryFilter, type LibraryGroup, libraryView } from "../../shared/planning/library.ts";
 import { newEntryForGroup } from "../../shared/planning/pages.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
-import { searchFor } from "../../shared/search.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Empty, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
@@ -192,19 +191,10 @@ function useShownQuery(prefs: Prefs, design: Parameters<typeof libraryView>[0], 
   // A kind that has no objects any more waits until it has some again.
   const whole = useMemo(() => libraryView(design, input), [design, input]);
   const kind = whole.kinds.some(({ id }) => id === prefs.kind) ? prefs.kind : null;
-  const unsearched = useMemo(() => libraryView(design, input, { filter, group: kind }), [design, input, filter, kind]);
-  const view = useMemo(() => {
-    if (!search.trim()) return unsearched;
-    const isFound = searchFor(search);
-    const groups = unsearched.groups.map((group) => ({
-      ...group,
-      cards: group.cards.filter(({ id, name, key, roleLabel }) => {
-        const object = byId(design.board).get(id);
-        return isFound(name, key, roleLabel, object?.description, object?.imagePrompt, object?.kind);
-      }),
-    }));
-    return { ...unsearched, groups: groups.filter(({ cards }) => cards.length > 0) };
-  }, [design, unsearched, search]);
+  const view = useMemo(
+    () => libraryView(design, input, { filter, group: kind, search }),
+    [design, input, filter, kind, search],
+  );
   const rows = useMemo(
     () => (filter === "attention" ? attentionRows(view.groups.flatMap(({ cards }) => cards)) : undefined),
     [view, filter],

@@ -12,17 +12,19 @@ test("a new game's brief says what is missing, in four sections", () => {
 
 test("objects are told in a line each, with their size and art", () => {
   const sheet = frames("s");
+  const size = { width: 32, height: 48 };
   const design = gameOf({
     style: { camera: "top-down" },
     board: [
       thing("Fox", "creature", {
         description: " Steals. ",
-        image: cutPicture("img_fox"),
+        image: cutPicture("img_fox", { views: { side: size, up: size } }),
         animations: [
           { id: "a_1", name: "idle", sheet, side: sheet, up: sheet },
           { id: "a_2", name: "run", sheet, side: sheet },
         ],
       }),
+      thing("Wolf", "creature", { image: cutPicture("img_uploaded") }),
       thing("Wall", "tile", { footprint: { w: 2, h: 3 }, solid: true }),
       thing("Sky", "environment"),
     ],
@@ -30,6 +32,7 @@ test("objects are told in a line each, with their size and art", () => {
   expect(renderSection(design, "objects").split("\n\n")).toEqual([
     "## Objects",
     "- **Fox** (creature sprite, 80 px tall (1.25 cells, 11% of the screen), id n_fox, has front, side and back views; animations (each facing down, side and up): idle (4 frames), run (4 frames, not made yet)): Steals.",
+    "- **Wolf** (creature sprite, 80 px tall (1.25 cells, 11% of the screen), id n_wolf, has image): (no description)",
     "- **Wall** (tile, 2x3 cells (128x192 px), solid, id n_wall, no image yet): (no description)",
     "- **Sky** (environment background, full screen, id n_sky, no image yet): (no description)",
   ]);

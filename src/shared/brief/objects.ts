@@ -45,7 +45,8 @@ function sizeWords({ style }: Design, node: BoardNode): string {
 
 function pictureWords({ style }: Design, node: BoardNode): string {
   if (!node.image) return "no image yet";
-  return isDirectional(style, node) ? "has front, side and back views" : "has image";
+  const { side, up } = node.image.views ?? {};
+  return isDirectional(style, node) && side && up ? "has front, side and back views" : "has image";
 }
 
 function animationWords(design: Design, node: BoardNode): string {

@@ -28,12 +28,29 @@ export function says(panel: Panel | undefined, min = 1): boolean {
 }
 
 function isWritten(text: string, min = 1): boolean {
-  return text.trim().length >= min;
+  return lengthOf(text) >= min;
+}
+
+/** One Chinese, Japanese or Korean character says as much as three letters. */
+function lengthOf(text: string): number {
+  const dense = text.match(/[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/gu) ?? [];
+  return text.trim().length + 2 * dense.length;
 }
 
 /** Any such panel counts: a "Favourite pastimes" above the "Backstory" must not hide it. */
 function hasPanel({ panels }: Character | LoreEntry, title: RegExp, min = 1): boolean {
   return panels.some((panel) => title.test(panel.title) && says(panel, min));
+}
+
+/** Whether a text is long enough, and whether it is there at all. */
+type Written = readonly [isLong: boolean, isThere: boolean];
+
+function writing(text: string): Written {
+  return [isWritten(text, WRITTEN), isWritten(text)];
+}
+
+function panelWriting(entry: Character | LoreEntry, title: RegExp): Written {
+  return [hasPanel(entry, title, WRITTEN), hasPanel(entry, title)];
 }
 
 function hasField({ panels }: Character | LoreEntry, label: RegExp): boolean {
@@ -46,24 +63,28 @@ export function entryGaps(design: Design, entry: Character | LoreEntry): string[
   if (isCharacter(entry)) {
     const { bio, looks, many, role, parent } = entry;
     return missing([
-      [isWritten(bio, WRITTEN), "bio (who they are, what they want, how they talk)"],
+      [writing(bio), "bio", " (who they are, what they want, how they talk)"],
       [isWritten(looks), "looks"],
       [hasPanel(entry, /personality|traits/i), "Personality"],
-      [many || hasPanel(entry, /backstory|history|past/i, WRITTEN), "Backstory"],
+      [many || panelWriting(entry, /backstory|history|past/i), "Backstory"],
       [many || hasField(entry, /\b(?:goals?|wants?)\b/i), "Goal (in Details)"],
       [role !== "player" || byKey(design.lore).has(parent), "parent (the place they live or belong)"],
     ]);
   }
   if (formOf(entry.kind) !== "creature") return [];
   return missing([
-    [isWritten(entry.description, WRITTEN), "description (what it is, where it comes from, why it's in the way)"],
+    [writing(entry.description), "description", " (what it is, where it comes from, why it's in the way)"],
     [isWritten(entry.looks), "looks"],
-    [hasPanel(entry, /behaviou?r/i, WRITTEN), "Behaviour (how it acts: its mechanics are made from it)"],
+    [panelWriting(entry, /behaviou?r/i), "Behaviour", " (how it acts: its mechanics are made from it)"],
   ]);
 }
 
-function missing(parts: readonly [there: boolean | undefined, name: string][]): string[] {
-  return parts.flatMap(([there, name]) => (there ? [] : [name]));
+function missing(parts: readonly [there: Written | boolean | undefined, name: string, about?: string][]): string[] {
+  return parts.flatMap(([there, name, about = ""]) => {
+    const [isLong, isThere] = typeof there === "object" ? there : [there, false];
+    if (isLong) return [];
+    return [isThere ? `${name} (too short: at least ${WRITTEN} characters)` : name + about];
+  });
 }
 
 /** Whether the game has anybody in it. */

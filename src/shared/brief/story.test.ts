@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Character } from "../design/records/story.ts";
 import type { Edit } from "../edits/edit.ts";
 import { applied, board, gameOf, object, person, thing } from "../planning/testing/games.ts";
 import { entryGaps, says, storyGaps, storyGapsFor } from "./story-gaps.ts";
@@ -41,6 +42,15 @@ test("a panel says something once anything of it was filled in", () => {
   expect(says(panel("A", { kind: "text", body: ` ${"a".repeat(79)} ` }) as never, 80)).toBe(false);
   expect(says(panel("A", { kind: "text", body: "a".repeat(80) }) as never, 80)).toBe(true);
   expect(says(undefined)).toBe(false);
+});
+
+test.each([
+  ["a".repeat(79), "bio (too short: at least 80 characters)"],
+  ["灯台を守る娘。".repeat(4), "bio (too short: at least 80 characters)"],
+  ["灯台を守る娘。".repeat(5), undefined], // a script that says more with less
+])("a text counts by what it says: %s", (bio, gap) => {
+  const design = gameOf({ characters: [person("Guard", { many: true, bio })] });
+  expect(entryGaps(design, design.characters[0] as Character).find((line) => line.startsWith("bio"))).toBe(gap);
 });
 
 test("whoever does what each line asks is asked for nothing more", () => {

@@ -12,7 +12,7 @@ test("cards are grouped by kind, the player first, and filters and searches leav
       thing("Nan", "character", { image: cutPicture("a") }),
       thing("Hero", "character"),
       thing("Ghost", "character", { format: "tile" }),
-      thing("Lamp", "item", { description: "Gives LIGHT." }),
+      thing("Lamp", "item", { description: "Gives LÏGHT." }),
     ],
     characters: [person("Nan", { object: "n_nan" })],
   });

@@ -6,6 +6,7 @@ import type { ImageRef } from "../design/records/image.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { PendingReview } from "../history.ts";
 import { ownMove } from "../moves/library.ts";
+import { searchFor } from "../search.ts";
 import {
   type AttentionGroup,
   type AttentionInput,
@@ -168,13 +169,13 @@ export function libraryView(
   const all = design.board.map((object) => libraryCard(design, object, input));
   const count = (name: LibraryFilter) => all.filter(FILTERS[name]).length;
   const passes = Object.hasOwn(FILTERS, filter) ? FILTERS[filter] : () => false;
-  const words = search.trim().toLowerCase();
+  const finds = searchFor(search);
   const isFound = ({ name, key, roleLabel }: LibraryCard, index: number) => {
     const { description, imagePrompt, kind } = design.board[index] as BoardNode;
-    return [name, key, roleLabel, description, imagePrompt, kind].some((text) => text.toLowerCase().includes(words));
+    return finds(name, key, roleLabel, description, imagePrompt, kind);
   };
   const shown = all.filter((card, index) => {
-    return passes(card) && (!group || card.group === group) && (!words || isFound(card, index));
+    return passes(card) && (!group || card.group === group) && isFound(card, index);
   });
 
   const player = playerNode(design)?.id;
