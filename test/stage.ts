@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { launch, type Page } from "puppeteer-core";
 import { createServer } from "vite";
 import { findBrowser, noBrowser } from "../src/main/desktop/browser.ts";
+import { AS_ROOT } from "../src/main/desktop/launch.ts";
 
 export type Stage = {
   page: Page;
@@ -23,7 +24,7 @@ export async function openStage({ width = 1100, height = 680, args = [] as strin
     server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
   });
   await server.listen();
-  const browser = await launch({ executablePath, args: ["--no-sandbox", ...args], timeout: 60_000 });
+  const browser = await launch({ executablePath, args: [...AS_ROOT, ...args], timeout: 60_000 });
   const page = await browser.newPage();
   page.setDefaultTimeout(30_000);
   await page.setViewport({ width, height });

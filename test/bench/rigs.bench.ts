@@ -2,6 +2,7 @@ import { join } from "node:path";
 import puppeteer from "puppeteer-core";
 import type { createServer } from "vite";
 import { findBrowser } from "../../src/main/desktop/browser.ts";
+import { AS_ROOT } from "../../src/main/desktop/launch.ts";
 import { Rig, RigAnim } from "../../src/shared/design/records/rig.ts";
 import { RigPart } from "../../src/shared/design/records/rig-part.ts";
 import { sampleRig } from "../../src/shared/rig/pose.ts";
@@ -53,7 +54,7 @@ async function mannequinTime(): Promise<number> {
     executablePath: findBrowser() ?? "",
     // As where there is a graphics card: it draws beside the page, which has only its own part to do.
     args: [
-      "--no-sandbox",
+      ...AS_ROOT,
       "--use-gl=angle",
       "--use-angle=swiftshader",
       "--ignore-gpu-blocklist",

@@ -23,6 +23,9 @@ const QUIET = [
   "--test-type", // or the window says at each start that it was given flags which users don't give
 ];
 
+/** The sandbox refuses to run as root. */
+export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+
 /**
  * Starts a browser that this process alone steers, over a pipe: no port is open that another program could use. It ends
  * when this process does.
@@ -67,7 +70,7 @@ function withUsual(args: string[], headless: boolean): string[] {
   return [
     ...QUIET,
     ...(headless ? ["--headless=new"] : []),
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []), // the sandbox refuses to run as root
+    ...AS_ROOT,
     // Started by an administrator, it would start itself once more without these rights, and out of the studio's hands.
     ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
     ...args,
