@@ -1,3 +1,4 @@
+import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { type Box, blank, bounds, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { resize } from "../resize.ts";
 
@@ -12,6 +13,8 @@ export type ClipFrame = Placed & {
   /** The frame's place in the film, which counts those too that no figure could be cut out of. */
   time: number;
   hand?: Point | null;
+  /** The hand's colour, which its marker was painted over with. */
+  skin?: Rgb | null;
 };
 
 export type FilmSize = { width: number; height: number };

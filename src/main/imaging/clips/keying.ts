@@ -1,9 +1,10 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { type Box, blank, bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
-import { cutFrom, findBackdrop, ownColours } from "../cutout/background.ts";
+import { findBackdrop } from "../cutout/backdrop.ts";
+import { cutFrom, ownColours } from "../cutout/background.ts";
 import { distance, NEAR } from "../cutout/edges.ts";
 import { CLIP_WHITE, clearGaps, largestPatch } from "../cutout/gaps.ts";
-import type { OwnColours } from "../cutout/own-colours.ts";
+import { drawnColours, joinColours, type OwnColours } from "../cutout/own-colours.ts";
 import { takeMarkerOut } from "../hands/marker.ts";
 import { dering, despill, dropSpecks, magentaShare, speckShare } from "./clean.ts";
 import type { ClipFrame } from "./frames.ts";
@@ -25,13 +26,15 @@ export type Keying = {
   liftShadow: boolean;
   speckShare: number;
   marker?: string;
+  /** What the marker is painted over with, the same in all frames: a hand that swings past other colours would flicker. */
+  skin?: Rgb | null;
 };
 
 /** Looks at the figure's own picture, if there is one, and at the film's first frame, which shows the same. */
 export function keyingOf(first: Raster, concept: Raster | null, marker?: string): Keying {
   const backdrop = findBackdrop(first);
   const keying: Keying = {
-    own: concept ? ownColours(concept) : backdrop?.isKey ? ownColours(first) : null,
+    own: joinColours(concept && ownColours(concept), backdrop?.isKey ? drawnColours(first, backdrop)?.own : null),
     ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 0,
     despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!concept || magentaShare(concept) < 0.02),
     liftShadow: concept !== null && !hasGreyFeet(concept),
@@ -39,7 +42,7 @@ export function keyingOf(first: Raster, concept: Raster | null, marker?: string)
     marker,
   };
   const still = keyFrame(first, 0, keying);
-  return { ...keying, speckShare: still ? speckShare(still.picture) : 0 };
+  return { ...keying, skin: still?.skin, speckShare: still ? speckShare(still.picture) : 0 };
 }
 
 function isMagentaKey([red, green, blue]: Rgb): boolean {
@@ -58,16 +61,18 @@ export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFra
   let figure = cutFrom(part, backdrop, { own, marker, glows: false, edge: CLIP_EDGE });
   if (!backdrop.isKey) figure = clearGaps(figure, backdrop.colour, keying);
   let hand: ClipFrame["hand"] = null;
+  let skin: ClipFrame["skin"];
   if (marker !== undefined) {
-    const taken = takeMarkerOut(figure, marker);
+    const taken = takeMarkerOut(figure, marker, keying.skin);
     figure = taken.raster;
+    skin = taken.skin;
     hand = taken.hand && { x: area.x + taken.hand.x, y: area.y + taken.hand.y };
   }
   if (keying.despill) figure = despill(figure);
   figure = dropSpecks(dering(figure, own), keying.speckShare);
   const box = bounds(figure, 0);
   if (!box) return { picture: blank(0, 0), x: 0, y: 0, time, hand };
-  return { picture: crop(figure, box), x: area.x + box.x, y: area.y + box.y, time, hand };
+  return { picture: crop(figure, box), x: area.x + box.x, y: area.y + box.y, time, hand, skin };
 }
 
 /** The part of a frame that isn't backdrop, and a little around it: all that the dear steps have to look at. */

@@ -4,6 +4,7 @@ import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { CAP, drawn, laidOn, MARKER, walker, walkingFilm } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
+import { keyFrame, keyingOf } from "./keying.ts";
 import { cutClipParts, type MadeClip, type WantedClip } from "./run.ts";
 import { sheetFrame } from "./sheet.ts";
 
@@ -87,6 +88,25 @@ test("a blow's picture, hand and hit belong together, also when a frame before i
   expect(hands![cell]!.x).toBe(Math.max(...hands!.map(({ x }) => x)));
   expect(box.w).toBe(60); // the fist is all the way out
   for (const picture of pictures) expect(middleOf(picture, MARKER)).toBeNaN();
+});
+
+test("a hand keeps one colour, whatever it swings past", async () => {
+  // The fist is all marker but for its outline, and passes from the arm's colour to the trousers'.
+  const picture = (x: number) =>
+    fromRects(120, 120, [0, 0, 120, 120, "W"], [20, 20, 40, 80, "R"], [60, 20, 40, 80, "B"], [x, 50, 20, 20, "#"]);
+  const hands = [30, 45, 70].map((x) => {
+    const frame = picture(x);
+    for (let i = 0; i < 144; i++)
+      frame.data.set([0, 255, 0, 255], ((54 + Math.floor(i / 12)) * 120 + x + 4 + (i % 12)) * 4);
+    return { frame, x };
+  });
+  const keying = keyingOf(hands[0]!.frame, null, MARKER);
+  const colours = hands.map(({ frame, x }, time) => {
+    const cut = keyFrame(frame, time, keying)!;
+    const at = ((60 - cut.y) * cut.picture.width + x + 10 - cut.x) * 4;
+    return [...cut.picture.data.subarray(at, at + 3)];
+  });
+  expect(colours).toEqual(Array(3).fill([255, 0, 0]));
 });
 
 test("a film behind its guide is cut as much later, and the same again from the frames that were cut", async () => {

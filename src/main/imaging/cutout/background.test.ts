@@ -1,13 +1,32 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterAll, describe, expect, test } from "vitest";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { drawnFigures } from "../clips/first-frame.ts";
 import { decodePng, encodePng } from "../files.ts";
+import { takeMarkerOut, withoutMarker } from "../hands/marker.ts";
 import { prepareFigure, preparePieces } from "../prepare.ts";
 import { boardSheet, layOver } from "../resize.ts";
+import { lastFrame } from "../sheets/frame-pictures.ts";
+import { processStrips } from "../sheets/strips.ts";
 import { cutTile } from "../sheets/tiles.ts";
-import { drawn, FIGURES, type FigureName, KEY, laidOn, MARKER, SEA, strip, WHITE } from "../testing/drawn-pictures.ts";
+import {
+  drawn,
+  FIGURES,
+  type FigureName,
+  fisted,
+  KEY,
+  laidOn,
+  MARKER,
+  SEA,
+  scarved,
+  slime,
+  strip,
+  WHITE,
+  witch,
+} from "../testing/drawn-pictures.ts";
 import { fromRects, toRows } from "../testing/small-pictures.ts";
 import { overKey, ownColours, removeBackground, removeKey } from "./background.ts";
+import { figuresIn } from "./checks.ts";
 
 type Faults = { lost: number; recoloured: number; keyed: number; left: number };
 
@@ -39,9 +58,7 @@ describe("figures drawn on the key", () => {
     await writeFile("test/.artifacts/cut-outs.png", await encodePng(boardSheet(sheet, 512)));
   });
 
-  test.each(Object.keys(FIGURES) as FigureName[])("%s: whole, and without a trace of the key", async (name) => {
-    const { figure, picture } = await drawn(FIGURES[name], 768);
-    const cutOut = removeBackground(picture, { marker: name.includes("marker") ? MARKER : undefined }) as Raster;
+  function show(cutOut: Raster): void {
     for (const colour of [
       [232, 236, 228],
       [30, 32, 40],
@@ -50,6 +67,12 @@ describe("figures drawn on the key", () => {
       layOver(ground, cutOut, 0, 0);
       sheet.push(ground);
     }
+  }
+
+  test.each(Object.keys(FIGURES) as FigureName[])("%s: whole, and without a trace of the key", async (name) => {
+    const { figure, picture } = await drawn(FIGURES[name], 768);
+    const cutOut = removeBackground(picture, { marker: name.includes("marker") ? MARKER : undefined }) as Raster;
+    show(cutOut);
     const { lost, recoloured, keyed, left } = faults(figure, cutOut);
     expect(lost).toBeLessThan(1);
     expect(recoloured).toBeLessThan(1);
@@ -59,6 +82,72 @@ describe("figures drawn on the key", () => {
     // The pieces of a sheet are cut out, laid on the key again, and cut out once more with the object's other pictures.
     const again = removeBackground(overKey(cutOut), { marker: MARKER }) as Raster;
     expect(faults(cutOut, again).lost).toBeLessThan(0.2);
+  });
+
+  test.each([
+    ["pink", "#ff69b4", 1024, 2],
+    ["pink", "#ff69b4", 1024, 3],
+    ["purple", "#a020a0", 2048, 3],
+  ])("a %s slime (%s) keeps its soft edge in a picture of %i px, %i px wide", async (_, colour, size, softness) => {
+    const { figure, picture } = await drawn(slime(colour, (1000 * softness) / size), size);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured, keyed } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured, keyed)).toBeLessThan(0.2);
+  });
+
+  test("a witch stays whole when her concept sheet shows another purple", async () => {
+    const concept = (await drawn(witch("#800080"), 512, [128, 128, 128])).picture;
+    sheet.push(concept);
+    for (const robe of ["#881288", "#901490", "#b030b0"]) {
+      const { figure, picture } = await drawn(witch(robe), 512);
+      const cutOut = removeBackground(picture, { own: ownColours(concept) }) as Raster;
+      show(cutOut);
+      const { lost, recoloured } = faults(figure, cutOut);
+      expect(Math.max(lost, recoloured), robe).toBeLessThan(1);
+    }
+  });
+
+  test("a fist under its marker gets the arm's colour, and a black glove stays black", async () => {
+    for (const [hand, hex] of [
+      [{ x: 700 }, "f0c090"],
+      [{ x: 700, size: 72, glove: "#18161c" }, "18161c"],
+    ] as const) {
+      const { picture } = await drawn(fisted({ ...hand, marker: MARKER }), 1024);
+      const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
+      show(raster);
+      const at = (Math.round(0.6 * 1024) * 1024 + Math.round(0.7 * 1024)) * 4;
+      const off = [...Buffer.from(hex, "hex")].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
+      expect(Math.max(...off), hex).toBeLessThan(24);
+    }
+  });
+
+  test("a purple scarf stays in every picture that is made of several figures", async () => {
+    const scarf = [0x8a, 0x1c, 0x8a];
+    const shareOf = ({ data }: Raster) => {
+      let [solid, purple] = [0, 0];
+      for (let at = 0; at < data.length; at += 4) {
+        const isKey = data[at] === 255 && data[at + 1] === 0 && data[at + 2] === 255;
+        if (data[at + 3]! < SOLID || isKey) continue;
+        solid++;
+        if (scarf.every((channel, c) => Math.abs(channel - data[at + c]!) < 14)) purple++;
+      }
+      return purple / solid;
+    };
+    const hero = scarved("#8a1c8a");
+    const base = (await drawn(hero, 256)).figure;
+    const whole = 0.8 * shareOf(base);
+    const three = (await drawn(strip([hero, hero, hero]), 1536)).picture;
+    const six = (await drawn(strip(Array(6).fill(hero)), 1536)).picture;
+    const views = await drawnFigures(await encodePng(three), { views: true });
+    const pictures = {
+      filmed: await decodePng(views?.[1] as Uint8Array),
+      reference: withoutMarker(six, MARKER, 6),
+      animation: processStrips([six], [6], base, { height: 200, anchor: "bottom" })?.sheet as Raster,
+      "last frame": lastFrame(six, 6) as Raster,
+    };
+    for (const [name, picture] of Object.entries(pictures)) expect(shareOf(picture), name).toBeGreaterThan(whole);
+    for (const view of views ?? []) show(await decodePng(view));
   });
 
   test("purple sleeves stay where several figures share a picture", async () => {
@@ -145,4 +234,17 @@ test("a floor that fills its picture keeps its own colour, and loses the key aro
   expect(cutTile(picture, true)).toBe(picture);
   const onKey = fromRects(24, 24, [0, 0, 24, 24, "K"], [4, 4, 16, 16, "G"]);
   expect(toRows(cutTile(onKey, true))[12]).toBe("....GGGGGGGGGGGGGGGG....");
+});
+
+test("a tile that fills its picture stays, also in pink, and a wire loses the ground that it is drawn on", async () => {
+  const cracks = `<path d="M100 100 L300 260 L280 480 M700 600 L820 900" fill="none" stroke="#6a5a40" stroke-width="8"/>`;
+  const tile = (colour: string) => drawn(`<rect width="1000" height="1000" fill="${colour}"/>${cracks}`, 256);
+  const sand = (await tile("#d8c08a")).picture;
+  expect(cutTile(sand, false)).toBe(sand);
+  const pink = (await drawn(`<rect width="1000" height="1000" fill="#e010e0"/>`, 256)).picture;
+  expect(cutTile(pink, true)).toBe(pink);
+  for (const ground of [KEY, [255, 255, 255]] as const) {
+    const wire = cutTile((await drawn(cracks, 256, ground)).picture, false);
+    expect([wire.data[3], figuresIn(wire, 0.1)]).toEqual([0, 2]);
+  }
 });

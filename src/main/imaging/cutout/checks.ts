@@ -7,13 +7,22 @@ const GRID = 190;
  * How many figures a cut-out holds that are at least this share of the tallest one's height: a picture of one character
  * should hold one.
  */
-export function figuresIn({ width, height, data }: Raster, least = 0.5): number {
+export function figuresIn(cutOut: Raster, least = 0.5): number {
+  return countTall(cutOut, (pixel) => cutOut.data[pixel * 4 + 3]! >= SOLID, least);
+}
+
+/** The same for whatever is taken for a figure. */
+export function countTall(
+  { width, height }: Pick<Raster, "width" | "height">,
+  isFigure: (pixel: number) => boolean,
+  least = 0.5,
+): number {
   const step = Math.max(1, Math.ceil(Math.max(width, height) / GRID));
   const [columns, rows] = [Math.ceil(width / step), Math.ceil(height / step)];
   const isSolid = new Uint8Array(columns * rows);
-  for (let y = 0, at = 3; y < height; y++) {
+  for (let y = 0, pixel = 0; y < height; y++) {
     const row = Math.floor(y / step) * columns;
-    for (let x = 0; x < width; x++, at += 4) if (data[at]! >= SOLID) isSolid[row + Math.floor(x / step)] = 1;
+    for (let x = 0; x < width; x++, pixel++) if (isFigure(pixel)) isSolid[row + Math.floor(x / step)] = 1;
   }
   const heights: number[] = [];
   for (let start = 0; start < isSolid.length; start++) {

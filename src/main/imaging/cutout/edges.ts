@@ -10,6 +10,11 @@ const LEAST_COVER = 0.08;
 /** How far a pixel may lie from the line between the backdrop's colour and the figure's, and still be a blend of them. */
 const OFF_LINE = 24;
 
+/** How many pixels a painted edge fades over: more in larger pictures. */
+export function edgeWidth({ width, height }: Pick<Raster, "width" | "height">): number {
+  return Math.max(2, Math.round(Math.max(width, height) / 256));
+}
+
 export function distance(data: Uint8Array, at: number, [red, green, blue]: Rgb): number {
   return Math.sqrt((data[at]! - red) ** 2 + (data[at + 1]! - green) ** 2 + (data[at + 2]! - blue) ** 2);
 }

@@ -1,6 +1,7 @@
 import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
 import { edgeBand } from "./edges.ts";
+import { FIGURE, type Owners } from "./figure-mask.ts";
 
 /** The most that a patch may cover just inside its edge and still be a glow that fades out. More is paint. */
 const GLOW_RAMP = 0.45;
@@ -16,15 +17,14 @@ type Fringes = {
   /** 1 for the backdrop. */
   background: Uint8Array;
   key: Rgb;
-  /** The figure's own pixels and its marker's, which stay. */
-  isKept(pixel: number): boolean;
+  owners: Owners;
 };
 
 /**
  * Soft light painted over the key, such as a lamp's halo, becomes light that one can see through. Gives a mask of it, or
  * nothing when there is none.
  */
-export function unmixGlows({ source, out, background, key, isKept }: Fringes): Uint8Array | undefined {
+export function unmixGlows({ source, out, background, key, owners }: Fringes): Uint8Array | undefined {
   const { width, height, data } = source;
   const pure = key.map((channel) => (channel > 230 ? 255 : channel < 25 ? 0 : channel)) as unknown as Rgb;
   const opacityOf = glowReader(data, pure, (hue(...key) + 180) % 360);
@@ -35,7 +35,7 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
   const accept = (pixel: number) => {
     if (seen[pixel] === 1 || background[pixel] === 1) return false;
     const opacity = opacityOf(pixel);
-    if (opacity === 0 || isKept(pixel)) return false;
+    if (opacity === 0 || owners[pixel]! >= FIGURE) return false;
     seen[pixel] = 1;
     opacities[pixel] = opacity;
     return true;
@@ -63,7 +63,7 @@ export function unmixGlows({ source, out, background, key, isKept }: Fringes): U
       }
       out.data[at + 3] = Math.round(data[at + 3]! * opacity);
     }
-    const all = spreadGlow({ source, out, key, isKept, light: mean, seen, queue, count });
+    const all = spreadGlow({ source, out, key, owners, light: mean, seen, queue, count });
     glows ??= new Uint8Array(width * height);
     for (const pixel of all) glows[pixel] = 1;
   }
@@ -127,7 +127,7 @@ type Glow = Omit<Fringes, "background"> & {
  * Takes a glow on to its ends: where it is so faint that it passed for the backdrop, and so strong that it passed for paint.
  * Gives all its pixels.
  */
-function spreadGlow({ source, out, key, isKept, light, seen, queue, count }: Glow): Int32Array {
+function spreadGlow({ source, out, key, owners, light, seen, queue, count }: Glow): Int32Array {
   const { data } = source;
   const [red, green, blue] = [light[0]! - key[0], light[1]! - key[1], light[2]! - key[2]];
   const length = red * red + green * green + blue * blue;
@@ -139,7 +139,7 @@ function spreadGlow({ source, out, key, isKept, light, seen, queue, count }: Glo
     return off > 400 ? 0 : Math.min(1, opacity);
   };
   const end = spread(source, queue, count, (pixel) => {
-    if (seen[pixel] === 1 || isKept(pixel)) return false;
+    if (seen[pixel] === 1 || owners[pixel]! >= FIGURE) return false;
     const opacity = opacityOf(pixel);
     if (opacity < FAINTEST || opacity > SOLID_LIGHT) return false;
     seen[pixel] = 1;
@@ -163,16 +163,12 @@ const NEAR_POCKET = 2;
 type Openings = { pockets?: Uint8Array; glows?: Uint8Array };
 
 /** Takes out the magenta that is left at a cut-out's edge, as thin strips and as a cast on its rim. In place. */
-export function defringe(
-  cutOut: Raster,
-  isKept: (pixel: number) => boolean = () => false,
-  openings: Openings = {},
-): void {
+export function defringe(cutOut: Raster, owners: Owners, openings: Openings = {}): void {
   const { width, height, data } = cutOut;
   const marks = nearClear(cutOut, openings);
   const { solid, isFramed } = solidArea(cutOut);
   const seen = new Uint8Array(width * height);
-  if (!isFramed) unmixStrips(cutOut, marks, solid, isKept, seen);
+  if (!isFramed) unmixStrips(cutOut, marks, solid, owners, seen);
 
   for (let pixel = 0, at = 0; pixel < marks.length; pixel++, at += 4) {
     if (data[at + 3] === 0 || seen[pixel] === UNMIXED) continue;
@@ -184,7 +180,7 @@ export function defringe(
     const isKeyLike = !isFramed && spill >= 120 && hueGap(ownHue, 300) <= 15;
     if (data[at + 3]! >= 250 && mark === 0 && !isKeyLike) continue; // the inside stays as it was drawn
     const lowest = spill > 60 || mark === NEAR_POCKET ? 255 : 285;
-    if (ownHue > 345 || ownHue < lowest || isKept(pixel)) continue;
+    if (ownHue > 345 || ownHue < lowest || owners[pixel]! >= FIGURE) continue;
     data[at] = red - spill;
     data[at + 2] = blue - spill;
   }
@@ -192,20 +188,14 @@ export function defringe(
 
 const UNMIXED = 2;
 
-function unmixStrips(
-  cutOut: Raster,
-  marks: Uint8Array,
-  solid: number,
-  isKept: (pixel: number) => boolean,
-  seen: Uint8Array,
-): void {
+function unmixStrips(cutOut: Raster, marks: Uint8Array, solid: number, owners: Owners, seen: Uint8Array): void {
   const { width, height, data } = cutOut;
   const isTinted = (pixel: number) => {
     const at = pixel * 4;
     const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
     if (data[at + 3] === 0 || red < 140 || blue < 140 || Math.min(red, blue) - green < 24) return false;
     const ownHue = hue(red, green, blue);
-    return ownHue >= 250 && ownHue <= 335 && !isKept(pixel);
+    return ownHue >= 250 && ownHue <= 335 && owners[pixel]! < FIGURE;
   };
   const queue = new Int32Array(width * height);
   for (let start = 0; start < marks.length; start++) {

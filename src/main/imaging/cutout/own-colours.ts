@@ -1,6 +1,8 @@
-import { hsv, hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
+import { hsv, hue, hueGap } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
-import { distance } from "./edges.ts";
+import { type Backdrop, backdropMask } from "./backdrop.ts";
+import { countTall } from "./checks.ts";
+import { distance, edgeWidth } from "./edges.ts";
 
 /**
  * The colours that belong to a figure, so that its purple robe isn't taken for the magenta behind it: 1 for each of 32768
@@ -31,29 +33,45 @@ export function frequentColours(counts: Uint32Array, total: number): OwnColours 
   return own;
 }
 
+/** What is in either; null when there is neither. */
+export function joinColours(a: OwnColours | null | undefined, b: OwnColours | null | undefined): OwnColours | null {
+  return a && b ? a.map((isOwn, cell) => isOwn | b[cell]!) : (a ?? b ?? null);
+}
+
 /** A piece of one colour belongs to a figure from this share of it on. Smaller ones may be the key seen through leaves. */
 const LEAST_PIECE = 0.02;
 
 /** Neighbours of one colour differ by no more: shading and noise do, an edge doesn't. */
 const SAME_COLOUR = 14;
 
-/** An edge is sharp when three pixels further the colour is another one. A shadow fades into the key instead. */
+/** An edge is sharp when the colour is another one from just inside it to just outside. A shadow fades into the key instead. */
 const SHARP_STEP = 48;
-const EDGE_WIDTH = 3;
+const LEAST_REACH = 3;
+
+type Drawn = {
+  own: OwnColours;
+  /** How many pixels such a colour blends into the key over: more than others, where no outline lies between the two. */
+  ownEdge?: number;
+};
 
 /**
  * The colours like the key that a drawing shows it means: a purple robe or a pink petal is large, of one colour, and ends
  * sharply. Null when there are none.
  */
-export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array, figures = 1): OwnColours | null {
+export function drawnColours(
+  picture: Raster,
+  backdrop: Backdrop,
+  isBackdrop: Uint8Array = backdropMask(picture, backdrop),
+  figures?: number,
+): Drawn | null {
   const { width, height, data } = picture;
-  const keyHue = hue(...key);
+  const keyHue = hue(...backdrop.colour);
   const isLikeKey = new Uint8Array(width * height);
   let figure = 0;
   let [top, bottom] = [-1, 0];
   let alike = 0;
   for (let pixel = 0, at = 0; pixel < isLikeKey.length; pixel++, at += 4) {
-    if (isNear[pixel] === 1) continue;
+    if (isBackdrop[pixel] === 1) continue;
     figure++;
     if (top < 0) top = pixel;
     bottom = pixel;
@@ -63,12 +81,14 @@ export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array, figu
     isLikeKey[pixel] = 1;
     alike++;
   }
-  const least = (LEAST_PIECE * figure) / figures;
+  if (alike === 0) return null;
+  const least = (LEAST_PIECE * figure) / (figures ?? countTall(picture, (pixel) => isBackdrop[pixel] === 0));
   if (alike < least) return null;
 
   const feet = Math.floor(bottom / width) - 0.2 * Math.floor((bottom - top) / width);
   const counts = new Uint32Array(CELLS ** 3);
   let total = 0;
+  let bare = 0;
   const queue = new Int32Array(width * height);
   for (let start = 0; start < isLikeKey.length; start++) {
     if (isLikeKey[start] !== 1) continue;
@@ -80,13 +100,16 @@ export function drawnColours(picture: Raster, key: Rgb, isNear: Uint8Array, figu
       return true;
     });
     const piece = queue.subarray(0, count);
-    if (count >= least && endsSharply(picture, piece, isLikeKey) && !isCastShadow(picture, piece, feet, keyHue)) {
+    const edge = count < least ? null : edgeOf(picture, piece, isLikeKey, isBackdrop);
+    if (edge?.isSharp && !isCastShadow(picture, piece, feet, keyHue)) {
+      if (edge.isBare) bare += count;
       for (const pixel of piece) counts[ownCell(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!)]!++;
       total += count;
     }
     for (const pixel of piece) isLikeKey[pixel] = 3;
   }
-  return total === 0 ? null : frequentColours(counts, total);
+  if (total === 0) return null;
+  return { own: frequentColours(counts, total), ...(bare > total / 2 && { ownEdge: edgeWidth(picture) }) };
 }
 
 function colourStep(data: Uint8Array, a: number, b: number): number {
@@ -109,25 +132,28 @@ function isCastShadow({ width, data }: Raster, piece: Int32Array, feet: number, 
   return top >= feet && right - left > 2.5 * (bottom - top) && pure > 0.8 * piece.length;
 }
 
-/** Whether most of a piece's edge is sharp. The piece's pixels are marked with 2. */
-function endsSharply({ width, height, data }: Raster, piece: Int32Array, marks: Uint8Array): boolean {
-  let edges = 0;
-  let sharp = 0;
+/** Whether most of a piece's edge is sharp, and whether it borders on the backdrop. The piece's pixels are marked with 2. */
+function edgeOf(picture: Raster, piece: Int32Array, marks: Uint8Array, isBackdrop: Uint8Array) {
+  const { width, height, data } = picture;
+  const reach = Math.max(LEAST_REACH, edgeWidth(picture));
+  let [edges, sharp, bare] = [0, 0, 0];
   for (const pixel of piece) {
     const x = pixel % width;
     const y = (pixel - x) / width;
     const look = (dx: number, dy: number) => {
-      const [beyondX, beyondY] = [x + dx * EDGE_WIDTH, y + dy * EDGE_WIDTH];
+      const [beyondX, beyondY] = [x + dx * reach, y + dy * reach];
       if (beyondX < 0 || beyondY < 0 || beyondX >= width || beyondY >= height) return;
       const beyond = beyondY * width + beyondX;
+      const inside = pixel - (beyond - pixel);
       if (marks[pixel + dy * width + dx] === 2 || marks[beyond] === 2) return;
       edges++;
-      if (colourStep(data, pixel, beyond) >= SHARP_STEP) sharp++;
+      if (isBackdrop[beyond] === 1) bare++;
+      if (colourStep(data, marks[inside] === 2 ? inside : pixel, beyond) >= SHARP_STEP) sharp++;
     };
     look(-1, 0);
     look(1, 0);
     look(0, -1);
     look(0, 1);
   }
-  return sharp > 0.7 * edges;
+  return { isSharp: sharp > 0.7 * edges, isBare: bare > 0.5 * edges };
 }

@@ -1,10 +1,7 @@
 import { hue, hueGap } from "../../../shared/pictures/colours.ts";
 import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
-
-/** The hues of magenta, which leaks into what is drawn on it more than any other key. */
-export function isMagenta(keyHue: number): boolean {
-  return keyHue >= 285 && keyHue <= 345;
-}
+import { isMagenta } from "./backdrop.ts";
+import { FIGURE, type Owners } from "./figure-mask.ts";
 
 /** The largest crumb of figure that goes with the pocket around it. */
 const ISLAND = 16;
@@ -19,18 +16,14 @@ type Pockets = {
   /** The backdrop that reaches the picture's border. */
   outer: Uint8Array;
   keyHue: number;
-  /** The figure's own pixels and its marker's, which stay. */
-  isKept?: (pixel: number) => boolean;
+  owners: Owners;
 };
 
 /**
  * Clears the magenta that is seen through a figure, between its arm and its body or among leaves. It is tinted by what is
  * around it, so it doesn't pass for the backdrop's colour. Gives a mask of what was cleared.
  */
-export function clearPockets(
-  picture: Raster,
-  { background, outer, keyHue, isKept = () => false }: Pockets,
-): Uint8Array {
+export function clearPockets(picture: Raster, { background, outer, keyHue, owners }: Pockets): Uint8Array {
   const { width, height, data } = picture;
   const pockets = new Uint8Array(width * height);
   if (!isMagenta(keyHue)) return pockets;
@@ -60,7 +53,11 @@ export function clearPockets(
   const queue = new Int32Array(width * height);
   const cleared: number[] = [];
   for (let start = 0; start < pockets.length; start++) {
-    if (seen[start] === 1 || outer[start] === 1 || !(isHole(start) || (isShade(start, 0.6, 20) && !isKept(start))))
+    if (
+      seen[start] === 1 ||
+      outer[start] === 1 ||
+      !(isHole(start) || (isShade(start, 0.6, 20) && owners[start]! < FIGURE))
+    )
       continue;
     let isOpen = false;
     let isBesideOwn = false;
@@ -72,7 +69,7 @@ export function clearPockets(
         return false;
       }
       if (seen[pixel] === 1 || !(isHole(pixel) || isShade(pixel, 0.4, 30))) return false;
-      if (isKept(pixel)) {
+      if (owners[pixel]! >= FIGURE) {
         isBesideOwn = true;
         return false;
       }

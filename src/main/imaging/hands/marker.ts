@@ -10,7 +10,9 @@ import {
   SOLID,
   spread,
 } from "../../../shared/pictures/raster.ts";
-import { isMarkerPixel, overKey, removeBackground } from "../cutout/background.ts";
+import { overKey, removeBackground } from "../cutout/background.ts";
+import { edgeBand } from "../cutout/edges.ts";
+import { isMarkerPixel } from "../cutout/figure-mask.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
 
 /** The dot of marker colour that a figure was drawn with on its front hand. */
@@ -28,9 +30,16 @@ const LEAST_AREA = 0.0002;
 const MOST_AREA = 0.05;
 
 /** How far around the dot its colour is mixed into others. */
-const SOFT_EDGE = 3;
-/** How wide the ring beyond is that the hand's own colour is taken from. */
+const SOFT_EDGE = 4;
+/** How wide the ring beyond is that tells what is around the dot. */
 const RING = 2;
+
+/** Darker than this it may be the outline that a hand is drawn with. */
+const INK = 64;
+/** As a share of the dot's width. What is dark further out than that is a glove, or a shadow. */
+const THICKEST_LINE = 0.35;
+/** Neighbours in a plain area differ by no more. A thin line and a soft edge have no colour to go by. */
+const PLAIN = 24;
 
 function findMarker(picture: Raster, colour: string): MarkerHit | null {
   const { width, height } = picture;
@@ -61,57 +70,58 @@ function findMarker(picture: Raster, colour: string): MarkerHit | null {
 }
 
 /**
- * The picture without the dot. Its soft edge goes too, whatever hue it has there: mixed with skin, a marker is none of its
- * own colour any more. Where nearly all around is clear, the dot becomes clear.
+ * The picture without the dot, and the colour that took its place. Its soft edge goes too, whatever hue it has there: mixed
+ * with skin, a marker is none of its own colour any more. Where nearly all around is clear, the dot becomes clear.
  */
-function paintOut(picture: Raster, hit: MarkerHit): Raster {
+function paintOut(picture: Raster, hit: MarkerHit, skin: Rgb | null): { raster: Raster; skin: Rgb | null } {
   const { width, height, data } = picture;
-  const reach = SOFT_EDGE + RING;
-  const columns = Array.from(hit.pixels, (pixel) => pixel % width);
-  const left = columns.reduce((a, b) => Math.min(a, b)) - reach;
-  const top = Math.floor(hit.pixels.reduce((a, b) => Math.min(a, b)) / width) - reach;
-  const w = columns.reduce((a, b) => Math.max(a, b)) + reach + 1 - left;
-  const h = Math.floor(hit.pixels.reduce((a, b) => Math.max(a, b)) / width) + reach + 1 - top;
+  const side = Math.round(Math.sqrt(hit.area));
+  const dot = new Uint8Array(width * height);
+  for (const pixel of hit.pixels) dot[pixel] = 1;
+  const rings: number[][] = Array.from({ length: SOFT_EDGE + Math.min(200, Math.max(RING, side)) + 1 }, () => []);
+  const band = edgeBand(width, height, dot, dot, rings.length - 1);
+  for (let pixel = 0; pixel < band.length; pixel++) if (band[pixel] !== 0) rings[band[pixel]!]!.push(pixel);
 
-  // The squared distance to the dot, over the window around it, which may reach out of the picture.
-  const away = new Float64Array(w * h).fill(Number.POSITIVE_INFINITY);
-  for (const pixel of hit.pixels) {
-    const column = (pixel % width) - left;
-    const row = Math.floor(pixel / width) - top;
-    if (away[row * w + column] === 0) continue;
-    for (let dy = -reach; dy <= reach; dy++) {
-      for (let dx = -reach; dx <= reach; dx++) {
-        const at = (row + dy) * w + column + dx;
-        away[at] = Math.min(away[at]!, dx * dx + dy * dy);
-      }
-    }
-  }
-
-  const painted: number[] = [];
-  const around: number[] = [];
-  const tinted: number[] = [];
-  let [ring, clear] = [0, 0];
-  away.forEach((distance, at) => {
-    if (distance > reach * reach) return;
-    const [x, y] = [left + (at % w), top + Math.floor(at / w)];
-    const isInside = x >= 0 && y >= 0 && x < width && y < height;
-    const pixel = y * width + x;
-    if (distance <= SOFT_EDGE * SOFT_EDGE) {
-      if (isInside && data[pixel * 4 + 3]! > 0) painted.push(pixel);
-      return;
-    }
-    ring++;
-    if (!isInside || data[pixel * 4 + 3]! < SOLID) clear++;
-    else if (isMarkerPixel(picture, pixel, hit.hue, false)) tinted.push(pixel);
-    else around.push(pixel);
-  });
-  const colour = medianOf(data, around.length > 0 ? around : tinted);
+  const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID;
+  const around = rings.slice(SOFT_EDGE + 1).map((ring) => ring.filter(isSolid));
+  const beside = rings.slice(SOFT_EDGE - 1, SOFT_EDGE + 1).flat();
+  const isAlone = beside.filter(isSolid).length < 0.2 * beside.length;
+  const colour = isAlone ? null : (skin ?? colourAround(picture, around, hit.hue, side));
   const out = copyOf(picture);
-  for (const pixel of painted) {
-    if (colour === null || clear > 0.8 * ring) out.data.fill(0, pixel * 4, pixel * 4 + 4);
-    else out.data.set(colour, pixel * 4);
+  for (const pixel of [...hit.pixels, ...rings.slice(1, SOFT_EDGE + 1).flat()]) {
+    if (colour === null) out.data.fill(0, pixel * 4, pixel * 4 + 4);
+    else if (data[pixel * 4 + 3]! > 0) out.data.set(colour, pixel * 4);
   }
-  return out;
+  return { raster: out, skin: colour };
+}
+
+/**
+ * The colour of the hand under a dot, from the rings around it. A dot that covers a fist leaves little of it but the outline:
+ * then the nearest plain area tells, the arm's as a rule. Where all is dark, so is the hand.
+ */
+function colourAround(picture: Raster, rings: readonly number[][], markerHue: number, side: number): Rgb | null {
+  const { width, data } = picture;
+  const isTinted = (pixel: number) => isMarkerPixel(picture, pixel, markerHue, false);
+  const isPlain = (pixel: number) =>
+    [-1, 1, -width, width].every((step) =>
+      [0, 1, 2].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= PLAIN),
+    );
+  const isInk = (pixel: number) => Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!) < INK;
+  const found: number[] = [];
+  let [seen, dark] = [0, 0];
+  for (const [i, ring] of rings.entries()) {
+    for (const pixel of ring) {
+      if (isInk(pixel)) dark++;
+      else if (!isTinted(pixel) && isPlain(pixel)) found.push(pixel);
+    }
+    seen += ring.length;
+    if (i + SOFT_EDGE > THICKEST_LINE * side && dark > 0.8 * seen)
+      return medianOf(data, rings.slice(0, i).flat().filter(isInk));
+    if (found.length >= side / 2) break;
+  }
+  const beside = rings.slice(0, RING).flat();
+  const others = beside.filter((pixel) => !isTinted(pixel));
+  return medianOf(data, found.length > 0 ? found : others.length > 0 ? others : beside);
 }
 
 function medianOf(data: Uint8Array, pixels: readonly number[]): Rgb | null {
@@ -121,21 +131,28 @@ function medianOf(data: Uint8Array, pixels: readonly number[]): Rgb | null {
   return [middle(0), middle(1), middle(2)];
 }
 
-/** A cropped figure without its marker, and where its hand is. */
-export function takeMarker(figure: Raster, colour: string | undefined): { raster: Raster; hand: Point | null } {
+type Taken = {
+  raster: Raster;
+  hand: Point | null;
+  /** What the marker was painted over with. */
+  skin: Rgb | null;
+};
+
+/** A cropped figure without its marker, and where its hand is. The hand gets its colour from around the marker, or this one. */
+export function takeMarker(figure: Raster, colour: string | undefined, skin: Rgb | null = null): Taken {
   const hit = colour === undefined ? null : findMarker(figure, colour);
-  return hit ? { raster: paintOut(figure, hit), hand: { x: hit.x, y: hit.y } } : { raster: figure, hand: null };
+  return hit ? { ...paintOut(figure, hit, skin), hand: { x: hit.x, y: hit.y } } : { raster: figure, hand: null, skin };
 }
 
 /** The same for a whole frame, where the marker's size is measured against the figure. */
-export function takeMarkerOut(frame: Raster, colour: string): { raster: Raster; hand: Point | null } {
+export function takeMarkerOut(frame: Raster, colour: string, known?: Rgb | null): Taken {
   const box = bounds(frame);
-  if (!box) return { raster: frame, hand: null };
-  const { raster, hand } = takeMarker(crop(frame, box), colour);
-  if (!hand) return { raster: frame, hand };
+  if (!box) return { raster: frame, hand: null, skin: null };
+  const { raster, hand, skin } = takeMarker(crop(frame, box), colour, known);
+  if (!hand) return { raster: frame, hand, skin };
   const out = copyOf(frame);
   paste(out, raster, box.x, box.y);
-  return { raster: out, hand: { x: box.x + hand.x, y: box.y + hand.y } };
+  return { raster: out, hand: { x: box.x + hand.x, y: box.y + hand.y }, skin };
 }
 
 /** A cut-out drawing without the markers of its figures. */

@@ -40,6 +40,42 @@ function hero(shirt: string): string {
     <circle cx="580" cy="265" r="12" fill="#101018"/>`;
 }
 
+/** A hero whose scarf, sleeves and boots have a colour. */
+export function scarved(colour: string): string {
+  return `${hero("#c8a050")}<g ${INK} fill="${colour}">
+    <path d="M410 375 Q500 420 590 375 L600 430 L640 610 L580 600 L570 440 Q490 465 400 430 Z"/>
+    <path d="M420 820 L410 880 L380 900 L380 930 L480 930 L490 820 Z M532 820 L540 930 L640 930 L630 900 L590 880 L575 820 Z"/></g>`;
+}
+
+/** A witch in a robe and a hat. */
+export function witch(robe: string): string {
+  return `<g ${INK}>
+      <path d="M400 470 Q500 420 600 470 L720 920 Q500 960 280 920 Z" fill="${robe}"/>
+      <path d="M420 480 L290 640 L340 690 L450 590 Z M580 480 L710 640 L660 690 L550 590 Z" fill="${robe}"/>
+      <circle cx="500" cy="370" r="95" fill="#e8c0a0"/>
+      <path d="M300 320 Q500 260 700 320 Q500 370 300 320 Z M380 300 L540 50 L620 300 Z" fill="${robe}"/>
+    </g>
+    <circle cx="470" cy="375" r="10" fill="#101018"/><circle cx="535" cy="375" r="10" fill="#101018"/>`;
+}
+
+/** A blob without an outline, its edge softened by so many units, as painted styles have it. */
+export function slime(colour: string, softness: number): string {
+  return `<filter id="soft" x="-20%" y="-20%" width="140%" height="140%"><feGaussianBlur stdDeviation="${softness}"/></filter>
+    <path d="M180 860 Q160 420 500 360 Q840 420 820 860 Q500 930 180 860 Z" fill="${colour}" filter="url(#soft)"/>
+    <ellipse cx="400" cy="600" rx="40" ry="60" fill="#ffffff"/><ellipse cx="600" cy="600" rx="40" ry="60" fill="#ffffff"/>
+    <circle cx="410" cy="615" r="22" fill="#101018"/><circle cx="610" cy="615" r="22" fill="#101018"/>`;
+}
+
+type Fist = { x: number; size?: number; glove?: string; marker?: string };
+
+/** A hero whose front hand is a fist as large as its marker, in front of his body or beside it. */
+export function fisted({ x, size = 56, glove = "#f0c090", marker }: Fist): string {
+  const fist = { x, y: 600 };
+  return `${hero("#c8453c")}<g ${INK}>
+    <path d="M560 400 Q${x + 40} 430 ${x + 24} 580 L${x - 24} 580 Q${x - 10} 480 560 470 Z" fill="#f0c090"/>
+    <rect x="${x - size / 2}" y="${600 - size / 2}" width="${size}" height="${size}" rx="18" fill="${glove}"/></g>${marker ? square(fist, 46, marker) : ""}`;
+}
+
 const STRIPES = `<pattern id="stripes" width="40" height="56" patternUnits="userSpaceOnUse">
   <rect width="40" height="56" fill="#f6f2e8"/><rect width="40" height="28" fill="#202840"/></pattern>`;
 
@@ -82,6 +118,15 @@ export const FIGURES = {
     <path d="M420 250 L500 190 L580 250 Z" fill="#2c3038"/>`,
   tree: `<path d="M470 940 Q485 700 470 520 L540 520 Q525 700 550 940 Z" fill="#6a4628"/>${LEAVES}`,
   "golden ring": `<circle cx="500" cy="500" r="300" fill="none" stroke="#c89040" stroke-width="60"/>`,
+  witch: witch("#901490"),
+  "hero with a purple scarf": scarved("#8a1c8a"),
+  "pink slime": slime("#ff69b4", 2),
+  "purple slime": slime("#a020a0", 2),
+  "glass flask": `<g stroke="#3a4a5c" stroke-width="10" stroke-linejoin="round">
+      <path d="M440 180 L560 180 L555 430 Q760 560 740 740 Q700 920 500 920 Q300 920 260 740 Q240 560 445 430 Z" fill="#dcecf2"/>
+      <path d="M290 680 Q500 640 710 680 Q740 900 500 900 Q260 900 290 680 Z" fill="#d8489a" stroke="none"/>
+      <rect x="425" y="110" width="150" height="90" rx="16" fill="#a87848"/></g>
+    <path d="M330 640 Q360 540 430 500" fill="none" stroke="#ffffff" stroke-width="22" stroke-linecap="round"/>`,
   ghost: `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
     <ellipse cx="430" cy="340" rx="34" ry="50" fill="#2a2a3a"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="#2a2a3a"/>`,
 } as const;

@@ -1,0 +1,41 @@
+import { hexRgb, hsv, hue, hueGap } from "../../../shared/pictures/colours.ts";
+import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { type OwnColours, ownCell } from "./own-colours.ts";
+
+/**
+ * Whose each pixel of a picture is. Made once, and asked by every pass that takes something away: none may have an idea of
+ * its own of what is purple by itself. What is 0 may be either's, such as a shadow on the key.
+ */
+export type Owners = Uint8Array;
+
+export const BACKDROP = 1; // as `backdropMask` has it
+/** From here on a pixel is the figure's. */
+export const FIGURE = 2;
+export const MARKER = 3;
+
+/** The colours are those that the figure is known to have, and the marker's is that of the dot on its hand. */
+export function ownersOf(
+  picture: Raster,
+  isBackdrop: Uint8Array,
+  colours: OwnColours | null = null,
+  marker?: string,
+): Owners {
+  if (!colours && marker === undefined) return isBackdrop;
+  const owners = isBackdrop.slice();
+  const { data } = picture;
+  const markerHue = marker === undefined ? null : hue(...hexRgb(marker));
+  for (let pixel = 0, at = 0; pixel < owners.length; pixel++, at += 4) {
+    if (owners[pixel] === BACKDROP) continue;
+    if (markerHue !== null && isMarkerPixel(picture, pixel, markerHue, false)) owners[pixel] = MARKER;
+    else if (colours?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1) owners[pixel] = FIGURE;
+  }
+  return owners;
+}
+
+/** Whether a pixel has the marker's colour: strictly, as its middle does, or loosely, as its soft edge does too. */
+export function isMarkerPixel({ data }: Raster, pixel: number, markerHue: number, strict = true): boolean {
+  const at = pixel * 4;
+  if (data[at + 3]! < (strict ? SOLID : 1)) return false;
+  const { h, s, v } = hsv(data[at]!, data[at + 1]!, data[at + 2]!);
+  return (strict ? s > 0.6 && v > 0.6 : s > 0.45 && v > 0.3) && hueGap(h, markerHue) <= 25;
+}
