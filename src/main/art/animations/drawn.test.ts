@@ -50,6 +50,18 @@ test("ten frames are drawn in two strips, kept, and cut anew in another size", a
   expect(sheet()?.rev).not.toBe(first?.rev);
 });
 
+test("a ninth frame that was drawn unasked is kept, and found again", async () => {
+  await using game = await gameOf(8);
+  game.server.next("POST /images", await strip(9));
+  expect(await drawAnimation(game.host, "n_0", VIEW, "n_0:a_hop:down")).toEqual({ ok: true });
+  const sheet = () => game.design.board[0]?.animations[0]?.sheet;
+  const first = sheet();
+  expect(first).toMatchObject({ frames: 9, rows: 1 });
+  await game.session.edit({ type: "node.update", id: "n_0", patch: { cells: 1 } });
+  await soon(() => expect(sheet()?.frameHeight).toBeLessThan(0.6 * (first?.frameHeight ?? 0)));
+  expect(sheet()).toMatchObject({ id: first?.id, frames: 9, rows: 1 });
+});
+
 test("frames can be drawn one by one, each after its pose in a quick strip", async () => {
   setArtLab({ animation: "frames" });
   await using game = await gameOf(3);

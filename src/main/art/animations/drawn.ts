@@ -7,7 +7,7 @@ import type { Animation, SpriteSheetRef } from "../../../shared/design/records/a
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
-import { animationStrips } from "../../../shared/moves/presets.ts";
+import { animationStrips, STRIP_FRAMES } from "../../../shared/moves/presets.ts";
 import { artLab } from "../../../shared/planning/prices.ts";
 import {
   type DrawnStrips,
@@ -155,6 +155,8 @@ export async function cutStrips(
 /** How many frames each stored strip of a sheet holds. The animation may have asked for more than were drawn, or for less. */
 export function stripCounts({ frames, rows }: SpriteSheetRef, animation: Animation): number[] {
   const asked = animationStrips(animation.frames);
-  const strips = frames <= animation.frames && rows === asked.length ? asked : animationStrips(frames);
-  return strips.map(({ from, to }) => to - from);
+  if (frames <= animation.frames && rows === asked.length) return asked.map(({ from, to }) => to - from);
+  if (rows === 1) return [frames]; // more may have been drawn in one strip than were asked for
+  const first = Math.min(STRIP_FRAMES, frames - 1);
+  return [first, frames - first];
 }

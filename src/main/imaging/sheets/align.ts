@@ -23,16 +23,12 @@ export function maskOf({ width, height, data }: Raster, scale: number): Mask {
 /** How well two outlines cover each other, from 0 to 1. */
 export type Shift = { dx: number; iou: number };
 
-type ShiftOptions = {
-  /** The move to try first; those up to the range beside it follow. */
-  centre?: number;
-  /** How far down the first outline is moved. By itself so far that both stand on one line. */
-  down?: number;
-};
-
-/** How far to move the first outline to the side so that it covers the second best. */
-export function bestShift(a: Mask, b: Mask, range: number, options: ShiftOptions = {}): Shift {
-  const { centre = Math.round((b.w - a.w) / 2), down = b.h - a.h } = options;
+/**
+ * How far to move the first outline to the side so that it covers the second best, both standing on one line. The moves up
+ * to the range beside the centre are tried.
+ */
+export function bestShift(a: Mask, b: Mask, range: number, centre = Math.round((b.w - a.w) / 2)): Shift {
+  const down = b.h - a.h;
   let best: Shift = { dx: centre, iou: -1 };
   for (let dx = centre - range; dx <= centre + range; dx++) {
     let shared = 0;
@@ -60,11 +56,7 @@ export function matchScale(frame: Raster, reference: Raster): number {
   const scale = fineScale(reference);
   const target = maskOf(reference, scale);
   const range = Math.round(0.2 * target.w);
-  const overlap = (factor: number) => {
-    const mask = maskOf(frame, scale * factor);
-    // Someone in mid-stride is lower, not smaller: then heads match, and not feet.
-    return Math.max(bestShift(mask, target, range).iou, bestShift(mask, target, range, { down: 0 }).iou);
-  };
+  const overlap = (factor: number) => bestShift(maskOf(frame, scale * factor), target, range).iou;
   const plain = overlap(1);
   let [best, bestFit] = [1, plain];
   const tryFactor = (factor: number) => {
@@ -87,7 +79,7 @@ export function bodyShift(frame: Raster, reference: Raster): number {
   const { dx } = bestShift(maskOf(frame, scale), target, Math.round(0.35 * target.w));
   if (scale === 1) return dx;
   const step = Math.ceil(1 / scale);
-  return bestShift(maskOf(frame, 1), maskOf(reference, 1), step, { centre: Math.round(dx / scale) }).dx;
+  return bestShift(maskOf(frame, 1), maskOf(reference, 1), step, Math.round(dx / scale)).dx;
 }
 
 /** How much larger a frame should be to hold as much as its reference, which is in another pose. */

@@ -9,7 +9,7 @@ const MARGIN = 4;
 /** The last frame of a drawn strip, cut out; null when it can't be found. */
 export function lastFrame(strip: Raster, count: number, options?: CutOptions): Raster | null {
   const cutOut = removeBackground(strip, options);
-  const box = cutOut && sliceFrames(cutOut, count).at(-1);
+  const box = cutOut && sliceFrames(cutOut, count, { mayBeMore: true }).at(-1);
   if (!box) return null;
   const [x, y] = [Math.max(0, box.x - MARGIN), Math.max(0, box.y - MARGIN)];
   const w = Math.min(cutOut.width - x, box.w + 2 * MARGIN);

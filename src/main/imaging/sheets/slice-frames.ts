@@ -73,19 +73,26 @@ function split({ start, end }: Segment, k: number, counts: ArrayLike<number>): S
 type Band = Segment & { columns: Uint32Array };
 type Figure = Segment & { band: Band };
 
+/** Less than this share of the middle figure is a part of one, such as a blade in mid-air. */
+const PART = 0.4;
+
 /**
  * The boxes of figures that were drawn side by side, band by band and from the left. Close or touching ones are joined or
- * split towards the count that was asked for; there may still be more or fewer.
+ * split towards the count that was asked for; there may still be more or fewer. Of an animation more frames may have been
+ * drawn than asked for: then only what is no whole figure is joined.
  */
-export function sliceFrames(cutOut: Raster, count: number): Box[] {
+export function sliceFrames(cutOut: Raster, count: number, { mayBeMore = false } = {}): Box[] {
   let figures = figuresOf(bandsOf(cutOut), count);
   if (figures.length === 0) return [];
+  const middle = figures.map(({ mass }) => mass).sort((a, b) => a - b)[figures.length >> 1]!;
+  const isWhole = ({ mass }: Segment) => mayBeMore && mass >= PART * middle;
   while (figures.length > count) {
     let nearest = -1;
     let least = Number.POSITIVE_INFINITY;
     figures.forEach((figure, i) => {
       const next = figures[i + 1];
       if (next?.band !== figure.band || next.start - figure.end >= least) return;
+      if (isWhole(figure) && isWhole(next)) return;
       nearest = i;
       least = next.start - figure.end;
     });

@@ -1,4 +1,4 @@
-import { type Box, bounds, crop, type Raster, spread } from "../../../shared/pictures/raster.ts";
+import { type Box, bounds, crop, type Raster, spread, wholeOf } from "../../../shared/pictures/raster.ts";
 import { type Aspects, gridOrder, orderByShape } from "./piece-order.ts";
 import { DRAWN, segments } from "./slice-frames.ts";
 
@@ -10,6 +10,9 @@ const LOOSE = 6;
 
 /** Smaller than this share of the smallest piece wanted, a part is a loose bit and no piece. */
 const PART_OF_PIECE = 0.1;
+
+/** Smaller than this share of the middle one, a piece is a speck, and the one that was asked for is missing. */
+const LEAST_PIECE = 1 / 200;
 
 /** A piece's box in cells, both ends included, and how many of them hold something. */
 type Part = { x0: number; y0: number; x1: number; y1: number; area: number };
@@ -24,6 +27,8 @@ export function slicePieces(cutOut: Raster, count: number, aspects: Aspects = []
   if (!parts) return null;
   const large = parts.filter(({ area }) => area >= PART_OF_PIECE * parts[count - 1]!.area);
   const pieces = joinNearest(large, count);
+  const areas = pieces.map(({ area }) => area).sort((a, b) => a - b);
+  if (areas[0]! < LEAST_PIECE * areas[count >> 1]!) return null;
   for (const part of parts.slice(large.length)) {
     const gaps = pieces.map((piece) => gapOf(piece, part));
     const least = Math.min(...gaps);
@@ -168,15 +173,51 @@ function readingOrder(pieces: readonly Part[]): Part[] {
  */
 export function cutPieces(picture: Raster, boxes: readonly Box[], margin = 0): Raster[] {
   const blobs = labelBlobs(picture);
+  return cutOwn(picture, boxes, blobs.labels, ownersOf(picture, boxes, blobs), margin);
+}
+
+/** A blob that one box holds so much of is that frame's alone. */
+const HELD = 0.9;
+
+/**
+ * The frames of an animation, of which boxes were found. A sword that reaches over the next figure's feet stays whole, and
+ * its frame grows to hold it. Figures that touch are one blob, and are cut where their boxes end.
+ */
+export function cutTouching(picture: Raster, boxes: readonly Box[]): Raster[] {
+  const blobs = labelBlobs(picture);
+  const owners = ownersOf(picture, boxes, blobs, HELD);
+  const grown = boxes.map(({ x, y, w, h }) => ({ x0: x, y0: y, x1: x + w - 1, y1: y + h - 1, area: 0 }));
+  forEachPixel(picture, wholeOf(picture), (pixel) => {
+    const box = grown[owners[blobs.labels[pixel]!]!];
+    if (!box) return;
+    const x = pixel % picture.width;
+    const y = (pixel - x) / picture.width;
+    if (x < box.x0 || x > box.x1 || y < box.y0 || y > box.y1) widen(box, { x0: x, y0: y, x1: x, y1: y, area: 0 });
+  });
+  const whole = grown.map(({ x0, y0, x1, y1 }) => ({ x: x0, y: y0, w: x1 - x0 + 1, h: y1 - y0 + 1 }));
+  return cutOwn(picture, whole, blobs.labels, owners, 0);
+}
+
+/** The box that each blob belongs to: the one that holds most of it, and at least this share. -1 when there is none. */
+function ownersOf(picture: Raster, boxes: readonly Box[], { labels, sizes }: Blobs, least = 0): Int32Array {
   const shares = boxes.map((box) => {
-    const inside = new Uint32Array(blobs.count + 1);
-    forEachPixel(picture, box, (pixel) => inside[blobs.labels[pixel]!]!++);
+    const inside = new Uint32Array(sizes.length);
+    forEachPixel(picture, box, (pixel) => inside[labels[pixel]!]!++);
     return inside;
   });
-  const owners = Int32Array.from({ length: blobs.count + 1 }, (_, blob) => {
+  return Int32Array.from(sizes, (size, blob) => {
     const most = blob === 0 ? 0 : Math.max(...shares.map((inside) => inside[blob]!));
-    return most === 0 ? -1 : shares.findIndex((inside) => inside[blob] === most);
+    return most === 0 || most < least * size ? -1 : shares.findIndex((inside) => inside[blob] === most);
   });
+}
+
+function cutOwn(
+  picture: Raster,
+  boxes: readonly Box[],
+  labels: Int32Array,
+  owners: Int32Array,
+  margin: number,
+): Raster[] {
   return boxes.map((box, own) => {
     const [x, y] = [Math.max(0, box.x - margin), Math.max(0, box.y - margin)];
     const w = Math.min(picture.width - x, box.w + 2 * margin);
@@ -184,7 +225,7 @@ export function cutPieces(picture: Raster, boxes: readonly Box[], margin = 0): R
     const piece = crop(picture, { x, y, w, h });
     let at = 0;
     forEachPixel(picture, { x, y, w, h }, (pixel) => {
-      const owner = owners[blobs.labels[pixel]!]!;
+      const owner = owners[labels[pixel]!]!;
       if (owner !== -1 && owner !== own) piece.data.fill(0, at, at + 4);
       at += 4;
     });
@@ -196,28 +237,33 @@ function forEachPixel({ width }: Raster, { x, y, w, h }: Box, visit: (pixel: num
   for (let row = y; row < y + h; row++) for (let column = x; column < x + w; column++) visit(row * width + column);
 }
 
-/** Numbers the blobs of visible pixels that touch at a side or a corner, from 1 on. */
-function labelBlobs({ width, height, data }: Raster): { labels: Int32Array; count: number } {
+/** The blob that each pixel is part of, from 1 on, and how large they are. */
+type Blobs = { labels: Int32Array; sizes: number[] };
+
+/** Numbers the blobs of visible pixels that touch at a side or a corner. */
+function labelBlobs({ width, height, data }: Raster): Blobs {
   const labels = new Int32Array(width * height);
   const queue = new Int32Array(width * height);
-  let count = 0;
+  const sizes = [0];
   for (let start = 0; start < labels.length; start++) {
     if (labels[start] !== 0 || data[start * 4 + 3]! <= 24) continue;
-    count++;
-    labels[start] = count;
+    const blob = sizes.length;
+    labels[start] = blob;
     queue[0] = start;
-    for (let next = 0, end = 1; next < end; next++) {
+    let end = 1;
+    for (let next = 0; next < end; next++) {
       const x = queue[next]! % width;
       const y = (queue[next]! - x) / width;
       for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row++) {
         for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column++) {
           const pixel = row * width + column;
           if (labels[pixel] !== 0 || data[pixel * 4 + 3]! <= 24) continue;
-          labels[pixel] = count;
+          labels[pixel] = blob;
           queue[end++] = pixel;
         }
       }
     }
+    sizes.push(end);
   }
-  return { labels, count };
+  return { labels, sizes };
 }

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import type { Box } from "../../../shared/pictures/raster.ts";
+import type { Box, Raster } from "../../../shared/pictures/raster.ts";
 import { fromRects, toRows } from "../testing/small-pictures.ts";
 import { sliceFrames } from "./slice-frames.ts";
-import { cutPieces, slicePieces, sliceRows } from "./slice-pieces.ts";
+import { cutPieces, cutTouching, slicePieces, sliceRows } from "./slice-pieces.ts";
 
 type Rect = [x: number, y: number, w: number, h: number];
 const sheet = (width: number, height: number, ...rects: Rect[]) =>
@@ -53,6 +53,39 @@ test("figures in a row are told apart, joined and split towards the count asked 
   }
 });
 
+test("an animation keeps the frames that were drawn beyond those asked for, but no loose blade counts as one", () => {
+  const nine = Array.from({ length: 9 }, (_, i): Rect => [5 + 40 * i, 10, 30, 60]);
+  const cases: [Rect[], number][] = [
+    [nine, 9],
+    [[...nine.slice(0, 8), [328, 30, 16, 30]], 8],
+  ];
+  for (const [rects, frames] of cases) {
+    expect(sliceFrames(sheet(370, 80, ...rects), 8, { mayBeMore: true })).toHaveLength(frames);
+    expect(sliceFrames(sheet(370, 80, ...rects), 8)).toHaveLength(8);
+  }
+});
+
+test("a sword over the next figure's feet stays with its own, and figures that touch are cut apart", () => {
+  const sword: Rect[] = [
+    [10, 10, 20, 50],
+    [30, 52, 28, 2],
+    [50, 10, 20, 38],
+  ];
+  const [left, right] = [
+    { x: 10, y: 10, w: 35, h: 50 },
+    { x: 45, y: 10, w: 25, h: 50 },
+  ];
+  const solidIn = (picture: Raster) => picture.data.filter((value, at) => at % 4 === 3 && value > 0).length;
+  const own = cutTouching(sheet(80, 70, ...sword), [left, right]);
+  expect(own.map((frame) => [frame.width, solidIn(frame)])).toEqual([
+    [48, 20 * 50 + 28 * 2],
+    [25, 20 * 38],
+  ]);
+  const touching = cutTouching(sheet(80, 70, ...sword, [50, 48, 20, 12]), [left, right]);
+  expect(touching.map(({ width }) => width)).toEqual([35, 25]);
+  expect(Math.min(...touching.map(solidIn))).toBeGreaterThan(900);
+});
+
 test("pieces of a sheet come in the order they were asked for, each with its loose parts", () => {
   // Two rows of four. The second is three rocks, the sixth a coin, and the last a sword whose tip is loose.
   const pieces: Rect[] = [
@@ -79,6 +112,10 @@ test("pieces of a sheet come in the order they were asked for, each with its loo
     [320, 116, 12, 64],
   ]);
   expect(slicePieces(sheet(100, 100, [10, 10, 30, 30]), 2)).toBeNull();
+  // A speck isn't the fourth piece: each object would get its neighbour's picture.
+  const three: Rect[] = [10, 210, 410].map((x) => [x, 10, 150, 150]);
+  expect(slicePieces(sheet(700, 170, ...three, [650, 80, 6, 6]), 4)).toBeNull();
+  expect(slicePieces(sheet(700, 170, ...three, [650, 80, 18, 18]), 4)).toHaveLength(4); // a coin
 });
 
 test("expected shapes decide where no grid does", () => {

@@ -1,10 +1,13 @@
 import { expect, test } from "vitest";
+import { MOTION_LIBRARY } from "../../../shared/moves/library.ts";
 import { hexRgb } from "../../../shared/pictures/colours.ts";
-import { bounds, type Raster } from "../../../shared/pictures/raster.ts";
+import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { CAP, drawn, FIGURES, HERO_HAND, MARKER, strip, walker } from "../testing/drawn-pictures.ts";
+import { performed } from "../testing/performer.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { feetLine } from "./align.ts";
 import { sheetCells } from "./compose.ts";
+import { stripOf } from "./frame-pictures.ts";
 import { paletteDraws, paletteOf } from "./palette.ts";
 import { processSpriteWithHand, processTurnaround } from "./sprites.ts";
 import { processStrips } from "./strips.ts";
@@ -33,6 +36,18 @@ test("a drawn walk keeps its body in place, its size, and its feet on one line",
   expect(range(caps.map(({ width }) => width))).toBeLessThan(4);
   expect(new Set(cells.map((cell) => bounds(cell, 127)!.y + bounds(cell, 127)!.h)).size).toBe(1);
   expect(Math.abs(bounds(cells[0]!, 127)!.h - base.height)).toBeLessThan(3);
+});
+
+test("a walk that was drawn in one size keeps it, though the legs open and close", () => {
+  const { frames } = MOTION_LIBRARY.moves.find(({ name }) => name === "walk")!;
+  const eight = Array.from({ length: 8 }, (_, i) =>
+    performed(frames[Math.floor((i * frames.length) / 8)]!, "right", 640, 360),
+  );
+  const figures = eight.map((picture) => crop(picture, bounds(picture)!));
+  const spec = { height: 200, anchor: "bottom" } as const;
+  const sheet = processStrips([stripOf(figures)], [8], figures[2]!, spec, { steady: true })!;
+  const heights = sheetCells(sheet).map((cell) => bounds(cell)!.h);
+  expect(Math.max(...heights) / Math.min(...heights)).toBeLessThan(1.05);
 });
 
 test("a second strip without a neutral pose is sized by the frames before it", async () => {

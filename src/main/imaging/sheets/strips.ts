@@ -15,6 +15,7 @@ import {
 } from "./compose.ts";
 import { paletteOf } from "./palette.ts";
 import { sliceFrames } from "./slice-frames.ts";
+import { cutTouching } from "./slice-pieces.ts";
 
 export type StripOptions = CutOptions & {
   /** Whether every frame shows the figure in the same size, as a walk does. Small differences are then evened out. */
@@ -92,9 +93,9 @@ function cutStrips(
   let [mostLike, firstLike] = [-1, 0];
   for (const [s, strip] of strips.entries()) {
     const cutOut = removeBackground(strip, options);
-    const boxes = cutOut ? sliceFrames(cutOut, counts[s] ?? 1) : [];
+    const boxes = cutOut ? sliceFrames(cutOut, counts[s] ?? 1, { mayBeMore: true }) : [];
     if (!cutOut || boxes.length === 0) return null;
-    const taken = boxes.map((box) => takeMarker(crop(cutOut, box), options.marker));
+    const taken = cutTouching(cutOut, boxes).map((frame) => takeMarker(frame, options.marker));
     const likeness = taken.map(({ raster }) => bestShift(maskOf(raster, LIKENESS / raster.height), baseMask, 20).iou);
     const like = Math.max(...likeness);
     if (like > mostLike) {
