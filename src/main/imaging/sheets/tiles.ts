@@ -1,4 +1,4 @@
-import { applyPalette } from "../../../shared/pictures/colours.ts";
+import { applyPalette, type Rgb } from "../../../shared/pictures/colours.ts";
 import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
 import {
   blank,
@@ -10,7 +10,8 @@ import {
   SOLID,
   transparentShare,
 } from "../../../shared/pictures/raster.ts";
-import { findBackdrop, isCutOut, KEY_RGB, removeBackground } from "../cutout/background.ts";
+import { findBackdrop, isCutOut } from "../cutout/backdrop.ts";
+import { KEY_RGB, removeBackground } from "../cutout/background.ts";
 import { resize } from "../resize.ts";
 import { paletteOf } from "./palette.ts";
 
@@ -30,17 +31,24 @@ const TEXTURE = 0.85;
 /** How much more a piece may be stretched one way than the other. */
 const MOST_STRETCH = 1.5;
 
+/** What is left of a tile that was taken for its own backdrop: cracks and rivets. */
+const LEAST_LEFT = 0.05;
+
 /**
- * A tile's drawing without its backdrop. A floor fills its picture to the edges, where its own colour would pass for one:
- * of a calm sea nothing would be left. So a floor loses only the key.
+ * A tile's drawing without its backdrop. One that fills its picture to the edges would pass for a backdrop itself: of a calm
+ * sea nothing would be left. So a floor loses only the key, and what would be nearly gone stays. On the key and on white it
+ * may be as thin as a wire.
  */
 export function cutTile(picture: Raster, isFloor: boolean): Raster {
-  if (isFloor && !isCutOut(picture)) {
-    const backdrop = findBackdrop(picture);
-    const isOnKey = backdrop?.colour.every((channel, c) => Math.abs(channel - KEY_RGB[c]!) < 50);
-    if (!isOnKey) return picture;
-  }
-  return removeBackground(picture) ?? picture;
+  const backdrop = isCutOut(picture) ? null : findBackdrop(picture);
+  const isOn = (ground: Rgb, most: number) =>
+    backdrop?.colour.every((channel, c) => Math.abs(channel - ground[c]!) <= most) === true;
+  const isOnKey = isOn(KEY_RGB, 49);
+  if (isFloor && backdrop && !isOnKey) return picture;
+  const cutOut = removeBackground(picture);
+  if (!cutOut || !bounds(cutOut)) return picture;
+  const mayBeThin = !backdrop || isOnKey || isOn([255, 255, 255], 3);
+  return mayBeThin || solidShare(cutOut) >= LEAST_LEFT ? cutOut : picture;
 }
 
 /** A piece as a tile: a texture filled from edge to edge, or a thing fitted into it. */
