@@ -28,6 +28,9 @@ const KIND_COLOUR: Readonly<Record<NodeKind, Rgb>> = {
 const FRAME_HEIGHT = 480;
 const PAD = 8;
 
+/** An AI model is shown the lineup at most this wide. In a longer one it could judge no size. */
+const MOST_WIDTH = 1600;
+
 /** Reads the pictures of a game's objects: their cut-outs, or a tile of their terrain. */
 export async function pieceArt(gameFolder: string, design: Design): Promise<ArtLookup> {
   const tile = tileSize(design.style);
@@ -60,7 +63,7 @@ export async function pieceArt(gameFolder: string, design: Design): Promise<ArtL
   return Object.fromEntries(entries.filter((entry) => entry !== null));
 }
 
-/** Lines up a game's sprites, the player first, beside the frame of its screen. */
+/** Lines up a game's sprites, the player first, beside the frame of its screen. Many go on in further rows. */
 export function lineupLayout(design: Design, art: ArtLookup): LineupLayout {
   const scale = scaleOf(design);
   const screen = viewPx(scale);
@@ -80,21 +83,34 @@ export function lineupLayout(design: Design, art: ArtLookup): LineupLayout {
       : Math.max(2, Math.round(0.55 * height));
     return { nodeId: node.id, width, height, art: own !== undefined, colour: KIND_COLOUR[node.kind] };
   });
-  const ground = PAD + Math.max(frame.height, ...sizes.map(({ height }) => height));
   const left = RULER_WIDTH + PAD;
+  const lines: ((typeof sizes)[number] & { x: number })[][] = [[]];
   let x = left + gap;
-  const items = sizes.map((size) => {
-    const item = { ...size, x, y: ground - size.height };
+  let right = left + frame.width;
+  for (const size of sizes) {
+    if (x + size.width + gap + PAD > MOST_WIDTH && x > left + gap) {
+      lines.push([]);
+      x = left + gap;
+    }
+    lines.at(-1)!.push({ ...size, x });
     x += size.width + gap;
-    return item;
+    right = Math.max(right, x);
+  }
+
+  const rows: LineupLayout["rows"] = [];
+  const items = lines.flatMap((line, i) => {
+    const top = rows.at(-1)?.bottom ?? 0;
+    const ground = top + PAD + Math.max(i === 0 ? frame.height : 0, ...line.map(({ height }) => height));
+    rows.push({ top, ground, bottom: ground + PAD });
+    return line.map((item) => ({ ...item, y: ground - item.height }));
   });
   return {
     zoom,
     cell,
-    width: Math.max(left + frame.width, x) + PAD,
-    height: ground + PAD,
-    ground,
-    frame: { ...frame, x: left, y: ground - frame.height },
+    width: right + PAD,
+    height: rows.at(-1)!.bottom,
+    rows,
+    frame: { ...frame, x: left, y: rows[0]!.ground - frame.height },
     items,
     isPixelArt: isPixel,
   };

@@ -54,7 +54,7 @@ test("a game's sprites stand on one line, the player first, with stand-ins for m
   const [hero, bush] = layout.items as [LineupLayout["items"][0], LineupLayout["items"][0]];
   expect(hero.width).toBe(hero.height / 2);
   expect(bush.width).toBe(Math.round(0.55 * bush.height));
-  expect(new Set(layout.items.map(({ y, height }) => y + height))).toEqual(new Set([layout.ground]));
+  expect(new Set(layout.items.map(({ y, height }) => y + height))).toEqual(new Set([layout.rows[0]?.ground]));
 
   const picture = await decodePng(await renderLineup(layout, art));
   expect(picture).toMatchObject({ width: layout.width, height: layout.height });
@@ -67,6 +67,24 @@ test("a game's sprites stand on one line, the player first, with stand-ins for m
     [143, 143, 145],
     [60, 160, 70],
   ]);
+});
+
+test("many sprites go on in further rows, each as low as what stands in it", async () => {
+  const bush = { kind: "prop", cells: 1 };
+  const board = Array.from({ length: 120 }, (_, i) => ({ ...bush, id: `n_${i}`, key: `bush_${i}`, name: `Bush ${i}` }));
+  const few = lineupLayout(
+    Design.parse({ version: 3, style: { preset: "painted", camera: "side" }, board: board.slice(0, 9) }),
+    {},
+  );
+  const many = lineupLayout(Design.parse({ version: 3, style: { preset: "painted", camera: "side" }, board }), {});
+  expect([few.rows.length, many.items.length, many.zoom]).toEqual([1, 120, few.zoom]);
+  expect(many.width).toBeLessThanOrEqual(1600);
+  const [first, ...others] = many.rows.map(({ top, ground }) => ground - top);
+  expect(others.length).toBeGreaterThan(1);
+  for (const height of others) expect(height).toBeLessThan(first! / 3);
+  const grounds = new Set(many.rows.map(({ ground }) => ground));
+  expect(new Set(many.items.map(({ y, height }) => y + height))).toEqual(grounds);
+  await writeFile("test/.artifacts/lineup.png", await renderLineup(many, {})); // to look at
 });
 
 test("pixel art grows by whole numbers, smooth art is never enlarged", () => {

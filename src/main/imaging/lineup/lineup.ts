@@ -20,6 +20,9 @@ type Place = { x: number; y: number; width: number; height: number };
 
 type LineupItem = Place & { nodeId: string; art: boolean; colour: Rgb };
 
+/** A ground line with a grid and a ruler above it, and the ground below. */
+type LineupRow = { top: number; ground: number; bottom: number };
+
 /** Where everything stands in the lineup, in its own pixels. */
 export type LineupLayout = {
   /** Lineup pixels per game pixel. */
@@ -27,8 +30,9 @@ export type LineupLayout = {
   cell: number;
   width: number;
   height: number;
-  /** The row of the line that all objects stand on. */
-  ground: number;
+  /** One, unless the picture would become so long that an AI model sees it shrunk. */
+  rows: LineupRow[];
+  /** The screen's, which stands in the first row. */
   frame: Place;
   items: LineupItem[];
   isPixelArt: boolean;
@@ -46,29 +50,37 @@ export const RULER_WIDTH = 24;
 const LEAST_GRID = 4;
 
 /**
- * One picture of every sprite at its size in the game, on one ground line, with the frame of the screen, a grid of cells and
- * a ruler. As a PNG.
+ * One picture of every sprite at its size in the game, on ground lines, with the frame of the screen, a grid of cells and a
+ * ruler. As a PNG.
  */
 export async function renderLineup(layout: LineupLayout, art: ArtLookup): Promise<Uint8Array> {
-  const { cell, width, height, ground, frame } = layout;
+  const { width, height, frame, rows } = layout;
   const picture = blank(width, height);
   fillRect(picture, 0, 0, width, height, BACKGROUND);
-  if (cell >= LEAST_GRID) {
-    for (let x = frame.x; x < width; x += cell) fillRect(picture, x, 0, 1, ground, GRID);
-    for (let y = ground; y >= 0; y -= cell) fillRect(picture, frame.x, y, width - frame.x, 1, GRID);
-  }
+  for (const row of rows) drawGrid(picture, row, layout);
   fillRect(picture, frame.x, frame.y, frame.width, frame.height, FRAME, 0.06);
   fillRect(picture, frame.x, frame.y, frame.width, 1, FRAME);
   fillRect(picture, frame.x, frame.y, 1, frame.height, FRAME);
   fillRect(picture, frame.x + frame.width - 1, frame.y, 1, frame.height, FRAME);
-  for (let tick = 0; ground - tick * cell >= 0; tick++) {
+  for (const row of rows) drawGround(picture, row, layout.cell);
+  for (const item of layout.items) await drawItem(picture, item, art, layout.isPixelArt);
+  return encodePng(picture);
+}
+
+function drawGrid(picture: Raster, { top, ground }: LineupRow, { cell, frame }: LineupLayout): void {
+  const { width } = picture;
+  if (cell < LEAST_GRID) return;
+  for (let x = frame.x; x < width; x += cell) fillRect(picture, x, top, 1, ground - top, GRID);
+  for (let y = ground; y >= top; y -= cell) fillRect(picture, frame.x, y, width - frame.x, 1, GRID);
+}
+
+function drawGround(picture: Raster, { top, ground, bottom }: LineupRow, cell: number): void {
+  for (let tick = 0; ground - tick * cell >= top; tick++) {
     const isLong = tick % 5 === 0;
     const [x, length] = isLong ? [4, RULER_WIDTH - 6] : [12, RULER_WIDTH - 14];
     fillRect(picture, x, ground - tick * cell, length, 1, RULER, isLong || cell >= LEAST_GRID ? 1 : 0.5);
   }
-  fillRect(picture, 0, ground, width, height - ground, GROUND);
-  for (const item of layout.items) await drawItem(picture, item, art, layout.isPixelArt);
-  return encodePng(picture);
+  fillRect(picture, 0, ground, picture.width, bottom - ground, GROUND);
 }
 
 async function drawItem(picture: Raster, item: LineupItem, art: ArtLookup, isPixelArt: boolean): Promise<void> {
