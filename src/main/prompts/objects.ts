@@ -14,7 +14,7 @@ import {
 } from "../../shared/scale/sizes.ts";
 import { percent } from "../../shared/scale/text.ts";
 import { HELD_POSE, isHeldItem } from "./hands.ts";
-import { isInWorld, markingHow, PIECES_KEY, tileHow } from "./pieces.ts";
+import { isInWorld, markingHow, piecesKey, tileHow } from "./pieces.ts";
 import {
   COPY_NOTHING,
   COPY_STYLE_ONLY,
@@ -219,7 +219,7 @@ function tilePrompt(design: Design, object: BoardNode, { references, frame }: At
     `A single piece of a 2D game's level: ${object.name}. ${looksOf(object)}`,
     ...game,
     `${tileHow(design, object)}${pixel}`,
-    PIECES_KEY,
+    piecesKey([object]),
   ]);
 }
 

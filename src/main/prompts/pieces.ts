@@ -10,7 +10,9 @@ import {
   cutOutNote,
   FRAME_NOTE,
   fold,
+  glassNote,
   lightNote,
+  lineOf,
   lookOf,
   looksOf,
   promptOf,
@@ -20,8 +22,12 @@ import {
 } from "./words.ts";
 
 /** Unlike the background of a single subject, it allows for pieces of ground. */
-export const PIECES_KEY =
+const PIECES_KEY =
   "Background: solid flat pure magenta (#FF00FF) between and around the pieces, right up to each piece's outline: no paper, card or panel behind a piece. Gaps and holes through a piece (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the pieces. No shadows on the background, and no text, labels or numbers beside the pieces.";
+
+export function piecesKey(objects: readonly BoardNode[]): string {
+  return lineOf([PIECES_KEY, glassNote(objects)]);
+}
 
 /** More pieces than this make a second row. */
 const COLUMNS = 4;
@@ -66,7 +72,7 @@ export function piecesPrompt(design: Design, objects: readonly BoardNode[], atta
       ? "Pixel art at the game's own resolution: draw every piece at its size in art pixels, scaled up so each art pixel is one large crisp square, with no detail finer than one art pixel."
       : "",
     objects.every(isTile) ? "" : cutOutNote(design),
-    PIECES_KEY,
+    piecesKey(objects),
     led ? COPY_NOTHING : "",
   ]);
 }

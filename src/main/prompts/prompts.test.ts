@@ -50,6 +50,20 @@ describe("what later steps read back", () => {
     }
   });
 
+  test("glass is painted solid, and an effect stays as clear as it is", () => {
+    const design = game("side");
+    const bubble = { ...objectOf(design, "coin"), kind: "effect" } as const;
+    const prompts = [bubble, objectOf(design, "coin")].map((object) => [
+      objectImagePrompt(design, object),
+      piecesPrompt(design, [object]),
+    ]);
+    const isSolid = (prompt: string) => /\nBackground: .* Glass, bubbles and wings are painted solid, .*$/.test(prompt);
+    expect(prompts.map((both) => both.map(isSolid))).toEqual([
+      [false, false],
+      [true, true],
+    ]);
+  });
+
   test("stands by name under a sheet of pieces", () => {
     const design = game("side");
     const pieces = ["coin", "hero", "sword"].map((key) => objectOf(design, key));

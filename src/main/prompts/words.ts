@@ -42,13 +42,21 @@ export const SHEET_IS_EXTRA =
   "The last attached image is this character's concept sheet (front, three-quarter, side and back): use it only to get right what the first image hides (its back, its far side, what's behind an arm), never instead of the first image.";
 
 /** The words of a sign or a button belong to it; all other writing is the model's own. */
-export function keyBackground(object: Pick<BoardNode, "imagePrompt" | "description" | "name">): string {
-  return WRITING.test(looksOf(object))
+export function keyBackground(object: Pick<BoardNode, "kind" | "imagePrompt" | "description" | "name">): string {
+  const key = WRITING.test(looksOf(object))
     ? KEY_BACKGROUND.replace(
         "No writing anywhere: no text, labels",
         "No writing but what is described on it: no labels",
       )
     : KEY_BACKGROUND;
+  return lineOf([key, glassNote([object])]);
+}
+
+/** Once the key shows through a thing, nothing can tell the two apart. An effect hides what it is around when it is solid. */
+export function glassNote(objects: readonly Pick<BoardNode, "kind">[]): string {
+  return objects.some(({ kind }) => kind === "effect")
+    ? ""
+    : "Glass, bubbles and wings are painted solid, in their own pale colour, never showing the backdrop.";
 }
 
 const WRITING =
