@@ -4,6 +4,7 @@ import { clipsIn } from "../desktop/video.ts";
 import { jobModel } from "../engines/jobs.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import type { PicturePool } from "../imaging/pool.ts";
+import { modelsFor } from "../session/charges.ts";
 import type { OpenSessions } from "../session/open-sessions.ts";
 import type { Companion, ProjectSession, Workshop } from "../session/project-session.ts";
 import type { Settings } from "../settings/settings.ts";
@@ -20,7 +21,8 @@ import { PIECES } from "./objects/piece-sheets.ts";
 import { RIG_PARTS } from "./rigs/rig-parts.ts";
 import { type ArtHost, artHost } from "./road/art-host.ts";
 import { collectImages } from "./road/collect-pictures.ts";
-import { finishLeft, hasLeft } from "./road/paid-jobs.ts";
+import { finishLeft } from "./road/paid-jobs.ts";
+import { hasLeft, savePaid } from "./road/receipts.ts";
 import { queueReprocess, recutsOver, staleArt } from "./road/recuts.ts";
 import { SOUND } from "./sounds/sounds.ts";
 import { TERRAIN } from "./terrain/terrain-art.ts";
@@ -58,22 +60,26 @@ export function keepArt(session: ProjectSession): Companion {
       const recut: EditOrigin = { author: origin.author, isRecut: true };
       if (stale.length > 0) void session.runAs(recut, () => queueReprocess(host, stale));
       void queueTerrainLooks(host);
+      void savePaid(host);
     },
+    save: () => savePaid(host),
     async leave() {
       session.isLeaving = true;
-      await Promise.all([recutsOver(host), terrainLooksOver(host), paidForIsThere(session)]);
+      await Promise.all([recutsOver(host), terrainLooksOver(host), paidForIsThere(host)]);
     },
   };
 }
 
 /** The same for a game that is open read-only. It gets nothing but a cover, which is as dear as any other picture. */
 export function keepCover(session: ProjectSession): Companion {
+  const host = artHost(session);
   return {
-    ready: finishLeft(artHost(session), [COVER]),
+    ready: finishLeft(host, [COVER]),
     changed() {},
+    save: () => savePaid(host),
     async leave() {
       session.isLeaving = true;
-      await paidForIsThere(session);
+      await paidForIsThere(host);
     },
   };
 }
@@ -89,7 +95,9 @@ export async function finishCovers(store: ProjectStore, sessions: OpenSessions):
 }
 
 /** What is paid for would be lost. Where it only has to be brought into the game, the next opening can do that, too. */
-async function paidForIsThere({ awaited }: ProjectSession): Promise<void> {
+async function paidForIsThere(host: ArtHost): Promise<void> {
+  await savePaid(host);
+  const { awaited } = host.session;
   for (const since = performance.now(); awaited.size > 0 && performance.now() - since < ARRIVAL_MS; ) await wait(20);
 }
 
@@ -119,7 +127,7 @@ export function workshopOf({ settings, pictures, version, folder }: Studio): Wor
       const baseUrl = `${server.replace(/\/+$/, "")}/api/v1`;
       return {
         account: { apiKey: token, baseUrl, headers: { "X-Plumora-Version": version } },
-        models: settings.models,
+        models: modelsFor(settings),
       };
     },
     textModel: () => jobModel(settings.engine, folder),

@@ -22,20 +22,28 @@ const POLL_MS = 5000;
 const CLIP_LIMIT_MS = 600_000;
 const DOWNLOAD_LIMIT_MS = 120_000;
 const DOWNLOAD_TRIES = 3;
-/** Too slow, too many requests: said of the moment, not of the clip. */
+/** Said of the moment, not of the clip. */
 const NOT_NOW = new Set([408, 429]);
+/** Said of the account: once it is signed in and has credits, the clip is there. */
+const NOT_YOU = new Set([401, 402]);
+/** Whoever refuses to hand out a clip for so long won't do it any more. */
+const REFUSED_MS = 24 * 3_600_000;
 
 /** The model that makes a figure follow moves; nobody picks it. */
 export const GUIDED_MODEL = "viggle/animate";
 
 /** What finds a clip again that was ordered, and its guide where it follows one. */
-export type ClipOrder = { id: string; plan?: GuidePlan };
+export type ClipOrder = {
+  id: string;
+  plan?: GuidePlan;
+  /** Since when the server has it and doesn't hand it out. */
+  refusedAt?: string;
+};
+/** Hears what was ordered as soon as that is so, and null when nothing will come of it. */
+export type OrderNote = (order: ClipOrder | null) => Promise<void>;
 
 type Waiting = {
-  /** Hears what was ordered as soon as that is so, and null when the server says that nothing will come of it. */
-  ordered?(order: ClipOrder | null): Promise<void>;
-  /** The same clip, ordered before. Another one is ordered only when nothing came of it. */
-  earlier?: ClipOrder;
+  ordered?: OrderNote;
   abortSignal?: AbortSignal;
   /** Between two questions whether the clip is done. */
   pollMs?: number;
@@ -101,38 +109,35 @@ async function orderClip(
   model: string,
   order: () => Promise<ClipOrder>,
 ): Promise<MadeMedia & { plan?: GuidePlan }> {
-  const { earlier, ordered } = request;
-  const found = earlier && (await fetchClip(request, earlier, model).catch(nothingFromNothing));
-  if (found) return found;
   const made = await order();
-  await ordered?.(made);
-  try {
-    return await fetchClip(request, made, model);
-  } catch (error) {
-    if (isNothing(error)) await ordered?.(null);
-    throw error;
-  }
+  await request.ordered?.(made);
+  return fetchClip(request, made, model);
 }
 
 /** Waits for a clip that is ordered. */
 export async function fetchClip(
   request: ModelAccount & Waiting,
-  { id, plan }: ClipOrder,
+  order: ClipOrder,
   model: string,
 ): Promise<MadeMedia & { plan?: GuidePlan }> {
-  return { ...(await awaitClip(request, id, model)), ...(plan && { plan }) };
+  const { id, plan, refusedAt } = order;
+  try {
+    return { ...(await awaitClip(request, id, model)), ...(plan && { plan }) };
+  } catch (error) {
+    const isRefused = error instanceof ModelCallError && !NOT_YOU.has(error.status);
+    const isLost = isRefused && refusedAt !== undefined && Date.now() - Date.parse(refusedAt) > REFUSED_MS;
+    if (error instanceof NoClip || isLost) await request.ordered?.(null);
+    else if (isRefused && !refusedAt) await request.ordered?.({ ...order, refusedAt: new Date().toISOString() });
+    throw error;
+  }
 }
 
-/** The server's own word that there will be no clip. */
+/** The account's own word that there will be no clip. */
 class NoClip extends Error {}
 
-function isNothing(error: unknown): boolean {
-  return error instanceof NoClip || (error instanceof ModelCallError && error.status === 404);
-}
-
-function nothingFromNothing(error: unknown): null {
-  if (isNothing(error)) return null;
-  throw error;
+/** A proxy on the way may answer that there is no such page, too: only the account tells of its clips. */
+function isGone({ status, body }: Answer): boolean {
+  return (status === 404 || status === 410) && body.error !== undefined;
 }
 
 async function startClip(
@@ -168,14 +173,16 @@ async function awaitClip(request: ModelAccount & Waiting, id: string, model: str
       ok: response.ok,
       body: bodyOf(await response.text()),
     }));
-    if (answer && [401, 402, 403, 404].includes(answer.status)) throw failureOf(answer, "video");
+    if (answer && isGone(answer)) throw new NoClip(failureOf(answer, "video").message);
+    if (answer && [401, 402, 403].includes(answer.status)) throw failureOf(answer, "video");
     const status = answer?.body.status;
     if (answer && (status === "failed" || status === "cancelled")) throw new NoClip(whyNoClip(answer));
     if (answer && status === "completed") {
       return { data: await download(request, `${address}/content?index=0`), costUsd: costOf(answer.body), model };
     }
     // Only after it was asked once more, since the clip may have come in the last moment.
-    if (waited() > timeoutMs) throw new Error("the video took too long");
+    if (waited() > timeoutMs)
+      throw answer?.ok === false ? failureOf(answer, "video") : new Error("the video took too long");
   }
 }
 
@@ -194,18 +201,28 @@ async function download(request: ModelAccount & Waiting, address: string): Promi
   const { abortSignal: signal, pollMs = POLL_MS, timeoutMs = CLIP_LIMIT_MS } = request;
   const waited = waitingTime(DOWNLOAD_TRIES * pollMs + DOWNLOAD_LIMIT_MS);
   for (let tries = 1, refusals = 0; ; tries++) {
-    const clip = await read(request, address, DOWNLOAD_LIMIT_MS, async (response) =>
-      response.ok ? Buffer.from(await response.arrayBuffer()) : response.status,
-    );
-    if (Buffer.isBuffer(clip)) return clip;
-    if (clip !== undefined) refusals++;
-    const isLast = refusals === DOWNLOAD_TRIES || (tries >= DOWNLOAD_TRIES && waited() > timeoutMs);
-    if (isLast || (clip !== undefined && clip < 500 && !NOT_NOW.has(clip))) {
-      const detail = clip === undefined ? "no answer" : `HTTP ${clip}`;
-      throw new ModelCallError(clip ?? 504, `couldn't download the video (${detail})`, "video");
+    const answer = await read(request, address, DOWNLOAD_LIMIT_MS, async (response) => {
+      const bytes = Buffer.from(await response.arrayBuffer());
+      if (response.ok && !isMessage(response, bytes)) return bytes;
+      return { status: response.status, ok: response.ok, body: bodyOf(`${bytes}`) };
+    });
+    if (Buffer.isBuffer(answer)) return answer;
+    if (answer) {
+      refusals++;
+      if (isGone(answer)) throw new NoClip(failureOf(answer, "video").message);
+      const isFinal = answer.body.error !== undefined && answer.status >= 400 && answer.status < 500;
+      if (refusals === DOWNLOAD_TRIES || (isFinal && !NOT_NOW.has(answer.status))) throw failureOf(answer, "video");
+    } else if (tries >= DOWNLOAD_TRIES && waited() > timeoutMs) {
+      throw new Error(plainProblem({ status: 504, message: "no answer" }, "video"));
     }
     await wait(pollMs * Math.min(tries, DOWNLOAD_TRIES), undefined, { signal });
   }
+}
+
+/** An error or a page that says "OK" and comes in place of the clip. Every clip has a zero early on, whatever it is called. */
+function isMessage({ headers }: Response, bytes: Buffer): boolean {
+  const isCalledText = /^(text\/|application\/json)/.test(headers.get("content-type") ?? "");
+  return bytes.length === 0 || (isCalledText && !bytes.subarray(0, 100).includes(0));
 }
 
 /** Reads an address of the account's; nothing when there was no whole answer. */

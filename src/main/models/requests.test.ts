@@ -12,7 +12,7 @@ import {
   startGenerationServer,
 } from "../../../test/generation-server.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt } from "./audio.ts";
-import { generateGuidedClip, generateVideo } from "./clips.ts";
+import { type ClipOrder, fetchClip, generateGuidedClip, generateVideo } from "./clips.ts";
 import { generateImage } from "./pictures.ts";
 
 let server: GenerationServer;
@@ -32,7 +32,6 @@ type Options = {
   answerLimitMs?: number;
   baseUrl?: string;
   roomMs?: number;
-  earlier?: { id: string };
 };
 
 const picture = (options: Options = {}) =>
@@ -115,6 +114,12 @@ test("whoever waits too long for room is told so", async () => {
   await expect(guidedClip({ roomMs: 20 })).rejects.toThrow("this animation waited too long for its turn.");
 });
 
+/** What a proxy says, which knows nothing of the account. */
+const page =
+  (status: number): Reply =>
+  (response) =>
+    void response.writeHead(status, { "Content-Type": "text/html" }).end("<html>Nothing here</html>");
+
 describe("a clip that is being made", () => {
   const running = json(200, { status: "in_progress" });
   const failed = (error?: unknown) => json(200, { status: "failed", error });
@@ -126,6 +131,9 @@ describe("a clip that is being made", () => {
     ["the download breaks off", CONTENT, [breaksOff]],
     ["the server can't hand it out at once", CONTENT, [problem(503), problem(429)]],
     ["the connection is gone for a while", CONTENT, [hangsUp, hangsUp, hangsUp, hangsUp, hangsUp]],
+    ["a proxy on the way knows no such page", STATUS, [page(404), page(404)]],
+    ["a proxy answers in place of the download", CONTENT, [page(404), page(200)]],
+    ["the download is an error that says OK", CONTENT, [json(200, { error: { message: "storage" } })]],
   ])("arrives although %s", async (_when, route, replies) => {
     server.next(route, ...replies);
     expect((await clip()).data.length).toBeGreaterThan(500);
@@ -163,14 +171,29 @@ describe("a clip that is being made", () => {
     expect(server.count("POST /videos")).toBe(1);
   });
 
-  test.each([
-    ["fetched when it was ordered before", [running], 0],
-    ["ordered anew when nothing came of it", [failed()], 1],
-  ])("is %s", async (_what, replies, orders) => {
-    server.next(STATUS, ...replies);
-    expect((await clip({ earlier: { id: "clip-0" } })).data.length).toBeGreaterThan(500);
-    expect(server.received[0]?.url).toContain("clip-0");
-    expect(server.count("POST /videos")).toBe(orders);
+  const now = expect.any(String);
+  const [hour, week] = [1, 24 * 7].map((hours) => new Date(Date.now() - hours * 3_600_000).toISOString());
+  test.each<[string, Route, Reply, string | undefined, ClipOrder[]]>([
+    [
+      "to be had later when it can't be handed out",
+      CONTENT,
+      problem(503),
+      undefined,
+      [{ id: "clip-0", refusedAt: now }],
+    ],
+    ["to be had later when that isn't so for long", CONTENT, problem(503), hour, []],
+    ["lost when it isn't handed out for days", CONTENT, problem(503), week, [null as never]],
+    ["lost when the account has thrown it away", CONTENT, problem(410), undefined, [null as never]],
+    ["lost when nothing came of it", STATUS, failed(), undefined, [null as never]],
+    ["to be had later when nobody is signed in for days", STATUS, problem(401), week, []],
+  ])("that was ordered before is %s", async (_what, route, reply, refusedAt, notes) => {
+    const order = { id: "clip-0", ...(refusedAt && { refusedAt }) };
+    const heard: unknown[] = [];
+    const request = { ...server.account, pollMs: 5, ordered: async (note: unknown) => void heard.push(note) };
+    server.always(route, reply);
+    await expect(fetchClip(request, order, "films")).rejects.toThrow();
+    expect(heard).toEqual(notes);
+    expect([server.received[0]?.url, server.count("POST /videos")]).toEqual([expect.stringContaining("clip-0"), 0]);
   });
 
   test("gives its guide along, and an old version is told to update", async () => {

@@ -69,6 +69,8 @@ export type Companion = {
   ready?: Promise<unknown>;
   /** The game's design was changed. */
   changed(origin: EditOrigin, change: Change): void;
+  /** Writes what it keeps in memory because the disk was full. */
+  save?(): Promise<void>;
   /** The game is about to close: all of it is on the disk, and it can still be changed. */
   leave(): Promise<void>;
 };
@@ -81,6 +83,9 @@ export function together(...each: ((session: ProjectSession) => Companion)[]): (
       ready: Promise.all(companions.map((companion) => companion.ready)),
       changed(origin, change) {
         for (const companion of companions) companion.changed(origin, change);
+      },
+      async save() {
+        await Promise.all(companions.map((companion) => companion.save?.()));
       },
       async leave() {
         await Promise.all(companions.map((companion) => companion.leave()));
@@ -412,7 +417,8 @@ export class ProjectSession {
 
   /** As `notSaved`, after one more try to save them. */
   async unsaved(): Promise<string | null> {
-    return (await this.#saver.unsaved()) ?? (this.threads.notSaved && this.threads.saveAll());
+    await this.#companion?.save?.();
+    return this.#saver.unsaved();
   }
 
   /** What is paid for and would be lost if the studio ended now, as a sentence; null when there is nothing. */

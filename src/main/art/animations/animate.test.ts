@@ -123,6 +123,28 @@ const CASES: Record<string, Case> = {
     paid: 1,
     told: "the animation was removed",
   },
+  "its download fails again and again": {
+    async act(game) {
+      const refused = Array.from({ length: 6 }, () => problem(503));
+      game.server.next("GET /videos/:id/content", ...refused);
+      return [...(await animate(game, "walk")), ...(await animate(game, "walk")), ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "Try again in a minute",
+  },
+  "the disk was full, and the object is called something else by now": {
+    async act(game) {
+      before(game, "cutClipParts", () => {
+        disk.full = /images/;
+      });
+      const first = await animate(game, "walk");
+      disk.full = null;
+      await game.session.edit({ type: "node.update", id: OBJECT, patch: { name: "Fox" } });
+      return [...first, ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "The disk is full.",
+  },
   "the studio is killed while it is cut": {
     async act(game) {
       const killed = new Promise<void>((done) => {
@@ -174,6 +196,25 @@ test("a game that can't be changed pays for nothing", async () => {
   await using game = await gameWith(["walk"], {}, { schemaRev: 99 });
   expect(errors(await animate(game))[0]).toContain("it's open read-only");
   expect(game.server.received).toEqual([]);
+});
+
+test("a clip that was paid for comes when it is wanted again, also over one that was made for other words since", async () => {
+  await using game = await gameWith(["walk"]);
+  const describe = (description: string) =>
+    game.session.edit({ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk", description });
+  before(game, "cutClipParts", () => {
+    disk.full = /images/;
+  });
+  await describe("Slowly");
+  expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
+  disk.full = null;
+  await describe("Limping");
+  expect(errors(await animate(game, "walk"))).toEqual([]);
+  const other = animation(game, "walk").sheet?.id;
+  await describe("Slowly");
+  expect(errors(await animate(game, "walk"))).toEqual([]);
+  expect(animation(game, "walk").sheet?.id).not.toBe(other);
+  expect(game.server.count("POST /videos")).toBe(2);
 });
 
 describe("a jump's clip", () => {
@@ -243,6 +284,32 @@ const GUIDED: GuidedCase[] = [
       game.films.next.push(still);
       expect(errors(await animate(game, "walk"))).toEqual([STILL]);
       expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+  [
+    "again after the disk was full for its frames",
+    1,
+    async (game) => {
+      before(game, "cutClipParts", () => {
+        disk.full = /images/;
+      });
+      expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
+      disk.full = null;
+      expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+  [
+    "one of two after the disk was full, then the other",
+    1,
+    async (game) => {
+      game.server.next("GET /videos/:id/content", (response, request) => {
+        disk.full = /videos/;
+        return game.films.content(response, request);
+      });
+      expect(errors(await animate(game, "hurt", "jump"))).toEqual(["The disk is full.", "The disk is full."]);
+      disk.full = null;
+      expect(errors(await animate(game, "jump"))).toEqual([]);
+      expect(errors(await animate(game, "hurt"))).toEqual([]);
     },
   ],
   [

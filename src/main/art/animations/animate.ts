@@ -2,6 +2,7 @@
 import type { Outcome } from "../../../shared/art.ts";
 import type { Done } from "../../../shared/bridge.ts";
 import { animatesBy, isRigged } from "../../../shared/brief/animation-methods.ts";
+import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { formatOf, isDirectional } from "../../../shared/design/node-facts.ts";
 import { isOwnMove } from "../../../shared/design/records/animation.ts";
@@ -14,14 +15,14 @@ import { loadOwnMoves, motionsDir } from "../motions/motion-library.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { generateRig } from "../rigs/rig-parts.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { batch, claiming } from "../road/claims.ts";
+import { batch, makePaid, type Run } from "../road/claims.ts";
 import { REMOVED } from "./attach-frames.ts";
 import type { View } from "./cut-clips.ts";
 import { drawAnimation } from "./drawn.ts";
-import { generateVideoAnimations, keyOf, type Run } from "./filmed.ts";
+import { generateVideoAnimations, keyOf } from "./filmed.ts";
 import { generateGuidedAnimations } from "./guided.ts";
 
-const BUSY = fail("already generating");
+const NO_OBJECT = fail("no such object");
 
 type AnimateOptions = {
   /** Only what has no frames yet, also of the animations that are named. */
@@ -37,46 +38,48 @@ export async function generateAnimations(
   ids?: readonly string[],
   { missingOnly = false, noConcept = false }: AnimateOptions = {},
 ): Promise<Outcome[]> {
-  const refusal = await host.whyNot();
-  const { design } = host;
-  const object = byId(design.board).get(objectId);
-  if (!object) return [{ id: objectId, ok: false, error: "no such object" }];
-  if (isRigged(design, object)) return isWholeRig(object) ? [] : generateRig(host, objectId, { noConcept });
+  const first = byId(host.design.board).get(objectId);
+  if (!first) return [{ id: objectId, ...NO_OBJECT }];
+  if (isRigged(host.design, first)) return isWholeRig(first) ? [] : generateRig(host, objectId, { noConcept });
 
   const every = ids !== undefined && !missingOnly;
-  const chosen = object.animations.flatMap((animation) => {
-    if (ids && !ids.includes(animation.id)) return [];
-    const facings = every ? facingsOf(design, object) : missingFacings(design, object, animation);
-    return facings.length > 0 ? [{ animation, facings }] : [];
-  });
-  const views = chosen.flatMap(({ animation, facings }) =>
-    facings.map((facing): View => ({ animation: animation.id, facing })),
-  );
+  const viewsOf = (design: Design, object: BoardNode) =>
+    object.animations.flatMap((animation) => {
+      if (ids && !ids.includes(animation.id)) return [];
+      const facings = every ? facingsOf(design, object) : missingFacings(design, object, animation);
+      return facings.map((facing): View => ({ animation: animation.id, facing }));
+    });
+  let views = viewsOf(host.design, first);
   if (views.length === 0) return [];
-  const allFail = (error: string) => chosen.map(({ animation }): Outcome => ({ id: animation.id, ok: false, error }));
-  if (refusal !== null) return allFail(refusal);
-  if (formatOf(object) !== "sprite") return allFail("only sprites can be animated");
-  const uncut = cuttable(design, object);
-  if (uncut !== null && noConcept) return allFail(uncut);
-
-  const keys = views.map((view) => keyOf(objectId, view));
-  return claiming<Done, Outcome[]>(host, keys, async (free, run) => {
+  const asked = (design: Design) => {
+    const object = byId(design.board).get(objectId);
+    if (!object) return NO_OBJECT;
+    if (formatOf(object) !== "sprite") return fail("only sprites can be animated");
+    const uncut = noConcept ? cuttable(design, object) : null;
+    if (uncut !== null) return fail(uncut);
+    views = viewsOf(design, object);
+    return views.map((view) => ({ key: keyOf(objectId, view) }));
+  };
+  const made = await makePaid(host, { busy: "already generating", asked }, async (free, run) => {
     const mine = views.filter((view) => free.has(keyOf(objectId, view)));
-    const why = mine.length > 0 && uncut !== null ? await drawFirst(host, objectId) : null;
-    if (why !== null) return allFail(`the sprite couldn't be made: ${why}`);
+    const why = mine.length > 0 ? await drawFirst(host, objectId) : null;
+    if (why !== null) return fail(`the sprite couldn't be made: ${why}`);
     if (every) await keepFrames(host, objectId, new Set(mine.map(({ animation }) => animation)));
-    const made = await makeViews(host, objectId, mine, run);
-    const outcomes = new Map(mine.map((view, i) => [view, made[i]]));
-    return views.map((view): Outcome => ({ id: view.animation, ...(outcomes.get(view) ?? BUSY) }));
+    const done = await makeViews(host, objectId, mine, run);
+    return new Map(mine.map((view, i) => [keyOf(objectId, view), done[i] ?? REMOVED]));
   });
+  if ("error" in made) return [...new Set(views.map(({ animation }) => animation))].map((id) => ({ id, ...made }));
+  return views.map((view) => ({ id: view.animation, ...(made.get(keyOf(objectId, view)) ?? REMOVED) }));
 }
 
 function isWholeRig({ rig }: BoardNode): boolean {
   return rig !== undefined && rig.parts.length > 0 && rig.parts.every((part) => part.image || part.of);
 }
 
-/** Draws the object's picture, and says why it still can't be animated; null when it can. */
+/** Draws the object's picture where it has none that can be animated, and says why there still is none. */
 async function drawFirst(host: ArtHost, objectId: string): Promise<string | null> {
+  const before = byId(host.design.board).get(objectId);
+  if (before && cuttable(host.design, before) === null) return null;
   const [drawn] = await generateObjectImages(host, [objectId]);
   const { design } = host;
   const object = byId(design.board).get(objectId);

@@ -20,9 +20,11 @@ import { sheetReference } from "../objects/concept-sheets.ts";
 import { markerFor, sheetColours, spriteSpec } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { generate } from "../road/drawing.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { payForOne } from "../road/paid-jobs.ts";
+import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, REMOVED, revOf } from "./attach-frames.ts";
 import { type View, viewOf } from "./cut-clips.ts";
+import { askedOf } from "./filmed.ts";
 
 const CHANGED = fail("the object changed while the animation was made");
 const NO_FRAMES = fail("couldn't find the frames in the generated image");
@@ -37,16 +39,15 @@ type Strips = {
 };
 
 export async function drawAnimation(host: ArtHost, objectId: string, view: View, key: string): Promise<Done> {
-  try {
-    return await payFor(host, DRAWN, [key], (job) =>
-      draw(host, job, objectId, view).catch((error) => {
-        if (error instanceof NoFrames) return { unusable: error.message };
-        throw error;
-      }),
-    );
-  } catch (error) {
-    return fail((error as Error).message);
-  }
+  const object = byId(host.design.board).get(objectId);
+  const animation = byId(object?.animations ?? []).get(view.animation);
+  const like = animation && [object?.image?.id, animation.frames, ...askedOf(animation)];
+  return payForOne(host, DRAWN, key, like, (job) =>
+    draw(host, job, objectId, view).catch((error) => {
+      if (error instanceof NoFrames) return { unusable: error.message };
+      throw error;
+    }),
+  );
 }
 
 async function draw(host: ArtHost, job: PaidJob, objectId: string, view: View): Promise<Strips> {
@@ -105,24 +106,22 @@ async function draw(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   return { object: objectId, view, sheet, counts: drawn.counts };
 }
 
-export const DRAWN: Pipeline<Drawn, Done> = {
+export const DRAWN: Pipeline<Drawn> = {
   name: "drawn animation",
-  async finish(host, drawn) {
-    if ("unusable" in drawn) return fail(drawn.unusable);
-    const { object: id, view, sheet, counts } = drawn;
+  async finish(host, drawn, job) {
+    if ("unusable" in drawn) return spent(drawn.unusable);
+    const { object: id, view, counts } = drawn;
+    const sheet = { ...drawn.sheet, createdAt: job.dateOf(drawn.sheet.createdAt) };
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
       const animation = byId(object?.animations ?? []).get(view.animation);
-      if (!object || !animation) throw new Unfinished<Done>(REMOVED);
+      if (!object || !animation) return REMOVED;
       const made = await cutStrips(host, object, animation, { view, sheet, counts });
-      if (made === NO_FRAMES) return NO_FRAMES;
-      if ("error" in made) throw new Unfinished<Done>(made);
+      if (made === NO_FRAMES) return spent(NO_FRAMES.error);
+      if ("error" in made) return made;
       const done = await attachFrames(host, { design, object }, [{ ...view, sheet: made }]);
-      if (!done) continue; // it was resized meanwhile, say
-      const [result = REMOVED] = done;
-      if (!result.ok) throw new Unfinished<Done>(result);
-      return result;
+      if (done) return done[0] ?? REMOVED; // or it was resized meanwhile, say
     }
   },
 };

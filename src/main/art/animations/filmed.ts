@@ -10,13 +10,14 @@ import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { clipsToFilm, partOfJump } from "../../../shared/planning/estimate.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { VIDEO_TAKES } from "../../../shared/planning/prices.ts";
-import { type ClipOrder, fetchClip, generateVideo } from "../../models/clips.ts";
+import { type ClipOrder, fetchClip, generateVideo, type OrderNote } from "../../models/clips.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { clipKindOf, clipSeconds, videoAnimationPrompt } from "../../prompts/clips.ts";
 import { pixelOf, sheetColours } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { batch, type Job } from "../road/claims.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { batch, type Run } from "../road/claims.ts";
+import { payForOne } from "../road/paid-jobs.ts";
+import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, REMOVED, writeCut } from "./attach-frames.ts";
 import {
   type Cut,
@@ -32,13 +33,10 @@ import {
 import { clipOf, clipsOf, keepClip, readClip } from "./kept-clips.ts";
 
 export const NO_DECODER = fail("this build can't decode video");
-const MIXED_UP = fail(
+const MIXED_UP = spent(
   "the video came back from another picture (the animator mixed up two clips), so it wasn't used: make it again",
 );
 const NO_JUMP = fail("it's cut from the clip of the jump, and there is none: animate the jump first");
-
-/** Runs a job whose keys are claimed, and frees them. */
-export type Run = (job: Job<Done>) => Promise<Done>;
 
 export function keyOf(objectId: string, { animation, facing }: View): string {
   return jobKey.frames(objectId, animation, facing);
@@ -83,17 +81,23 @@ export async function generateVideoAnimations(
 async function filmed(host: ArtHost, objectId: string, view: View, key: string, mayPay: boolean): Promise<Done> {
   try {
     if (!(await host.session.workshop.clips.canDecode())) return NO_DECODER;
-    const { object, animation } = found(host, objectId, view);
+    const { object, image, animation } = found(host, objectId, view);
     const part = partOfJump(object, animation);
     if (part === "descent" || part === "landing") {
       const cut = await cutFromJump(host, objectId, view, mayPay);
       if (cut) return cut;
       if (!mayPay) return NO_JUMP;
     }
-    return await payFor(host, FILM, [key], (job) => film(host, job, objectId, view));
+    const like = [image.id, ...askedOf(animation)];
+    return await payForOne(host, FILM, key, like, (job) => film(host, job, objectId, view));
   } catch (error) {
     return fail((error as Error).message);
   }
+}
+
+/** What an animation is to show, as its own words and its move tell it. */
+export function askedOf({ name, description, move, loop }: Animation): unknown[] {
+  return [name, description, move, loop];
 }
 
 function found({ design }: ArtHost, objectId: string, view: View) {
@@ -181,9 +185,7 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   await host.writeImages(all.sheet, { "": png });
   await job.keep(all); // a clip that is ordered is fetched, should the studio end now
   const takes = await Promise.allSettled(
-    all.takes.map(() =>
-      job.pay(request, (ordered, earlier?: ClipOrder) => generateVideo({ ...account, ...request, ordered, earlier })),
-    ),
+    all.takes.map(() => job.pay((ordered: OrderNote) => generateVideo({ ...account, ...request, ordered }))),
   );
   const made = takes.flatMap((take) => (take.status === "fulfilled" ? [take.value.at] : []));
   const [first] = takes;
@@ -191,11 +193,11 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   return { ...all, takes: made };
 }
 
-export const FILM: Pipeline<Film, Done> = {
+export const FILM: Pipeline<Film> = {
   name: "film",
   async finish(host, film, job) {
     const clips = await Promise.all(
-      film.takes.map((at) => job.made(at, (order: ClipOrder) => fetchLate(host, order, film.model))),
+      film.takes.map((at) => job.made(at, (order: ClipOrder, note) => fetchLate(host, order, note, film.model))),
     );
     const takes = await Promise.all(clips.map(({ data }) => decoded(host, data)));
     const sent = await host.readImage(film.sheet);
@@ -203,30 +205,36 @@ export const FILM: Pipeline<Film, Done> = {
       const [first] = pngs;
       if (first && sent && !(await host.pictures.run("startsFrom", first, sent))) return MIXED_UP;
     }
-    const { object: id, view, base, model, createdAt } = film;
+    const { object: id, view, base, model } = film;
+    const createdAt = job.dateOf(film.createdAt);
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
       const animation = byId(object?.animations ?? []).get(view.animation);
-      if (!object || !animation) throw new Unfinished<Done>(REMOVED);
+      if (!object || !animation) return REMOVED;
       const best = await bestTake(host, object, animation, view.facing, takes);
-      if ("error" in best) return best;
+      if ("error" in best) return spent(best.error);
       const frames = await writeCut(host, best.cut, { id: film.sheet, createdAt, base, model });
       const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
       if (!done) continue; // it was resized meanwhile, say
       const [result = REMOVED] = done;
-      if (!result.ok) throw new Unfinished<Done>(result);
-      await keepClip(host, film.sheet, best.mp4);
+      if (result.ok) await keepClip(host, film.sheet, best.mp4);
       return result;
     }
   },
 };
 
-/** Fetches a clip that was ordered before the studio ended. */
-export async function fetchLate(host: ArtHost, order: ClipOrder, model: string, timeoutMs?: number) {
+/** Fetches a clip that was ordered before. */
+export async function fetchLate(
+  host: ArtHost,
+  order: ClipOrder,
+  ordered: OrderNote,
+  model: string,
+  timeoutMs?: number,
+) {
   const paying = await host.paying();
   if (!paying) throw new Error(NO_ART);
-  return fetchClip({ ...paying.account, timeoutMs }, order, model);
+  return fetchClip({ ...paying.account, timeoutMs, ordered }, order, model);
 }
 
 type Take = { mp4: Uint8Array; pngs: Uint8Array[] };

@@ -11,16 +11,19 @@ import { FACINGS, type Facing } from "../../../shared/design/records/primitives.
 import { fail } from "../../../shared/edits/edit.ts";
 import { GUIDE_FPS, groupGuide, guideView } from "../../../shared/moves/guided.ts";
 import type { LibraryMove } from "../../../shared/moves/library.ts";
+import { inPlainWords } from "../../games/files.ts";
 import { buildMeasures } from "../../imaging/measures/body-build.ts";
-import { type ClipOrder, GUIDED_MODEL, generateGuidedClip } from "../../models/clips.ts";
+import { type ClipOrder, GUIDED_MODEL, generateGuidedClip, type OrderNote } from "../../models/clips.ts";
 import { ModelCallError } from "../../models/problems.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { pixelOf } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { type PaidJob, type Pipeline, payFor } from "../road/paid-jobs.ts";
+import type { Run } from "../road/claims.ts";
+import { payFor } from "../road/paid-jobs.ts";
+import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, type NewFrames, REMOVED, writeCut } from "./attach-frames.ts";
 import { cutOf, cutParts, faultOf, NO_FIGURE, type View, type Wanted } from "./cut-clips.ts";
-import { fetchLate, figureOf, keyOf, NO_DECODER, pngAddress, type Run } from "./filmed.ts";
+import { askedOf, fetchLate, figureOf, keyOf, NO_DECODER, pngAddress } from "./filmed.ts";
 import {
   clipsOf,
   GuidePlan,
@@ -73,16 +76,37 @@ export async function generateGuidedAnimations(
     }
     for (const moves of groupGuide([...fresh.values()])) {
       const some = asked.filter(({ move }) => moves.some(({ name }) => name === move));
-      const keys = some.map((view) => keyOf(objectId, view));
+      const isAsked = (keys: readonly string[]) => (view: View) => keys.includes(keyOf(objectId, view));
+      const made = payFor(host, GUIDED, likeOf(host, objectId, figures, some, moves), (job, keys) =>
+        make(host, job, { objectId, figures, moves, views: some.filter(isAsked(keys)) }),
+      );
       await tell(
         some,
-        payFor(host, GUIDED, keys, (job) => make(host, job, { objectId, figures, moves, views: some })),
+        made.then((answers) => some.map((view) => answers.get(keyOf(objectId, view)) ?? NOT_IN_CLIP)),
       );
     }
   } catch (error) {
     return asked.map(({ sheet }) => done.get(sheet) ?? fail((error as Error).message));
   }
   return asked.map(({ sheet }) => done.get(sheet) ?? NOT_IN_CLIP);
+}
+
+/** What each view is to show, by its key. */
+function likeOf(
+  { design }: ArtHost,
+  objectId: string,
+  { base }: Figures,
+  views: readonly GuidedView[],
+  moves: readonly LibraryMove[],
+): Record<string, unknown> {
+  const animations = byId(byId(design.board).get(objectId)?.animations ?? []);
+  const own = ownStates(moves);
+  return Object.fromEntries(
+    views.map((view) => {
+      const animation = animations.get(view.animation);
+      return [keyOf(objectId, view), [base, view.move, own[view.move], ...(animation ? askedOf(animation) : [])]];
+    }),
+  );
 }
 
 type Figures = { base: string; facings: Facing[]; pngs: Uint8Array[]; isPixelArt: boolean };
@@ -145,7 +169,8 @@ type Guided = Pick<KeptClip, "base" | "facings" | "own"> & {
 
 type Making = { objectId: string; figures: Figures; moves: readonly LibraryMove[]; views: GuidedView[] };
 
-async function make(host: ArtHost, job: PaidJob, { objectId, figures, moves, views }: Making): Promise<Guided> {
+async function make(host: ArtHost, job: PaidJob, { objectId, figures, views, ...group }: Making): Promise<Guided> {
+  const moves = group.moves.filter(({ name }) => views.some(({ move }) => move === name));
   const paying = await host.paying();
   if (!paying) throw new Error(NO_ART);
   const { base, facings, pngs, isPixelArt } = figures;
@@ -165,27 +190,35 @@ async function make(host: ArtHost, job: PaidJob, { objectId, figures, moves, vie
   const all: Guided = { object: objectId, views, base, facings, own, clip: newId("img_"), createdAt };
   await job.keep(all); // a clip that is ordered is fetched, should the studio end now
   const limits = { timeoutMs: CLIP_LIMIT_MS, roomMs: ROOM_LIMIT_MS };
-  await job.pay(request, (ordered, earlier?: ClipOrder) =>
-    generateGuidedClip({ ...paying.account, ...request, ...limits, ordered, earlier }),
-  );
+  await job.pay((ordered: OrderNote) => generateGuidedClip({ ...paying.account, ...request, ...limits, ordered }));
   return all;
 }
 
-export const GUIDED: Pipeline<Guided, Done[]> = {
+export const GUIDED: Pipeline<Guided> = {
   name: "guided clip",
   async finish(host, { object, views, clip, createdAt, ...about }, job) {
-    const made = await job.made(0, (order: ClipOrder) => fetchLate(host, order, GUIDED_MODEL, CLIP_LIMIT_MS));
-    const plan = GuidePlan.safeParse(made.plan);
+    const { data, ...answer } = await job.made(0, (order: ClipOrder, note) =>
+      fetchLate(host, order, note, GUIDED_MODEL, CLIP_LIMIT_MS),
+    );
+    const plan = GuidePlan.safeParse(answer.plan);
     if (!plan.success) throw new ModelCallError(502, "update_required", "video");
     const record: KeptClip = { ...about, plan: plan.data, refused: [] };
-    await keepClip(host, clip, made.data, record);
+    await keepClip(host, clip, data, record);
     // From here on nothing is lost: the next one who asks for these moves has them from the kept clip.
+    const all = new Map<string, Made>(views.map((view) => [keyOf(object, view), spent(NOT_IN_CLIP.error)]));
+    const asked = views.filter((view) => job.keys.includes(keyOf(object, view)));
     try {
-      const pngs = await host.session.workshop.clips.decode(made.data, record.plan.fps);
-      return await cutGuided(host, { id: clip, record, pngs, object, createdAt, views });
+      const pngs = await host.session.workshop.clips.decode(data, record.plan.fps);
+      const made = { id: clip, record, pngs, object, createdAt: job.dateOf(createdAt), views: asked };
+      const cut = await cutGuided(host, made);
+      for (const [i, view] of asked.entries()) {
+        const done = cut[i] ?? NOT_IN_CLIP;
+        all.set(keyOf(object, view), done.ok ? done : spent(done.error));
+      }
     } catch (error) {
-      return views.map(() => fail((error as Error).message));
+      for (const view of asked) all.set(keyOf(object, view), spent(inPlainWords(error)));
     }
+    return all;
   },
 };
 

@@ -7,8 +7,8 @@ import type { Cover } from "../../games/game-folder.ts";
 import { type CoverPictures, castOf, coverPrompt } from "../../prompts/game-pictures.ts";
 import { referenceImages } from "../objects/references.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { makeOne } from "../road/claims.ts";
-import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import { makeOnePaid } from "../road/claims.ts";
+import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
 
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
@@ -26,16 +26,21 @@ export const COVER = onePicture<{ title: string }>(
 );
 
 export async function generateCover(host: ArtHost, idea = ""): Promise<Done & { imageId?: string }> {
-  const refusal = await host.whyNot(undefined, { beside: true });
-  if (refusal !== null) return { ok: false, error: refusal };
-  const busy = { ok: false, error: "the cover is being drawn already" } as const;
-  const result = await makeOne<Done & { image?: { id: string } }>(host, jobKey.cover, busy, () =>
-    drawOne(host, COVER, [jobKey.cover], { title: host.design.title }, async (job, dataOf) => {
-      const { references, pictures } = await coverReferences(host);
-      const prompt = coverPrompt(host.design, pictures, idea);
-      return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true, dataOf });
-    }),
-  );
+  const wish = { busy: "the cover is being drawn already", beside: true, asked: () => ({ key: jobKey.cover }) };
+  const result = await makeOnePaid(host, wish, (key) => {
+    const { title } = host.design;
+    return drawOne(
+      host,
+      COVER,
+      key,
+      { to: { title }, like: [idea, title, lookOf(host.design)] },
+      async (job, dataOf) => {
+        const { references, pictures } = await coverReferences(host);
+        const prompt = coverPrompt(host.design, pictures, idea);
+        return draw(host, job, { prompt, references, aspectRatio: "3:4", painting: true, dataOf });
+      },
+    );
+  });
   return result.ok ? { ok: true, imageId: result.image?.id } : result;
 }
 

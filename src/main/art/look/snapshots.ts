@@ -1,10 +1,11 @@
 /** A look tried out: a few pictures of what the game could look like in it. */
 import type { ShotKind, SnapshotAnswer, SnapshotRequest } from "../../../shared/art.ts";
+import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { SNAPSHOT_SHOTS, type Snapshot, type SnapshotShot, type Style } from "../../../shared/design/records/style.ts";
-import { fail } from "../../../shared/edits/edit.ts";
+import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
 import { SPRITE_STYLES } from "../../../shared/look/styles.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
@@ -13,8 +14,9 @@ import { DEFAULT_SNAPSHOT_SHOTS, snapshotPrompt } from "../../prompts/game-pictu
 import { library } from "../library/library.ts";
 import { referencePicture } from "../library/library-pictures.ts";
 import { type ArtHost, uploaded } from "../road/art-host.ts";
-import { makeAll, makeOne } from "../road/claims.ts";
+import { makePaid, type Run, runAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import type { Made } from "../road/receipts.ts";
 
 const SNAPSHOTS_KEPT = 12;
 /** When a snapshot is made, and later on. */
@@ -37,19 +39,24 @@ export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>("
   }),
 );
 
-async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Shot): Promise<ShotAnswer> {
+async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Shot): Promise<Made> {
   const asked = snapshotOf(host, snapshotId);
-  if (!asked) return { kind, ...fail(`no snapshot ${snapshotId}`) };
+  if (!asked) return fail(`no snapshot ${snapshotId}`);
   const words = caption ?? asked.shots.find((shot) => shot.kind === kind)?.caption ?? "";
   const to = { snapshot: snapshotId, kind, caption: words };
-  const result = await drawOne(host, SNAPSHOT_SHOT, [jobKey.shot(snapshotId, kind)], to, async (job, dataOf) => {
+  const { preset, direction, palette } = asked;
+  const like = [words, preset, direction, palette];
+  return drawOne(host, SNAPSHOT_SHOT, jobKey.shot(snapshotId, kind), { to, like }, async (job, dataOf) => {
     const snapshot = snapshotOf(host, snapshotId) ?? asked;
     const references = await referencesFor(host, snapshot);
     const shown = { references: references.length > 0 };
     const prompt = snapshotPrompt(host.design, snapshot, { kind, caption: words }, shown);
     return draw(host, job, { prompt, references, aspectRatio: "16:9", dataOf });
   });
-  return result.ok ? { kind, ok: true } : { kind, ok: false, error: result.error };
+}
+
+function answerOf(kind: ShotKind, made: Made | undefined): ShotAnswer {
+  return made?.ok ? { kind, ok: true } : { kind, ...fail(made?.error ?? "") };
 }
 
 function snapshotOf({ design }: ArtHost, id: string): Snapshot | undefined {
@@ -68,17 +75,36 @@ const WHICH_SHOTS = `which shots? ${SNAPSHOT_SHOTS.join(", ")}`;
 
 /** Makes a snapshot and draws its pictures. */
 export async function newSnapshot(host: ArtHost, request: SnapshotRequest): Promise<SnapshotAnswer> {
-  const refused = (error: string): SnapshotAnswer => ({ ok: false, shots: [], error });
-  const refusal = await host.whyNot(NO_ART);
-  if (refusal !== null) return refused(refusal);
-  const asked = request.shots?.length ? request.shots : DEFAULT_SNAPSHOT_SHOTS.map((kind): Shot => ({ kind }));
-  const once = asked.filter(({ kind }, at) => asked.findIndex((shot) => shot.kind === kind) === at);
+  const given = request.shots?.length ? request.shots : DEFAULT_SNAPSHOT_SHOTS.map((kind): Shot => ({ kind }));
+  const once = given.filter(({ kind }, at) => given.findIndex((shot) => shot.kind === kind) === at);
   const shots = once.filter(({ kind }) => SNAPSHOT_SHOTS.includes(kind)).slice(0, MOST_SHOTS);
-  if (shots.length === 0) return refused(WHICH_SHOTS);
-  if (host.design.style.snapshots.length >= SNAPSHOTS_KEPT) {
-    return refused(`A game keeps ${SNAPSHOTS_KEPT} snapshots at most: remove one first.`);
-  }
+  const id = newId("snap_");
+  const asked = ({ style }: Design) => {
+    if (shots.length === 0) return fail(WHICH_SHOTS);
+    return style.snapshots.length >= SNAPSHOTS_KEPT
+      ? fail(`A game keeps ${SNAPSHOTS_KEPT} snapshots at most: remove one first.`)
+      : shots.map(({ kind }) => ({ key: jobKey.shot(id, kind) }));
+  };
+  let missing: readonly string[] = [];
+  const made = await makePaid(host, { signedOut: NO_ART, asked }, async (_, run) => {
+    const added = await addSnapshot(host, id, request, shots);
+    if (!added.ok) return added;
+    missing = added.missing;
+    return drawShots(host, id, shots, run);
+  });
+  if ("error" in made) return { shots: [], ...made };
+  const answers = shots.map(({ kind }) => answerOf(kind, made.get(jobKey.shot(id, kind))));
+  const gone = missing.length > 0 ? { error: `not in the library: ${missing.join(", ")}` } : {};
+  return { ok: answers.some(({ ok }) => ok), id, shots: answers, ...gone };
+}
 
+/** Puts a snapshot without pictures into the design, and says what the library lacks of its references. */
+async function addSnapshot(
+  host: ArtHost,
+  id: string,
+  request: SnapshotRequest,
+  shots: readonly Shot[],
+): Promise<{ ok: true; missing: string[] } | Failure> {
   const { refs, missing } = await libraryRefs(host, request.library ?? []);
   const own: ImageRef[] = [];
   for (const image of (request.images ?? []).slice(0, MOST_REFERENCES)) {
@@ -87,7 +113,7 @@ export async function newSnapshot(host: ArtHost, request: SnapshotRequest): Prom
   const { style } = host.design;
   const preset = request.preset ?? style.preset;
   const snapshot: Snapshot = {
-    id: newId("snap_"),
+    id,
     name: nameFor(style, preset, request.name),
     ...(preset && { preset }),
     direction: request.direction?.trim() ?? "",
@@ -96,50 +122,43 @@ export async function newSnapshot(host: ArtHost, request: SnapshotRequest): Prom
     shots: shots.map(({ kind, caption = "" }) => ({ kind, caption: caption.trim() })),
     createdAt: new Date().toISOString(),
   };
-  const { id } = snapshot;
   const added = await host.edit({ type: "snapshot.upsert", snapshot });
-  if (!added.ok) return refused(added.error);
-
-  const answers = await drawShots(host, id, shots);
-  const gone = missing.length > 0 ? { error: `not in the library: ${missing.join(", ")}` } : {};
-  return { ok: answers.some(({ ok }) => ok), id, shots: answers, ...gone };
+  return added.ok ? { ok: true, missing } : added;
 }
 
 /** Three at a time. Those that wait are marked as such. */
-async function drawShots(host: ArtHost, id: string, shots: readonly Shot[]): Promise<ShotAnswer[]> {
+async function drawShots(host: ArtHost, id: string, shots: readonly Shot[], run: Run) {
   const { generating } = host.session;
   const waiting = (kind: ShotKind) => `${jobKey.shot(id, kind)}:queued`;
-  const keys = shots.map(({ kind }) => [jobKey.shot(id, kind), waiting(kind)]);
-  return makeAll(
-    host,
-    keys.flat(),
-    () =>
-      shots.map((shot, at) => ({
-        keys: keys[at] as string[],
-        run() {
-          generating.delete(waiting(shot.kind));
-          return drawShot(host, id, shot);
-        },
-      })),
-    SHOTS_AT_ONCE,
-  );
+  for (const { kind } of shots) generating.add(waiting(kind));
+  const jobs = shots.map((shot) => {
+    const key = jobKey.shot(id, shot.kind);
+    const draws = async () => {
+      generating.delete(waiting(shot.kind));
+      return new Map([[key, await drawShot(host, id, shot)]]);
+    };
+    return { keys: [key], run: draws };
+  });
+  return runAll(jobs, run, SHOTS_AT_ONCE);
 }
 
 /** Draws one of a snapshot's pictures again, or adds one. */
 export async function redrawShot(host: ArtHost, id: string, kind: ShotKind, caption?: string): Promise<SnapshotAnswer> {
-  const refused = (error: string): SnapshotAnswer => ({ ok: false, shots: [], error });
-  const refusal = await host.whyNot(NO_ART);
-  if (refusal !== null) return refused(refusal);
-  if (!SNAPSHOT_SHOTS.includes(kind)) return refused(WHICH_SHOTS);
-  const snapshot = snapshotOf(host, id);
-  if (!snapshot) return refused(`no snapshot ${id}`);
-  if (snapshot.shots.length >= MOST_PICTURES && !snapshot.shots.some((shot) => shot.kind === kind)) {
-    return refused(`a snapshot has ${MOST_PICTURES} pictures at most`);
-  }
-  const busy: ShotAnswer = { kind, ...fail("already being drawn") };
-  const answer = await makeOne(host, jobKey.shot(id, kind), busy, () =>
-    drawShot(host, id, { kind, ...(caption !== undefined && { caption }) }),
+  const key = jobKey.shot(id, kind);
+  const asked = ({ style }: Design) => {
+    if (!SNAPSHOT_SHOTS.includes(kind)) return fail(WHICH_SHOTS);
+    const snapshot = byId(style.snapshots).get(id);
+    if (!snapshot) return fail(`no snapshot ${id}`);
+    const isFull = snapshot.shots.length >= MOST_PICTURES && !snapshot.shots.some((shot) => shot.kind === kind);
+    return isFull ? fail(`a snapshot has ${MOST_PICTURES} pictures at most`) : [{ key }];
+  };
+  const made = await makePaid(host, { busy: "already being drawn", signedOut: NO_ART, asked }, async (free, run) =>
+    free.has(key)
+      ? new Map([[key, await run({ keys: [key], run: () => drawShot(host, id, { kind, caption }) })]])
+      : new Map(),
   );
+  if ("error" in made) return { shots: [], ...made };
+  const answer = answerOf(kind, made.get(key));
   return { ok: answer.ok, id, shots: [answer], ...(!answer.ok && { error: answer.error }) };
 }
 

@@ -18,8 +18,8 @@ import { loreConceptPrompt } from "../../prompts/world-concepts.ts";
 import { type Added, addObjectsOfPlace } from "../objects/planned-objects.ts";
 import { referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
-import { makeOne } from "../road/claims.ts";
-import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import { makeOne, makeOnePaid } from "../road/claims.ts";
+import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
 
 const BUSY = { ok: false, error: "it's busy already" } as const;
 
@@ -57,23 +57,22 @@ function conceptEdit(design: Design, ref: ElementRef, concept: ImageRef): Edit |
 }
 
 export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Promise<Done> {
-  const refusal = await host.whyNot(NO_ART);
-  if (refusal !== null) return fail(refusal);
-  const asked = elementOf(host.design, ref);
-  if (!asked) return missing(ref);
-  const isMap = isLore(asked) && formOf(asked.kind) === "map";
-  if (!looksOf(asked) && !(isMap && asked.parent)) {
-    return fail(isMap ? "Say what it's a map of first" : "Say what it looks like first");
-  }
-  const edit = conceptEdit(host.design, ref, ANY_PICTURE);
-  const refused = "type" in edit ? host.refusalOf(edit as Edit) : null;
-  if (refused !== null) return fail(refused);
-
-  const key = jobKey.story(ref);
-  return makeOne<Done>(host, key, BUSY, async () => {
-    const result = await drawOne(host, STORY_CONCEPT, [key], ref, async (job, dataOf) => {
+  const asked = (design: Design) => {
+    const entry = elementOf(design, ref);
+    if (!entry) return missing(ref);
+    const isMap = isLore(entry) && formOf(entry.kind) === "map";
+    if (!looksOf(entry) && !(isMap && entry.parent)) {
+      return fail(isMap ? "Say what it's a map of first" : "Say what it looks like first");
+    }
+    return { key: jobKey.story(ref), edit: conceptEdit(design, ref, ANY_PICTURE) as Edit };
+  };
+  const result = await makeOnePaid(host, { busy: BUSY.error, signedOut: NO_ART, asked }, (key) => {
+    const first = elementOf(host.design, ref) as Character | LoreEntry;
+    const about = isLore(first) ? [first.kind, first.type, first.parent] : [];
+    const like = [first.name, looksOf(first), ...about, lookOf(host.design)];
+    return drawOne(host, STORY_CONCEPT, key, { to: ref, like }, async (job, dataOf) => {
       const { design } = host;
-      const entry = elementOf(design, ref) ?? asked;
+      const entry = elementOf(design, ref) ?? first;
       const references = await referencesFor(host, entry);
       const options = { references: references.length > 0 };
       if (!isLore(entry)) {
@@ -90,8 +89,8 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
         dataOf,
       });
     });
-    return result.ok ? { ok: true } : fail(result.error);
   });
+  return result.ok ? { ok: true } : result;
 }
 
 /** A place or a thing looks as if it belonged to the painted place around it; then the game's look. */

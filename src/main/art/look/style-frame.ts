@@ -9,7 +9,7 @@ import { jobKey } from "../../../shared/planning/generating.ts";
 import { snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { moodboardReferences, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
-import { makeAll } from "../road/claims.ts";
+import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 
 const WIDTH = 520;
@@ -25,11 +25,15 @@ export const STYLE_FRAME = onePicture<null>("style frame", async (host, _, image
 
 /** Draws what the caption tells in the game's look, and pins it as what everything else is drawn to fit. */
 export async function generateStyleFrame(host: ArtHost, caption: string): Promise<Done & { imageId?: string }> {
-  const refusal = (await host.whyNot()) ?? host.refusalOf({ type: "mood.pin", pins: [framePin(host, ANY_PICTURE)] });
-  if (refusal !== null) return { ok: false, error: refusal };
+  const asked = () => ({
+    key: jobKey.styleFrame,
+    edit: { type: "mood.pin", pins: [framePin(host, ANY_PICTURE)] } as const,
+  });
   // Two moments can be drawn at once: both are pinned, and the later one leads.
-  const run = () =>
-    drawOne(host, STYLE_FRAME, [jobKey.styleFrame], null, async (job, dataOf) => {
+  const result = await makeOnePaid(host, { asked }, (key) => {
+    const { preset: sprites, direction: words, palette: colours } = host.design.style;
+    const like = [caption, sprites, words, colours];
+    return drawOne(host, STYLE_FRAME, key, { to: null, like }, async (job, dataOf) => {
       const { design } = host;
       const { preset, direction, palette, moodboard } = design.style;
       const references = moodboard.some((pin) => !pin.frame)
@@ -39,8 +43,8 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
       const prompt = snapshotPrompt(design, look, { kind: "level", caption }, { references: references.length > 0 });
       return draw(host, job, { prompt, noted: caption, references, aspectRatio: "16:9", dataOf });
     });
-  const [result] = await makeAll(host, [jobKey.styleFrame], () => [{ keys: [jobKey.styleFrame], run }]);
-  return result?.ok ? { ok: true, imageId: result.image?.id } : (result as Extract<Done, { ok: false }>);
+  });
+  return result.ok ? { ok: true, imageId: result.image?.id } : result;
 }
 
 /** Above everything on the board, at its left edge. */

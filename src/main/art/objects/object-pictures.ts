@@ -1,5 +1,6 @@
 /** Draws the objects of the board: each on a picture of its own, or several on a sheet that is cut apart. */
 import type { Outcome } from "../../../shared/art.ts";
+import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { emptyHandedIn, formatOf, isDirectional } from "../../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
@@ -16,9 +17,9 @@ import {
   STYLE_REFERENCES_NOTE,
 } from "../../prompts/words.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
-import { type Job, makeAll } from "../road/claims.ts";
+import { type Asked, makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, drawOne, onePicture, storeDrawn } from "../road/drawing.ts";
-import type { PaidJob } from "../road/paid-jobs.ts";
+import type { PaidJob } from "../road/receipts.ts";
 import { sheetReference } from "./concept-sheets.ts";
 import { generateSheet } from "./piece-sheets.ts";
 import { cutFigure, markerFor, setObjectImage } from "./prepare-object.ts";
@@ -38,47 +39,40 @@ export async function generateObjectImages(
   { alone = false, concept }: RequestOptions = {},
 ): Promise<Outcome[]> {
   const ids = [...new Set(objectIds)];
-  const failed = (error: string) => (id: string) => ({ id, ok: false, error }) as const;
-  const refusal = await host.whyNot();
-  if (refusal !== null) return ids.map(failed(refusal));
-
-  const { design } = host;
-  const board = byId(design.board);
-  const missing = ids.filter((id) => !board.has(id));
-  // What the design wouldn't take isn't paid for.
-  const refused = ids.flatMap((id): Outcome[] => {
-    const error = board.has(id) && host.refusalOf({ type: "node.update", id, patch: { image: ANY_PICTURE } });
-    return error ? [{ id, ok: false, error }] : [];
-  });
-  const known = ids.filter((id) => board.has(id) && !refused.some((outcome) => outcome.id === id));
-  let busy: string[] = [];
-  const made = await makeAll(host, known, (free) => {
-    busy = known.filter((id) => !free.has(id));
-    const objects = known.flatMap((id) => (free.has(id) ? (board.get(id) ?? []) : []));
+  const asked = ({ board }: Design) =>
+    ids.map(
+      (id): Asked =>
+        byId(board).has(id)
+          ? { key: id, edit: { type: "node.update", id, patch: { image: ANY_PICTURE } } }
+          : { key: id, refusal: "no such object" },
+    );
+  const made = await makePaid(host, { busy: "already generating", asked }, (free, run) => {
+    const { design } = host;
+    const board = byId(design.board);
+    const objects = [...free].flatMap((id) => board.get(id) ?? []);
     const batches = conceptBatches(design, objects, { alone, fromConcept: concept !== undefined });
-    const redrawn = new Set(known);
-    return [
-      ...batches.alone.map(
-        (object): Job<Outcome[]> => ({
-          keys: [object.id],
-          run: () => generateSingle(host, object.id, redrawn),
-        }),
-      ),
-      ...batches.sheets.map((sheet): Job<Outcome[]> => {
+    const redrawn = new Set(ids);
+    const jobs = [
+      ...batches.alone.map(({ id }) => ({ keys: [id], run: () => generateSingle(host, id, redrawn) })),
+      ...batches.sheets.map((sheet) => {
         const keys = sheet.map(({ id }) => id);
         return { keys, run: () => generateSheet(host, keys, { redrawn, concept }) };
       }),
     ];
+    return runAll(jobs, run);
   });
-  const others = [...missing.map(failed("no such object")), ...refused, ...busy.map(failed("already generating"))];
-  return [...others, ...made.flat()];
+  if ("error" in made) return ids.map((id) => ({ id, ...made }));
+  return [...made].map(([id, one]) => (one.ok ? { id, ok: true } : { id, ...one }));
 }
 
 export const OBJECT_PICTURE = onePicture<string>("object picture", setObjectImage);
 
-async function generateSingle(host: ArtHost, id: string, redrawn: ReadonlySet<string>): Promise<Outcome[]> {
-  const result = await drawOne(host, OBJECT_PICTURE, [id], id, (job) => drawObject(host, job, id, redrawn));
-  return [result.ok ? { id, ok: true } : { id, ok: false, error: result.error }];
+async function generateSingle(host: ArtHost, id: string, redrawn: ReadonlySet<string>) {
+  const object = byId(host.design.board).get(id);
+  const like = object && conceptInputs(host.design, object);
+  return new Map([
+    [id, await drawOne(host, OBJECT_PICTURE, id, { to: id, like }, (job) => drawObject(host, job, id, redrawn))],
+  ]);
 }
 
 /** Draws one object, and once more when the drawing shows something else besides. */

@@ -1,11 +1,10 @@
 /** Several objects drawn on one sheet, which is cut apart: one drawing is paid for instead of up to eight. */
-import type { Outcome } from "../../../shared/art.ts";
-import type { Done } from "../../../shared/bridge.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { emptyHandedIn, footprintOf, isMarking, isTile, markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
+import { fail } from "../../../shared/edits/edit.ts";
 import { STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { inPlainWords } from "../../games/files.ts";
@@ -15,7 +14,8 @@ import { piecesPrompt } from "../../prompts/pieces.ts";
 import { promptOf } from "../../prompts/words.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { generate } from "../road/drawing.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { payFor } from "../road/paid-jobs.ts";
+import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { knownColours, setObjectImage } from "./prepare-object.ts";
 import { besideThePlayer, framed, referenceImages } from "./references.ts";
 
@@ -26,7 +26,7 @@ const SHAPE_SLACK = 1.8;
 type Piece = { id: string; image: ImageRef; footprint?: { w: number; h: number } };
 type Sheet = { at: number; pieces: Piece[]; marker?: string };
 
-export const PIECES: Pipeline<Sheet, Outcome[]> = { name: "pieces", finish: attachPieces };
+export const PIECES: Pipeline<Sheet> = { name: "pieces", finish: attachPieces };
 
 type SheetRequest = {
   /** All that is being redrawn with it. */
@@ -36,20 +36,22 @@ type SheetRequest = {
 };
 
 /** Draws these objects on one sheet. Those that are gone by now are left out. */
-export async function generateSheet(host: ArtHost, ids: readonly string[], request: SheetRequest): Promise<Outcome[]> {
-  const board = byId(host.design.board);
-  const objects = ids.flatMap((id) => board.get(id) ?? []);
+export async function generateSheet(
+  host: ArtHost,
+  ids: readonly string[],
+  request: SheetRequest,
+): Promise<ReadonlyMap<string, Made>> {
+  const { design } = host;
+  const board = byId(design.board);
   const gone = ids.filter((id) => !board.has(id));
-  const failed = (error: string) => (id: string) => ({ id, ok: false, error }) as const;
-  const missing = gone.map((id) => failed(`no object with id ${id}`)(id));
-  if (objects.length === 0) return missing;
-  const drawn = objects.map(({ id }) => id);
-  try {
-    const made = await payFor(host, PIECES, drawn, (job) => drawSheet(host, job, objects, request));
-    return [...missing, ...made];
-  } catch (error) {
-    return [...missing, ...drawn.map(failed((error as Error).message))];
-  }
+  const missing = gone.map((id) => [id, fail(`no object with id ${id}`)] as const);
+  const objects = ids.flatMap((id) => board.get(id) ?? []);
+  const asked = Object.fromEntries(objects.map((object) => [object.id, conceptInputs(design, object)]));
+  const drawn = await payFor(host, PIECES, asked, (job, wanted) => {
+    const left = objects.filter(({ id }) => wanted.includes(id));
+    return drawSheet(host, job, left, request);
+  });
+  return new Map([...missing, ...drawn]);
 }
 
 async function drawSheet(
@@ -99,7 +101,11 @@ async function drawSheet(
 }
 
 /** Cuts the sheet apart and gives each object its piece. */
-async function attachPieces(host: ArtHost, { at, pieces, marker }: Sheet, job: PaidJob): Promise<Outcome[]> {
+async function attachPieces(
+  host: ArtHost,
+  { at, pieces, marker }: Sheet,
+  job: PaidJob,
+): Promise<ReadonlyMap<string, Made>> {
   const { png } = await host.pictures.run("storedPicture", await job.bytes(at));
   const aspects = pieces.map(({ footprint }) => footprint && footprint.w / footprint.h);
   const cut = await host.pictures.run("preparePieces", png, { rows: [pieces.length], aspects: [aspects], marker });
@@ -107,23 +113,18 @@ async function attachPieces(host: ArtHost, { at, pieces, marker }: Sheet, job: P
     const whole = await host.storeImage(png).catch(() => null); // no use in the game, but the user may like to see it
     const place = whole ? ` (the sheet is kept as ${whole}.png in the project's images)` : "";
     const error = `the pieces on the sheet couldn't be told apart${place}; try again, or make them one at a time`;
-    return pieces.map(({ id }) => ({ id, ok: false, error }));
+    return new Map(pieces.map(({ id }) => [id, spent(error)]));
   }
-  let isWhole = true;
-  const outcomes: Outcome[] = [];
+  const outcomes = new Map<string, Made>();
   for (const [place, { id, image, footprint }] of pieces.entries()) {
+    if (!job.keys.includes(id)) continue;
     const { png: piece, width, height } = cut[place] as (typeof cut)[number];
     const offShape = footprint && Math.abs(Math.log((width * footprint.h) / (height * footprint.w)));
     if (offShape !== undefined && offShape > Math.log(SHAPE_SLACK)) {
       const error = `its piece on the sheet came back ${width}x${height} px, not ${footprint?.w}:${footprint?.h}: the sheet missed it (another piece took its place); draw it again on its own`;
-      outcomes.push({ id, ok: false, error });
-      continue;
-    }
-    const result = await attachPiece(host, id, image, piece, job.isLate);
-    isWhole &&= result.ok;
-    outcomes.push({ id, ...result });
+      outcomes.set(id, spent(error));
+    } else outcomes.set(id, await attachPiece(host, id, image, piece, job.isLate));
   }
-  if (!isWhole) throw new Unfinished(outcomes);
   return outcomes;
 }
 
@@ -134,7 +135,7 @@ async function attachPiece(
   image: ImageRef,
   png: Uint8Array,
   isLate: boolean,
-): Promise<Done> {
+): Promise<Made> {
   const object = byId(host.design.board).get(id);
   const isThere = object && [object.image, ...object.versions].some((picture) => picture?.id === image.id);
   if (isLate && isThere) return { ok: true }; // the user may have gone back to an earlier picture since
@@ -142,6 +143,6 @@ async function attachPiece(
     await host.storeImage(png, image.id);
     return await setObjectImage(host, id, image, isLate);
   } catch (error) {
-    return { ok: false, error: inPlainWords(error) };
+    return fail(inPlainWords(error));
   }
 }

@@ -7,6 +7,7 @@ import { formatOf } from "../../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { RigPartImage, RigPlan } from "../../../shared/design/records/rig-part.ts";
+import { fail } from "../../../shared/edits/edit.ts";
 import { designFor, STYLE_REFERENCE_COUNT } from "../../../shared/look/look-in-use.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { cuttable } from "../../../shared/planning/stages.ts";
@@ -26,11 +27,13 @@ import { sheetReference } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { referenceImages } from "../objects/references.ts";
 import { type ArtHost, pngSize } from "../road/art-host.ts";
-import { makeOne } from "../road/claims.ts";
+import { type Asked, makeOnePaid } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { payForOne } from "../road/paid-jobs.ts";
+import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { fittedRig, rigEdit, STALE, SUBJECT, viewImages } from "./fit-rig.ts";
 
+const GONE = fail("no such object");
 const NOT_APART = "the parts on the sheet couldn't be told apart; try again";
 
 /** The parts of one side that a sheet was asked for. */
@@ -44,17 +47,15 @@ type Sheet = Drawn & {
   rows: Row[];
 };
 
-export const RIG_PARTS: Pipeline<Sheet, Outcome[]> = {
+export const RIG_PARTS: Pipeline<Sheet> = {
   name: "rig parts",
   async finish(host, { to: id, plan, from, rows, ...drawn }, job) {
     const { image } = drawn;
     await storeDrawn(host, job, drawn);
-    const failed = (error: string): Outcome[] => [{ id, ok: false, error }];
     const pieces = await cutSheet(host, image.id, rows);
-    if (!pieces) return failed(NOT_APART); // it would be the same at every try
-    const gone = () => new Unfinished(failed("no such object"));
+    if (!pieces) return spent(NOT_APART); // it would be the same at every try
     const asked = byId(host.design.board).get(id);
-    if (!asked) throw gone();
+    if (!asked) return GONE;
     const views = await viewImages(host, host.design, asked);
     const cut = (await host.readImage(from, "cut")) ?? (await host.readOrThrow(from));
     const fresh: Record<Facing, Map<string, RigPartImage>> = { side: new Map(), down: new Map(), up: new Map() };
@@ -65,14 +66,13 @@ export const RIG_PARTS: Pipeline<Sheet, Outcome[]> = {
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
-      if (!object) throw gone();
+      if (!object) return GONE;
       const fitted = await fittedRig(host, design, object, { plan, fresh });
       const { createdAt, model } = image;
       const rig = { ...fitted, sheet: { id: image.id, from, createdAt, ...(model !== undefined && { model }) } };
       const result = await host.edit((live) => rigEdit({ design, object }, live, rig));
       if (result === STALE) continue;
-      if (!result.ok) throw new Unfinished(failed(result.error));
-      return [{ id, ok: true }];
+      return result.ok ? { ok: true } : result;
     }
   },
 };
@@ -119,47 +119,52 @@ export async function generateRig(
   objectId: string,
   { plan: asked, noConcept = false }: RigOptions = {},
 ): Promise<Outcome[]> {
-  const failed = (error: string): Outcome[] => [{ id: objectId, ok: false, error }];
-  const refusal = await host.whyNot();
-  const object = byId(host.design.board).get(objectId);
-  if (!object) return failed("no such object");
-  if (refusal !== null) return failed(refusal);
-  if (formatOf(object) !== "sprite") return failed("only sprites can be rigged");
-  const notYet = cuttable(host.design, object);
-  if (noConcept && notYet) return failed(notYet);
-  const refused = whyNoRig(host, object, planFor(object, asked));
-  if (refused !== null) return failed(refused);
-
-  const key = jobKey.rig(objectId);
-  return makeOne(host, key, failed("already drawing its parts"), async () => {
-    try {
-      if (notYet) await drawPictureFirst(host, objectId);
-      return await payFor(host, RIG_PARTS, [key], (job) => drawParts(host, job, objectId, asked));
-    } catch (error) {
-      return failed((error as Error).message);
-    }
+  if (!byId(host.design.board).has(objectId)) return [{ id: objectId, ...GONE }];
+  const wanted = (design: Design) => {
+    const object = byId(design.board).get(objectId);
+    if (!object) return GONE;
+    if (formatOf(object) !== "sprite") return fail("only sprites can be rigged");
+    const notYet = cuttable(design, object);
+    if (noConcept && notYet) return fail(notYet);
+    return { key: jobKey.rig(objectId), ...whyNoRig(design, object, planFor(object, asked)) };
+  };
+  const made = await makeOnePaid(host, { busy: "already drawing its parts", asked: wanted }, async (key) => {
+    const why = await drawPictureFirst(host, objectId);
+    if (why !== null) return fail(`its image couldn't be made first: ${why}`);
+    const object = byId(host.design.board).get(objectId);
+    if (!object) return GONE;
+    const plan = planFor(object, asked);
+    const own = plan === "custom" && object.rig?.parts.map(({ name }) => name);
+    return payForOne(host, RIG_PARTS, key, [plan, object.image?.id, own], (job) =>
+      drawParts(host, job, objectId, asked),
+    );
   });
+  return [made.ok ? { id: objectId, ok: true } : { id: objectId, ...made }];
 }
 
 function planFor(object: BoardNode, asked: RigPlan | undefined): RigPlan {
   return asked ?? object.rig?.plan ?? guessPlan(object);
 }
 
-/** Asked before anything is paid for. */
-function whyNoRig(host: ArtHost, object: BoardNode, plan: RigPlan): string | null {
+/** What may speak against a rig before anything is paid for. */
+function whyNoRig({ style }: Design, object: BoardNode, plan: RigPlan): Pick<Asked, "refusal" | "edit"> {
   const { rig, id } = object;
-  if (plan === "custom") return rig?.parts.length ? null : "a custom rig needs its parts listed first (set_rig)";
-  const stock = fitRig(plan, displayHeight(host.design.style, object), undefined, rig);
-  return host.refusalOf({ type: "rig.set", nodeId: id, rig: stock });
+  if (plan !== "custom") {
+    return { edit: { type: "rig.set", nodeId: id, rig: fitRig(plan, displayHeight(style, object), undefined, rig) } };
+  }
+  return { refusal: rig?.parts.length ? null : "a custom rig needs its parts listed first (set_rig)" };
 }
 
-async function drawPictureFirst(host: ArtHost, id: string): Promise<void> {
+/** Draws the object's picture where it has none that can be cut, and says why there still is none. */
+async function drawPictureFirst(host: ArtHost, id: string): Promise<string | null> {
+  const now = () => byId(host.design.board).get(id);
+  const before = now();
+  if (!before || cuttable(host.design, before) === null) return null;
   const [outcome] = await generateObjectImages(host, [id]);
-  const object = byId(host.design.board).get(id);
+  const object = now();
   const reason = object && cuttable(host.design, object);
-  if (outcome?.ok && object?.image?.sprite && !reason) return;
-  const why = outcome && !outcome.ok ? outcome.error : (reason ?? "no sprite");
-  throw new Error(`its image couldn't be made first: ${why}`);
+  if (outcome?.ok && object?.image?.sprite && !reason) return null;
+  return outcome && !outcome.ok ? outcome.error : (reason ?? "no sprite");
 }
 
 async function drawParts(host: ArtHost, job: PaidJob, id: string, asked: RigPlan | undefined): Promise<Sheet> {

@@ -5,7 +5,7 @@ import { markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
 import type { Edit, EditResult } from "../../../shared/edits/edit.ts";
-import { inPlainWords, writeText } from "../../games/files.ts";
+import { writeText } from "../../games/files.ts";
 import { imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import type { ProjectSession, Workshop } from "../../session/project-session.ts";
@@ -17,8 +17,6 @@ import type { ProjectSession, Workshop } from "../../session/project-session.ts"
  */
 const VARIANTS = ["", "thumb", "cut", "side", "up", "sheet", "strip2", "terrain", "normal"] as const;
 export type Variant = (typeof VARIANTS)[number];
-
-const NOT_SIGNED_IN = "not signed in to a Plumora account";
 
 /** Stands for a picture that isn't drawn yet, to see whether an edit with it would be taken. */
 export const ANY_PICTURE: ImageRef = { id: "img_000000", prompt: "", source: "generated", createdAt: "" };
@@ -46,8 +44,6 @@ export function artHost(session: ProjectSession): ArtHost {
 /** What a pipeline reaches a game through: its design as it is at that moment, its pictures, and what art is made with. */
 export class ArtHost {
   readonly session: ProjectSession;
-  /** The requests that have come and claimed nothing yet. */
-  readonly #asking = new Set<Promise<unknown>>();
   readonly #recent = new Map<string, Promise<unknown>>();
   /** The tail of the pictures' writes; it never fails. */
   #writes: Promise<void> = Promise.resolve();
@@ -78,33 +74,15 @@ export class ArtHost {
     return this.session.workshop.paying();
   }
 
-  /**
-   * Why nothing can be made here that costs something; null when it can. Asked before any work, and the keys are claimed
-   * right after the answer, without another wait. What goes `beside` the design can be made for a read-only game, too.
-   */
-  whyNot(signedOut = NOT_SIGNED_IN, { beside = false } = {}): Promise<string | null> {
-    const refusal = beside ? this.session.refusalBeside : this.session.refusal;
-    if (refusal !== null) return Promise.resolve(refusal);
-    const answer = this.paying().then((account) => (account ? null : signedOut), inPlainWords);
-    this.#asking.add(answer);
-    void answer.then(() => this.#asking.delete(answer));
-    return answer;
-  }
-
-  /** Resolves once all who are asking have claimed what they want, or were refused. */
-  async othersHaveClaimed(): Promise<void> {
-    while (this.#asking.size > 0) await Promise.all(this.#asking);
-  }
-
   /** The file, or null when there is none or it can't be read. */
   async readImage(id: string, variant: Variant = ""): Promise<Uint8Array | null> {
     return readFile(imagePath(this.session.dir, id, variant)).catch(() => null);
   }
 
   async readOrThrow(id: string, variant: Variant = ""): Promise<Uint8Array> {
-    const png = await this.readImage(id, variant);
-    if (!png) throw new Error(`the picture ${id}${variant && `.${variant}`}.png is missing`);
-    return png;
+    return readFile(imagePath(this.session.dir, id, variant)).catch((cause) => {
+      throw new Error(`the picture ${id}${variant && `.${variant}`}.png is missing`, { cause });
+    });
   }
 
   /** A picture's width over its height; null when it can't be read. */

@@ -1,10 +1,120 @@
 /** What is being made now, by its key: nobody else makes it, the window shows it as busy. */
+import type { Design } from "../../../shared/design/design.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { generatingName } from "../../../shared/planning/generating.ts";
+import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
+import type { Made } from "./receipts.ts";
 
 const AT_ONCE = 4;
+const NOT_SIGNED_IN = "not signed in to a Plumora account";
 
 export type Job<Result> = { keys: readonly string[]; run(): Promise<Result> };
+type Answers = ReadonlyMap<string, Made>;
+
+/** One thing that somebody wants to pay for. */
+export type Asked = {
+  /** Under which it is made: nobody else can make it meanwhile. */
+  key: string;
+  /** What speaks against it, in its pipeline's words. */
+  refusal?: string | null;
+  /** What will bring it into the design, with any picture: what wouldn't be taken isn't paid for. */
+  edit?: Edit;
+};
+
+type Wish<Many> = {
+  /** What to say of something that is being made already. Without it, two of the same can be made at once. */
+  busy?: string;
+  signedOut?: string;
+  /** It goes beside the design: a read-only game gets it, too. */
+  beside?: boolean;
+  /** What is asked for, or why none of it is made. It can't wait for anything, so nobody comes in before the claim. */
+  asked(design: Design): Many | Failure;
+};
+
+/** By game, those who have asked and claimed nothing yet. */
+const asking = new WeakMap<ArtHost, Set<Promise<unknown>>>();
+
+/** Runs a job whose keys are claimed, and frees them. */
+export type Run = <Result>(job: Job<Result>) => Promise<Result>;
+
+/** Makes what nothing speaks against, and frees its keys by `run`; or says why none of it could be made. */
+type Work = (free: ReadonlySet<string>, run: Run) => Promise<Answers | Failure>;
+
+/**
+ * The one way in for whatever costs something: asks whether anything can be paid for here, checks what is asked for, and
+ * claims it, with nobody else in between. What can't be made has its refusal among the answers, before the others; where
+ * nothing can be, that is the one answer.
+ */
+export async function makePaid(
+  host: ArtHost,
+  { busy, signedOut = NOT_SIGNED_IN, beside = false, asked }: Wish<readonly Asked[]>,
+  work: Work,
+): Promise<Answers | Failure> {
+  const refusal = beside ? host.session.refusalBeside : host.session.refusal;
+  if (refusal !== null) return fail(refusal);
+  const others = asking.get(host) ?? new Set();
+  asking.set(host, others);
+  let hasClaimed = () => {};
+  const claimed = new Promise<void>((resolve) => {
+    hasClaimed = resolve;
+  });
+  others.add(claimed);
+  try {
+    const why = await host.paying().then((account) => (account ? null : signedOut), inPlainWords);
+    if (why !== null) return fail(why);
+    const wanted = asked(host.design);
+    return "error" in wanted ? wanted : makeUnrefused(host, wanted, busy, work);
+  } finally {
+    others.delete(claimed);
+    hasClaimed();
+  }
+}
+
+/** It claims before it waits for anything. */
+async function makeUnrefused(
+  host: ArtHost,
+  wanted: readonly Asked[],
+  busy: string | undefined,
+  work: Work,
+): Promise<Answers | Failure> {
+  const answers = new Map<string, Made>();
+  for (const { key, refusal } of wanted) if (refusal) answers.set(key, fail(refusal));
+  for (const { key, edit } of wanted) {
+    const error = edit && !answers.has(key) && host.refusalOf(edit);
+    if (error) answers.set(key, fail(error));
+  }
+  const keys = wanted.map(({ key }) => key).filter((key) => !answers.has(key));
+  const made = await claiming(host, keys, (claimed, run) => {
+    if (busy === undefined) return work(new Set(keys), run);
+    for (const key of keys) if (!claimed.has(key)) answers.set(key, fail(busy));
+    return work(claimed, run);
+  });
+  return "error" in made ? made : new Map([...answers, ...made]);
+}
+
+/** The same for one thing. */
+export async function makeOnePaid(
+  host: ArtHost,
+  { asked, ...wish }: Wish<Asked>,
+  make: (key: string) => Promise<Made>,
+): Promise<Made> {
+  const one = (design: Design) => {
+    const wanted = asked(design);
+    return "error" in wanted ? wanted : [wanted];
+  };
+  const made = await makePaid(host, { ...wish, asked: one }, async (free, run) => {
+    const [key] = free;
+    return key === undefined ? new Map() : new Map([[key, await run({ keys: [key], run: () => make(key) })]]);
+  });
+  return "error" in made ? made : ([...made.values()][0] as Made);
+}
+
+/** Runs jobs a few at a time, and puts their answers together. */
+export async function runAll(jobs: readonly Job<Answers>[], run: Run, atOnce = AT_ONCE): Promise<Answers> {
+  const made = await batch(jobs, (job) => run(job), atOnce);
+  return new Map(made.flatMap((answers) => [...answers]));
+}
 
 /**
  * Makes all of a request that isn't being made already. Its keys are claimed here and now, also those of jobs that begin much
@@ -16,14 +126,14 @@ export function makeAll<Result>(
   plan: (free: ReadonlySet<string>) => readonly Job<Result>[],
   atOnce = AT_ONCE,
 ): Promise<Result[]> {
-  return claiming<Result, Result[]>(host, keys, (free, run) => batch(plan(free), run, atOnce));
+  return claiming(host, keys, (free, run) => batch(plan(free), (job) => run(job), atOnce));
 }
 
 /** The same for work in several steps, which runs its jobs itself. What none of them has freed is free at the end. */
-export async function claiming<Result, All>(
+async function claiming<All>(
   host: ArtHost,
   keys: readonly string[],
-  work: (free: ReadonlySet<string>, run: (job: Job<Result>) => Promise<Result>) => Promise<All>,
+  work: (free: ReadonlySet<string>, run: Run) => Promise<All>,
 ): Promise<All> {
   const { session } = host;
   const claimed = new Set(keys.filter((key) => !session.generating.has(key)));
@@ -33,12 +143,13 @@ export async function claiming<Result, All>(
   session.interrupted.splice(0, Infinity, ...session.interrupted.filter(({ name }) => !names.has(name)));
   session.changedSoon();
   const release = async (ended: Iterable<string>) => {
-    await host.othersHaveClaimed(); // who asked while it was being made must find it busy, or it is paid for again
+    // Who asked while it was being made must find it busy, or it is paid for again.
+    for (let others = asking.get(host); others?.size; ) await Promise.all(others);
     for (const key of [...ended]) if (claimed.delete(key)) session.generating.delete(key);
     session.changedSoon();
   };
   try {
-    const runAndRelease = async ({ keys: own, run }: Job<Result>) => {
+    const runAndRelease = async <Result>({ keys: own, run }: Job<Result>) => {
       try {
         return await run();
       } finally {

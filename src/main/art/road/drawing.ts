@@ -1,13 +1,16 @@
 /** A picture drawn by an image model, and the way from there to its place in the game. */
 import type { Done } from "../../../shared/bridge.ts";
+import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { lookFrame } from "../../../shared/look/look-in-use.ts";
 import { MAX_REFERENCES } from "../../../shared/paid-models.ts";
 import { artCall, artQuality } from "../../../shared/planning/prices.ts";
 import { generateImage, type ImageRequest, NO_PICTURE } from "../../models/pictures.ts";
 import { NO_ART } from "../../models/sending.ts";
 import type { ArtHost } from "./art-host.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "./paid-jobs.ts";
+import { payForOne } from "./paid-jobs.ts";
+import type { Made, PaidJob, Pipeline } from "./receipts.ts";
 
 export type DrawingOptions = {
   prompt: string;
@@ -42,7 +45,6 @@ export async function generate(
     references: references.slice(0, MAX_REFERENCES),
   };
   const { at, data } = await job.pay(
-    request,
     () => generateImage({ ...account, ...request }),
     (place) => dataOf?.({ at: place, model: chosen }),
   );
@@ -89,39 +91,30 @@ export async function storeDrawn(host: ArtHost, job: PaidJob, { at, image }: Dra
 type Attach<To> = (host: ArtHost, to: To, image: ImageRef, isLate: boolean) => Promise<Done>;
 
 /** A pipeline whose jobs draw one picture each. What `attach` refuses stays paid for. */
-export function onePicture<To>(
-  name: string,
-  attach: Attach<To>,
-  thumbSide?: number,
-): Pipeline<Drawn & { to: To }, Done> {
+export function onePicture<To>(name: string, attach: Attach<To>, thumbSide?: number): Pipeline<Drawn & { to: To }> {
   return {
     name,
     async finish(host, { to, ...drawn }, job) {
       await storeDrawn(host, job, drawn, thumbSide);
       const result = await attach(host, to, drawn.image, job.isLate);
-      if (!result.ok) throw new Unfinished(result);
-      return result;
+      return result.ok ? { ok: true, image: drawn.image } : result;
     },
   };
 }
 
-/** Draws one picture and puts it where the pipeline does. It never fails: the answer says why it couldn't. */
-export async function drawOne<To>(
+/** Draws one picture and puts it where the pipeline does. `like` is what it is asked to be like. */
+export function drawOne<To>(
   host: ArtHost,
-  pipeline: Pipeline<Drawn & { to: To }, Done>,
-  keys: readonly string[],
-  to: To,
+  pipeline: Pipeline<Drawn & { to: To }>,
+  key: string,
+  { to, like }: { to: To; like: unknown },
   make: (job: PaidJob, dataOf: (drawn: Drawn) => Drawn & { to: To }) => Promise<Drawn & { to: To }>,
-): Promise<Done & { image?: ImageRef }> {
-  let image: ImageRef | undefined;
-  try {
-    const result = await payFor(host, pipeline, keys, async (job) => {
-      const drawn = await make(job, (one) => ({ ...one, to }));
-      image = drawn.image;
-      return drawn;
-    });
-    return { ...result, image };
-  } catch (error) {
-    return { ok: false, error: (error as Error).message };
-  }
+): Promise<Made> {
+  return payForOne(host, pipeline, key, like, (job) => make(job, (one) => ({ ...one, to })));
+}
+
+/** What makes one look of a game another, for pictures that no object has. */
+export function lookOf({ style }: Design): unknown[] {
+  const { preset, direction, palette, camera, references } = style;
+  return [preset, direction, palette, camera, references.map(({ id }) => id), lookFrame(style)?.id];
 }

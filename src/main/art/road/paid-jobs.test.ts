@@ -1,4 +1,4 @@
-import { cp, readFile, rename, rm } from "node:fs/promises";
+import { cp, rename, rm } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
@@ -10,7 +10,8 @@ import { generateCover } from "../look/cover.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { collectImages } from "./collect-pictures.ts";
-import { payFor } from "./paid-jobs.ts";
+import { payForOne } from "./paid-jobs.ts";
+import { type Pipeline, spent } from "./receipts.ts";
 
 vi.mock("node:fs/promises", async (real) =>
   (await import("../../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
@@ -336,24 +337,114 @@ test("a game that is read-only gets a new cover, though the studio is killed onc
   expect(game.server.count("POST /images")).toBe(2);
 });
 
-test("what was ordered before the studio was killed is fetched, and not ordered again", async () => {
+test("what was ordered and couldn't be fetched is asked for again, and not ordered anew", async () => {
   await using game = await ArtGame.with(smallGame);
-  const asked: (string | undefined)[] = [];
-  const film = (isThere: boolean) =>
-    payFor(game.host, { name: "film", finish: async (_, { at }, job) => String(await job.bytes(at)) }, [], (job) =>
-      job.pay({ moves: "run" }, async (ordered: (clip: string) => Promise<void>, earlier) => {
-        asked.push(earlier);
-        if (!earlier) await ordered("clip 7");
-        return isThere ? { data: Buffer.from("frames"), costUsd: 0.1 } : new Promise(() => {});
-      }),
-    );
-  void film(false);
-  await soon(async () => {
-    const [receipt = ""] = await game.files("paid");
-    expect(await readFile(dataPath(game.dir, "paid", receipt), "utf8")).toContain("clip 7");
-  });
-  await game.kill();
-  expect(await film(true)).toBe("frames");
-  expect(asked).toEqual([undefined, "clip 7"]);
+  const finish: Pipeline<object>["finish"] = async (_, __, job) => {
+    const { data } = await job.made(0, async (order) => {
+      asked.push(order);
+      return { data: Buffer.from("frames"), costUsd: 0.1 };
+    });
+    return spent(`${data}`);
+  };
+  const asked: unknown[] = [];
+  const film = () =>
+    payForOne(game.host, { name: "film", finish }, VIAL, "it runs", async (job) => {
+      await job.keep({});
+      await job.pay(async (ordered) => {
+        asked.push("anew");
+        await ordered("clip 7");
+        return Promise.reject(new Error("the server fails"));
+      });
+      return {};
+    });
+  expect(await film()).toEqual({ ok: false, error: "the server fails" });
+  expect(await film()).toEqual({ ok: false, error: "frames" });
+  expect(asked).toEqual(["anew", "clip 7"]);
   expect(await game.files("paid")).toEqual([]);
+});
+
+const LAMPS = ["lamp", "net"].map((key) => ({ id: `n_${key}`, key, name: key, kind: "prop" }));
+const [LAMP, NET] = ["n_lamp", "n_net"] as const;
+
+/** What may happen to a lamp's picture before the lamp is asked for again. */
+const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): Promise<unknown> }> = {
+  "it was deleted, and something else is drawn before it is back": {
+    paid: 2,
+    async act(game) {
+      before(game, "storedPicture", () => game.session.edit({ type: "node.remove", id: LAMP }));
+      await draw(game, LAMP);
+      const [deletion] = game.session.changes.list();
+      await draw(game, NET);
+      await game.session.changes.undo(deletion?.id ?? "");
+    },
+  },
+  "the disk was full for its piece of a sheet": {
+    paid: 1,
+    async act(game) {
+      before(game, "prepareFigure", () => {
+        disk.full = /images/;
+        before(game, "storedPicture", () => {
+          disk.full = null;
+        });
+      });
+      expect(await draw(game, LAMP, NET)).toMatchObject([{ id: LAMP, ok: false }, { ok: true }]);
+    },
+  },
+  "another program held the pictures, again and again": {
+    paid: 1,
+    async act(game) {
+      disk.held = /images/;
+      for (let times = 0; times < 3; times++) expect(await draw(game, LAMP)).toMatchObject([{ ok: false }]);
+      disk.held = null;
+    },
+  },
+  "nothing can be made of it, again and again": {
+    paid: 2,
+    async act(game) {
+      game.beforePictures = (job) => {
+        if (job === "storedPicture") throw new Error("a broken picture");
+      };
+      for (let times = 0; times < 2; times++) expect(await draw(game, LAMP)).toMatchObject([{ ok: false }]);
+      game.beforePictures = () => {};
+    },
+  },
+  "it is to look different by now": {
+    paid: 2,
+    left: 2, // the picture and its receipt: the old looks may come back
+    async act(game) {
+      before(game, "storedPicture", () => {
+        disk.full = /images/;
+      });
+      await draw(game, LAMP);
+      disk.full = null;
+      await game.session.edit({ type: "node.update", id: LAMP, patch: { description: "Of green glass" } });
+    },
+  },
+};
+
+test.each(Object.entries(AGAIN))("what was paid for is used when it is asked for again: %s", async (_, example) => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
+  await example.act(game);
+  expect(await draw(game, LAMP)).toEqual([{ id: LAMP, ok: true }]);
+  expect(game.server.count("POST /images")).toBe(example.paid);
+  expect(await game.files("paid")).toHaveLength(example.left ?? 0);
+});
+
+test.each<[string, (game: ArtGame) => Promise<unknown>]>([
+  ["the game is saved", (game) => game.session.edit({ type: "style.set", palette: ["#102030"] })],
+  ["the studio is about to quit", (game) => game.session.unsaved()],
+])("a picture that a full disk didn't take is named as still coming, and written when %s", async (_, save) => {
+  await using game = await ArtGame.with(smallGame);
+  game.server.next("POST /images", async (response, request) => {
+    disk.full = /images|paid/;
+    await madePicture(await paint(request.body))(response, request);
+  });
+  expect(await draw(game)).toMatchObject([{ error: "The disk is full." }]);
+  expect(game.session.stillComing).toBe("Still being made, and already paid for: Red Vial.");
+  disk.full = null;
+  await save(game);
+  await soon(() => expect(game.session.stillComing).toBeNull());
+  await game.kill();
+  await soon(() => expect(game.design.board.find(({ id }) => id === VIAL)?.image?.sprite).toBeDefined());
+  expect(game.server.count("POST /images")).toBe(1);
 });

@@ -44,7 +44,7 @@ test("each kind of sound is asked for as it is played, each once and in the orde
   expect(game.session.file.costUsd).toBeCloseTo(0.12);
 });
 
-test("what the user has recorded is never made over", async () => {
+test("what the user has recorded is never made over, unless they ask for that", async () => {
   await using game = await withSounds(sound("door"), sound("bell"));
   const own = () => uploadSound(game.host, "snd_door", tone(), "door.wav");
   game.beforePictures = async () => {
@@ -56,6 +56,9 @@ test("what the user has recorded is never made over", async () => {
   ]);
   expect(game.design.sounds[0]).toMatchObject({ source: "uploaded" });
   expect(game.design.sounds.filter(toMake).map(({ key }) => key)).toEqual(["bell"]);
+  expect(await makeSounds(game.host, ["door"])).toMatchObject([{ ok: true }]);
+  expect(game.design.sounds[0]).toMatchObject({ source: "generated" });
+  expect(game.server.count("POST /sounds")).toBe(1);
 });
 
 test("sound that can't be read is told, and asked for anew the next time", async () => {

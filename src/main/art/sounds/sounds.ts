@@ -13,8 +13,9 @@ import { askedBpm, makeMusic, makeSound, musicPrompt } from "../../models/audio.
 import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { type Job, makeAll } from "../road/claims.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { type Asked, makePaid, runAll } from "../road/claims.ts";
+import { payForOne } from "../road/paid-jobs.ts";
+import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 
 export const NO_SOUND =
   "Sign in to your Plumora account in Settings first: sounds and music are paid with its credits.";
@@ -27,21 +28,21 @@ const OWN_MEANWHILE = "it has got other audio meanwhile, which is kept";
 /** What was paid for, and for which sound. `before` is the file that the sound had when it was asked for. */
 type MadeSound = { at: number; id: string; before: string | undefined; use: SoundUse };
 
-export const SOUND: Pipeline<MadeSound, Done> = {
+export const SOUND: Pipeline<MadeSound> = {
   name: "sound",
   async finish(host, { at, id, before, use }, job) {
     const finished = await host.pictures.run("finishSound", await job.bytes(at), use);
     // Nothing could ever be made of it, so it isn't kept for the next try.
-    if (!finished) return fail(`${modelFor(use)} sent back audio the app can't read. Try again.`);
+    if (!finished) return spent(`${modelFor(use)} sent back audio the app can't read. Try again.`);
     const file = await keepSoundFile(host, id, "-made", finished.file, "wav");
     const result = await host.edit((live) => {
       const sound = byId(live.sounds).get(id);
       if (!sound) return fail("it was removed while it was being made");
-      if (sound.file !== before && sound.file !== file) return fail(OWN_MEANWHILE);
+      const isOwn = sound.file !== before && sound.file !== file;
+      if (isOwn && !job.isWantedAnew) return fail(OWN_MEANWHILE);
       return { type: "sound.upsert", sound: { ...sound, source: "generated", file } };
     });
-    if (!result.ok) throw new Unfinished<Done>(result);
-    return { ok: true };
+    return result.ok ? { ok: true } : result;
   },
 };
 
@@ -51,70 +52,66 @@ function modelFor({ kind }: { kind: string }): string {
 
 /** Makes sounds from their descriptions. Each outcome's id is the key that was asked for, in the order of the keys. */
 export async function makeSounds(host: ArtHost, wanted: readonly string[]): Promise<SoundOutcome[]> {
-  const keys = [...new Set(wanted)];
-  const refusal = await host.whyNot(NO_SOUND);
-  if (refusal !== null) return keys.map((id) => ({ id, ...fail(refusal) }));
-  const { design } = host;
-  const outcomes = new Map<string, SoundOutcome>();
-  const asked: Sound[] = [];
-  for (const key of keys) {
-    const sound = byKey(design.sounds).get(key);
-    const error = whyNotMade(host, key, sound);
-    if (error !== null) outcomes.set(key, { id: key, ...fail(error) });
-    else if (sound) asked.push(sound);
+  const names = [...new Set(wanted)];
+  const costs = new Map<string, number>();
+  let sounds = byKey(host.design.sounds);
+  const keyOf = (name: string) => jobKey.sound(sounds.get(name)?.id ?? `none:${name}`);
+  const asked = (design: Design) => {
+    sounds = byKey(design.sounds);
+    return names.map((name) => ({ key: keyOf(name), ...whyNotMade(name, sounds.get(name)) }));
+  };
+  const made = await makePaid(host, { busy: "already being made", signedOut: NO_SOUND, asked }, (free, run) => {
+    const all = names.flatMap((name) => sounds.get(name) ?? []).filter((sound) => free.has(jobKey.sound(sound.id)));
+    const jobs = all.map((sound) => {
+      const key = jobKey.sound(sound.id);
+      const tell = (usd: number) => costs.set(sound.key, usd);
+      return { keys: [key], run: async () => new Map([[key, await makeOneSound(host, sound, tell)]]) };
+    });
+    return runAll(jobs, run);
+  });
+  return names.map((id) => {
+    const one = "error" in made ? made : (made.get(keyOf(id)) as Made);
+    const costUsd = costs.get(id);
+    return { id, ...one, ...(costUsd !== undefined && { costUsd }) };
+  });
+}
+
+/** What may speak against a sound before anything is paid for. */
+function whyNotMade(key: string, sound: Sound | undefined): Pick<Asked, "refusal" | "edit"> {
+  if (!sound) return { refusal: `no sound "${key}": write it first (write_sounds)` };
+  if (!sound.prompt?.trim()) {
+    return { refusal: `"${key}" has no description to make it from (write_sounds with a prompt)` };
   }
-  const made = await makeAll(
-    host,
-    asked.map(({ id }) => jobKey.sound(id)),
-    (free) =>
-      asked
-        .filter((sound) => free.has(jobKey.sound(sound.id)))
-        .map((sound): Job<SoundOutcome> => ({ keys: [jobKey.sound(sound.id)], run: () => makeOneSound(host, sound) })),
-  );
-  for (const outcome of made) outcomes.set(outcome.id, outcome);
-  return keys.map((id) => outcomes.get(id) ?? { id, ...fail("already being made") });
-}
-
-/** Asked before anything is paid for. */
-function whyNotMade(host: ArtHost, key: string, sound: Sound | undefined): string | null {
-  if (!sound) return `no sound "${key}": write it first (write_sounds)`;
-  if (!sound.prompt?.trim()) return `"${key}" has no description to make it from (write_sounds with a prompt)`;
   const file = ".plumora/sounds/made.wav";
-  return host.refusalOf({ type: "sound.upsert", sound: { ...sound, source: "generated", file } });
+  return { edit: { type: "sound.upsert", sound: { ...sound, source: "generated", file } } };
 }
 
-async function makeOneSound(host: ArtHost, asked: Sound): Promise<SoundOutcome> {
-  let cost: { costUsd?: number } = {};
+async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number) => void): Promise<Made> {
+  // It may have waited for its turn: what it is by now counts.
+  const sound = byId(host.design.sounds).get(asked.id);
+  if (!sound) return fail("it was removed before it was made");
+  if (sound.file !== asked.file) return fail(OWN_MEANWHILE);
+  const { kind, key, file: before } = sound;
+  const loop = soundLoops(sound);
+  const isMusic = kind === "music";
+  const prompt = isMusic ? musicPrompt(sound) : (sound.prompt?.trim() ?? "");
+  const seconds = madeSeconds(sound);
   const make = async (job: PaidJob): Promise<MadeSound> => {
-    // It may have waited for its turn: what it is by now counts.
-    const sound = byId(host.design.sounds).get(asked.id);
-    if (!sound) throw new Error("it was removed before it was made");
-    if (sound.file !== asked.file) throw new Error(OWN_MEANWHILE);
     const paying = await host.paying();
     if (!paying) throw new Error(NO_SOUND);
     const { account } = paying;
-    const { kind, key, file: before } = sound;
-    const loop = soundLoops(sound);
-    const isMusic = kind === "music";
-    const prompt = isMusic ? musicPrompt(sound) : (sound.prompt?.trim() ?? "");
-    const request = { kind, prompt, seconds: madeSeconds(sound), loop };
     const use = useOf(sound, loop, key);
     const dataOf = (at: number): MadeSound => ({ at, id: sound.id, before, use });
     const ask = async () => {
       const made = await (isMusic
         ? makeMusic({ ...account, prompt })
-        : makeSound({ ...account, prompt, seconds: request.seconds, loop }));
-      cost = { costUsd: made.costUsd };
+        : makeSound({ ...account, prompt, seconds, loop }));
+      tellCost(made.costUsd);
       return made;
     };
-    return dataOf((await job.pay(request, ask, dataOf)).at);
+    return dataOf((await job.pay(ask, dataOf)).at);
   };
-  try {
-    const result = await payFor(host, SOUND, [jobKey.sound(asked.id)], make);
-    return { id: asked.key, ...result, ...cost };
-  } catch (error) {
-    return { id: asked.key, ...fail((error as Error).message), ...cost };
-  }
+  return payForOne(host, SOUND, jobKey.sound(asked.id), [kind, prompt, seconds, loop], make);
 }
 
 function useOf({ kind, prompt }: Sound, loop: boolean, key: string): SoundUse {

@@ -1,7 +1,6 @@
 /** Terrain: one drawing of the ground's inside and its surface, from which the tile for every neighbourhood is made. */
 import { createHash } from "node:crypto";
 import type { TerrainOutcome } from "../../../shared/art.ts";
-import type { Done } from "../../../shared/bridge.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { byId } from "../../../shared/design/lookup.ts";
@@ -12,13 +11,15 @@ import type { TerrainSheetRef, TerrainSpec } from "../../../shared/design/record
 import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
+import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { terrainPrompt } from "../../prompts/sheets.ts";
 import { framed, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
-import { type Job, makeAll } from "../road/claims.ts";
+import { makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { type PaidJob, type Pipeline, payFor, Unfinished } from "../road/paid-jobs.ts";
+import { payForOne } from "../road/paid-jobs.ts";
+import type { Made, PaidJob, Pipeline } from "../road/receipts.ts";
 import { queueTerrainLooks, terrainCut, terrainTileSize } from "./terrain-looks.ts";
 
 /** Ends the prompt of a tile's picture that was taken from its terrain: the next drawing brings a new one. */
@@ -51,9 +52,7 @@ type Terrain = Drawn & {
   interior: string;
 };
 
-type Finished = Done & { warnings?: string[] };
-
-export const TERRAIN: Pipeline<Terrain, Finished> = {
+export const TERRAIN: Pipeline<Terrain> = {
   name: "terrain",
   async finish(host, { to: id, interior, ...drawn }, job) {
     const { image } = drawn;
@@ -62,7 +61,7 @@ export const TERRAIN: Pipeline<Terrain, Finished> = {
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
-      if (!object) throw new Unfinished<Finished>(GONE);
+      if (!object) return GONE;
       const cut = terrainCut(design, object);
       const tile = terrainTileSize(design.style);
       const made = await host.pictures.run("makeTerrain", source, tile, cut);
@@ -86,7 +85,7 @@ export const TERRAIN: Pipeline<Terrain, Finished> = {
         return terrainEdit(now, sheet, own, job.isLate);
       });
       if (result === STALE) continue;
-      if (!result.ok && result !== NEWER) throw new Unfinished<Finished>(result);
+      if (!result.ok && result !== NEWER) return result;
       return { ok: true, ...(made.warnings.length > 0 && { warnings: made.warnings }) };
     }
   },
@@ -132,48 +131,45 @@ export async function generateTerrainArt(
   { cap: given = "" }: { cap?: string } = {},
 ): Promise<TerrainOutcome[]> {
   const targets = terrainTargets(host.design, references);
-  const refusal = await host.whyNot();
-  if (refusal !== null) return targets.map(({ id }) => ({ id, ...fail(refusal) }));
   const cap = given.trim().slice(0, CAP_LENGTH);
-  const outcomes = new Map<string, TerrainOutcome>();
-  const tiles: BoardNode[] = [];
-  for (const target of targets) {
-    const error = "error" in target ? target.error : refusalOf(host, target.node);
-    if (error !== null) outcomes.set(target.id, { id: target.id, ...fail(error) });
-    else if ("node" in target) tiles.push(target.node);
-  }
-  const keys = tiles.map(({ id }) => jobKey.terrain(id));
-  const made = await makeAll(host, keys, (free) =>
-    tiles
-      .filter(({ id }) => free.has(jobKey.terrain(id)))
-      .map(({ id }): Job<TerrainOutcome> => ({ keys: [jobKey.terrain(id)], run: () => generateOne(host, id, cap) })),
-  );
-  for (const outcome of made) outcomes.set(outcome.id, outcome);
+  const asked = () =>
+    targets.map((target) => {
+      const key = jobKey.terrain(target.id);
+      return "error" in target ? { key, refusal: target.error } : { key, edit: anyTerrain(target.node) };
+    });
+  const made = await makePaid(host, { busy: "already generating", asked }, (free, run) => {
+    const ids = targets.map(({ id }) => id).filter((id) => free.has(jobKey.terrain(id)));
+    const jobs = ids.map((id) => {
+      const key = jobKey.terrain(id);
+      return { keys: [key], run: async () => new Map([[key, await generateOne(host, id, key, cap)]]) };
+    });
+    return runAll(jobs, run);
+  });
+  if ("error" in made) return targets.map(({ id }) => ({ id, ...made }));
   void queueTerrainLooks(host); // what changed after the last edit of a tile, while it was still busy
-  return targets.map(({ id }) => outcomes.get(id) ?? { id, ...fail("already generating") });
+  return targets.map(({ id }) => ({ id, ...(made.get(jobKey.terrain(id)) as Made) }));
 }
 
-/** Why the design wouldn't take the tile's terrain. */
-function refusalOf(host: ArtHost, { id, terrain }: BoardNode): string | null {
+/** Stands for the edit that brings a tile its terrain. */
+function anyTerrain({ id, terrain }: BoardNode): Edit {
   const sheet: TerrainSheetRef = { id: ANY_PICTURE.id, tile: 16, layout: "blob47", source: "synth", createdAt: "" };
-  const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
-  return host.refusalOf({ type: "node.update", id, patch: { terrain: spec } });
+  return { type: "node.update", id, patch: { terrain: { ...terrain, layout: "blob47", sheet } } };
 }
 
-async function generateOne(host: ArtHost, id: string, cap: string): Promise<TerrainOutcome> {
-  try {
-    const wasCorners = byId(host.design.board).get(id)?.terrain?.layout === "corners16";
-    const prepared = await host.edit((live) => terrainSettings(live, id, cap));
-    if (!prepared.ok && prepared !== SAME) return { id, ...prepared };
-    const result = await payFor(host, TERRAIN, [jobKey.terrain(id)], (job) => drawTerrain(host, job, id));
-    const warnings = [
-      ...(result.warnings ?? []),
-      ...(wasCorners ? ["corners16 arrives in M2: made a blob47 sheet"] : []),
-    ];
-    return { id, ...result, ...(warnings.length > 0 && { warnings }) };
-  } catch (error) {
-    return { id, ...fail((error as Error).message) };
-  }
+async function generateOne(host: ArtHost, id: string, key: string, cap: string): Promise<Made> {
+  const wasCorners = byId(host.design.board).get(id)?.terrain?.layout === "corners16";
+  const prepared = await host.edit((live) => terrainSettings(live, id, cap));
+  if (!prepared.ok && prepared !== SAME) return prepared;
+  const { design } = host;
+  const object = byId(design.board).get(id);
+  const like = object && [conceptInputs(design, object), object.terrain?.cap];
+  const result = await payForOne(host, TERRAIN, key, like, (job) => drawTerrain(host, job, id));
+  if (!result.ok) return result;
+  const warnings = [
+    ...(result.warnings ?? []),
+    ...(wasCorners ? ["corners16 arrives in M2: made a blob47 sheet"] : []),
+  ];
+  return { ...result, ...(warnings.length > 0 && { warnings }) };
 }
 
 /** The tile is as it should be. */

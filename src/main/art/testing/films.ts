@@ -28,7 +28,7 @@ const STRANGER = {
 };
 
 /** Has the account film. `next` changes the clips that are ordered after it is set. */
-export function filmFor(server: GenerationServer): { next: Partial<Film>[] } {
+export function filmFor(server: GenerationServer): { next: Partial<Film>[]; content: Reply } {
   const films = new Map<string, Film>();
   const orders = { next: [] as Partial<Film>[] };
   const order = (film: Film) => {
@@ -56,7 +56,7 @@ export function filmFor(server: GenerationServer): { next: Partial<Film>[] } {
   const filmOf = ({ url }: Received) => films.get(/videos\/([^/?]+)/.exec(url)?.[1] ?? "");
   const content: Reply = (response, request) => void response.end(JSON.stringify(filmOf(request)));
   server.always("GET /videos/:id/content", content);
-  return orders;
+  return Object.assign(orders, { content });
 }
 
 export const playsFilms: Clips = {
