@@ -4,6 +4,7 @@ import { figureOnKey, type GenerationServer, startGenerationServer } from "../..
 import { Design } from "../../shared/design/design.ts";
 import { settleDesign } from "../../shared/design/frozen.ts";
 import { picture } from "../../shared/edits/testing/small-game.ts";
+import { QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { artHost } from "../art/road/art-host.ts";
 import type { McpCaller } from "./handler.ts";
@@ -83,6 +84,17 @@ test.each(PAID)(
     expect(server.received).toEqual([]);
   },
 );
+
+test("what was agreed to is drawn with the model that it was priced with, whichever is picked meanwhile", async () => {
+  const { approvals, settings } = studio.deps;
+  await settings.setModels({ image: QUORVEL_MEDIUM });
+  const called = studio.call("generate_object_images", { ids: ["red vial"] }, CHAT);
+  await vi.waitFor(() => expect(approvals.list()).toMatchObject([{ cents: expect.closeTo(4.2, 5) }]));
+  await studio.call("set_art_models", { artist: "quorvel-2.0-high" });
+  approvals.answerAll(true);
+  await called;
+  expect(server.received.map(({ body }) => body.quality)).toEqual(["medium"]);
+});
 
 test("what was made while the user was being asked isn't paid for again", async () => {
   const asked: [tool: string, input: object, answer: RegExp][] = [

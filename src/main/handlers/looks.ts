@@ -18,6 +18,7 @@ import {
   SNAPSHOT_SHOT_INFO,
   scaleFrameNote,
 } from "../prompts/game-pictures.ts";
+import { modelsFor } from "../session/charges.ts";
 import { artJob, needKey } from "./call/art-job.ts";
 import { applied } from "./call/edit-game.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
@@ -151,7 +152,7 @@ export const LOOKS_HANDLERS: Pick<
 
 /** What one picture costs that the artist draws. */
 export function pictureCents({ deps, game }: ToolContext): number {
-  return imageCents(game.design.style, "key", deps.settings.models.image);
+  return imageCents(game.design.style, "key", modelsFor(deps.settings).image);
 }
 
 function snapshotNamed({ style: { snapshots } }: Design, reference: string): Snapshot {

@@ -7,7 +7,7 @@ import { pricedText } from "../../shared/planning/prices.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
 import { isChat } from "../chats/agent-runs.ts";
 import { ANSWERED_PREFIX, notDone } from "../partner/goals.ts";
-import { reportsOf } from "./call/art-job.ts";
+import { reportsFor } from "./call/art-job.ts";
 import { takeUp } from "./call/which-game.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 
@@ -74,16 +74,16 @@ export const SESSION_HANDLERS: Pick<
     );
   },
 
-  async wait_for_art({ seconds = WAIT_SECONDS }, { deps, game, caller: { run }, signal }) {
+  async wait_for_art({ seconds = WAIT_SECONDS }, { deps, game, caller, signal }) {
     for (const since = Date.now(); game.generating.size > 0 && Date.now() - since < seconds * 1000; ) {
       await wait(LOOK_MS, undefined, { signal });
     }
     await wait(REPORT_MS, undefined, { signal });
-    const askedIn = run?.projectId ?? game.id; // a chat asks where it began, also for a game that it has gone on to
+    const askedIn = caller.run?.projectId ?? game.id; // a chat asks where it began, also for a game that it has gone on to
     const pending = deps.approvals.list().filter(({ projectId }) => projectId === askedIn);
     const making = [...new Set([...game.generating].map((key) => generatingName(game.design, key)))];
     const lines = [
-      ...reportsOf(game).splice(0),
+      ...reportsFor({ deps, caller }).splice(0),
       ...pending.map(({ title, lines }) => {
         const asked = [title, ...lines].join(", ");
         return `Waiting for the user to approve (the card in the chat): ${asked}. It's made once they do: don't ask for it again.`;

@@ -132,16 +132,19 @@ test("work that outlives its calls is told later, each with its own charge and u
   vi.useRealTimers();
   await vi.waitFor(() => expect(game.changes.list()).toHaveLength(2));
   await wait(50);
-  const { ok, text = "" } = (await studio.call("wait_for_art", { seconds: 5 })) as { ok: boolean; text?: string };
-  expect(ok).toBe(true);
-  expect(text.split("\n").toSorted()).toEqual([
+  const heard = async (caller: McpCaller) => {
+    const { text = "" } = (await studio.call("wait_for_art", { seconds: 5 }, caller)) as { text?: string };
+    return text.split("\n").toSorted();
+  };
+  const nothing = "Nothing is being made now.";
+  expect(await heard({ name: "Gemini CLI" })).toEqual([nothing]);
+  expect(await heard({ ...APP })).toEqual([
     "Charged $0.04.",
-    "Charged $0.09.",
     "Failed: the model is away Charged $0.01.",
     "Made one.",
-    "Made two.",
-    "Nothing is being made now.",
+    nothing,
   ]);
+  expect(await heard({ name: "Claude" })).toEqual(["Charged $0.09.", "Made two.", nothing]);
   const byAuthor = game.changes.list().map(({ author, items }) => [author, items.map(({ label }) => label)]);
   expect(byAuthor).toContainEqual([{ kind: "mcp", client: "Codex" }, ["Concept section · one"]]);
   expect(byAuthor).toContainEqual([{ kind: "mcp", client: "Claude" }, ["Concept section · two"]]);

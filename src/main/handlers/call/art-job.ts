@@ -6,11 +6,11 @@ import { type EstimateJob, estimate } from "../../../shared/planning/estimate.ts
 import { madeMeanwhile } from "../../../shared/planning/made-meanwhile.ts";
 import { formatUsed } from "../../../shared/planning/prices.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
-import { isChat } from "../../chats/agent-runs.ts";
+import type { Deps } from "../../app/deps.ts";
+import { isChat, runHeader } from "../../chats/agent-runs.ts";
 import type { ApprovalAsk } from "../../chats/approvals.ts";
 import { inPlainWords } from "../../games/files.ts";
-import { currentCharges } from "../../session/charges.ts";
-import type { ProjectSession } from "../../session/project-session.ts";
+import { currentCharges, modelsFor } from "../../session/charges.ts";
 import type { ToolContext } from "../handler.ts";
 
 /** Some AI apps give up on a tool after a minute. */
@@ -42,11 +42,10 @@ export async function artJob<Result>(call: ToolContext, asked: ArtJob<Result>): 
   const work = followed(call, asked);
   const refusal = (await needKey(call)) ?? (await approval(call, work.ask));
   if (refusal) return refusal;
-  const { game, signal } = call;
   const done = finished(work);
-  const output = await soon(done, signal);
+  const output = await soon(done, call.signal);
   if (output) return output;
-  void done.then((late) => reportsOf(game).push(late.ok ? (late.text ?? "Done.") : `Failed: ${late.error}`));
+  void done.then((late) => reportsFor(call).push(late.ok ? (late.text ?? "Done.") : `Failed: ${late.error}`));
   return toolOk("Still being made (a sheet takes up to a minute). Call wait_for_art to wait for it.");
 }
 
@@ -105,12 +104,19 @@ function soon(done: Promise<ToolOutput>, signal: AbortSignal): Promise<ToolOutpu
   });
 }
 
-const reports = new WeakMap<ProjectSession, string[]>();
+/** By studio and caller. */
+const reports = new WeakMap<Deps, Map<string, string[]>>();
 
-/** A line for each piece of a game's art that was finished after its call had been answered. Whoever reads them takes them out. */
-export function reportsOf(game: ProjectSession): string[] {
-  const lines = reports.get(game) ?? [];
-  reports.set(game, lines);
+/**
+ * A line for each piece of art that was finished after its caller had been answered. Whoever reads them takes them out. An
+ * agent may have connected anew since: it is known by its chat, another AI app by its name.
+ */
+export function reportsFor({ deps, caller: { run, name } }: Pick<ToolContext, "deps" | "caller">): string[] {
+  const all = reports.get(deps) ?? new Map<string, string[]>();
+  reports.set(deps, all);
+  const key = run ? runHeader(run.projectId, run.threadId) : name;
+  const lines = all.get(key) ?? [];
+  all.set(key, lines);
   return lines;
 }
 
@@ -121,7 +127,7 @@ export async function needKey({ deps }: ToolContext): Promise<ToolOutput | null>
 
 /** Cents, with the models that the user has chosen. */
 export function priceOf({ deps: { settings } }: ToolContext, design: Design, job: EstimateJob): number {
-  const { image, video } = settings.models;
+  const { image, video } = modelsFor(settings);
   return estimate(design, job, image, video).cents;
 }
 

@@ -54,7 +54,8 @@ export async function callTool(
       return game;
     },
   };
-  const run = () => withCharges({ usd: 0 }, () => answered(() => handler(input as never, call)));
+  const run = () =>
+    withCharges({ usd: 0, models: deps.settings.models }, () => answered(() => handler(input as never, call)));
   let output = game ? await game.runAs(originOf(deps, caller), () => withProblems(spec, game, run)) : await run();
   if (game && added && output.ok) output = { ...output, text: (output.text ?? "") + storyEcho(game.design, added) };
   if (!reply?.goal) return output;
