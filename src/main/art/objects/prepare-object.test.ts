@@ -99,6 +99,10 @@ test("a hero seen from above has three views, also after a time as a background,
   expect(object(game)?.image).toMatchObject({ id, views });
 
   await game.session.edit({ type: "style.set", camera: "side" });
+  await recutsOver(game.host);
+  const { sprite } = object(game)?.image ?? {};
+  expect(object(game)?.image).toMatchObject({ id, views });
+  expect(sprite?.width).toBeLessThan(sprite?.height ?? 0); // one of him, and not three side by side
   await attach(game, HERO, prompt);
   expect(object(game)?.image?.sprite).toMatchObject({ hand: { x: expect.any(Number) } });
   expect(object(game)?.versions.map((version) => version.id)).toEqual([id, "img_keeper"]);

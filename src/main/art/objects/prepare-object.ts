@@ -81,12 +81,13 @@ export async function sheetColours(host: ArtHost, { sheet }: BoardNode, pictureI
 export async function cutFigure(
   host: ArtHost,
   object: BoardNode,
-  { id, prompt }: Pick<ImageRef, "id" | "prompt">,
+  { id, prompt, views }: Pick<ImageRef, "id" | "prompt" | "views">,
 ): Promise<PreparedFigure | null> {
   const request = {
     spec: spriteSpec(host, object),
     marker: markerInPrompt(prompt),
-    views: isDirectional(host.design.style, object), // other pictures than of three figures are cut as one
+    // Other pictures than of three figures are cut as one. Those drawn for another camera stay three.
+    views: isDirectional(host.design.style, object) || views !== undefined,
   };
   return host.recent(`figure ${id} ${object.sheet?.id} ${JSON.stringify(request)}`, async () => {
     const [png, own] = await Promise.all([host.readOrThrow(id), sheetColours(host, object, id)]);
@@ -100,7 +101,7 @@ type Asset = Pick<ImageRef, "sprite" | "views">;
 async function prepareAsset(
   host: ArtHost,
   object: BoardNode,
-  picture: Pick<ImageRef, "id" | "prompt">,
+  picture: Pick<ImageRef, "id" | "prompt" | "views">,
 ): Promise<Asset> {
   const format = formatOf(object);
   const figure = format === "sprite" ? await cutFigure(host, object, picture) : null;

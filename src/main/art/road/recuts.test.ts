@@ -30,7 +30,7 @@ test.each([
   ["the user's", "is quicker than the cutting", USER],
   ["an AI's", "waits for each cut", AI],
   ["an AI's", "is quicker than the cutting", AI],
-])("a new camera's cutting is no step between %s own, for someone who %s", async (_, pace, origin) => {
+])("a new style's cutting is no step between %s own, for someone who %s", async (_, pace, origin) => {
   await using game = await gameWithKeeper();
   const { changes } = game.session;
   const start = game.design;
@@ -50,17 +50,17 @@ test.each([
     game.beforePictures = () => ready;
   };
   held();
-  await step(game.session.edit({ type: "style.set", camera: "top-down" }, origin));
+  await step(game.session.edit({ type: "style.set", preset: "pixel-16" }, origin));
   await step(game.session.edit({ type: "animation.upsert", nodeId: "n_keeper", name: "Wave" }, origin));
   await whenCut();
   const end = game.design;
-  expect(end.board[0]?.image?.views).not.toEqual(start.board[0]?.image?.views);
+  expect(end.board[0]?.image?.sprite).not.toEqual(start.board[0]?.image?.sprite);
 
   const steps = [newestStep(game)];
   held();
   await step(changes.undo(newestStep(game)));
   expect(game.design.board[0]?.animations).toEqual(start.board[0]?.animations);
-  expect(game.design.style.camera).toBe("top-down");
+  expect(game.design.style.preset).toBe("pixel-16");
   steps.unshift(newestStep(game));
   await step(changes.undo(newestStep(game)));
   await whenCut();
