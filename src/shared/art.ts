@@ -4,6 +4,10 @@ import type { SpriteStyle } from "./design/records/primitives.ts";
 import type { SnapshotShot } from "./design/records/style.ts";
 import type { OwnMoveInfo } from "./moves/library.ts";
 
+/** So many objects, and animations of one object, are asked for at once at most. */
+export const MOST_OBJECTS = 96;
+export const MOST_ANIMATIONS = 16;
+
 /** What became of one thing of several. */
 export type Outcome = { id: string } & Done;
 

@@ -1,4 +1,10 @@
-import type { ShotKind, SnapshotRequest, UploadTarget } from "../../shared/art.ts";
+import {
+  MOST_ANIMATIONS,
+  MOST_OBJECTS,
+  type ShotKind,
+  type SnapshotRequest,
+  type UploadTarget,
+} from "../../shared/art.ts";
 import { isOwnMove } from "../../shared/design/records/animation.ts";
 import { SpriteStyle } from "../../shared/design/records/primitives.ts";
 import { RigPlan } from "../../shared/design/records/rig-part.ts";
@@ -25,8 +31,6 @@ import { recut } from "../art/road/recuts.ts";
 import { generateTerrainArt } from "../art/terrain/terrain-art.ts";
 import { flags, gameId, matching, text, texts } from "./arguments.ts";
 
-const MOST_OBJECTS = 96;
-const MOST_ANIMATIONS = 16;
 const MOST_BYTES = 25_000_000;
 const IDEA_LENGTH = 400;
 

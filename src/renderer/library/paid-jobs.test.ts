@@ -1,8 +1,8 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { EstimateJob } from "../../shared/planning/estimate.ts";
 import { board, thing } from "../../shared/planning/testing/games.ts";
 import { listed } from "../../shared/words.ts";
-import { gathered, jobReport } from "./paid-jobs.ts";
+import { gathered, jobReport, start } from "./paid-jobs.ts";
 
 const design = board(
   thing("Wolf", "creature", {
@@ -46,4 +46,31 @@ test("concepts that start together are one job, since they can share sheets", ()
 test("of many names the first six are said", () => {
   expect(listed(["a", "b"], 6)).toBe("a and b");
   expect(listed([..."abcdefghi"], 6)).toBe("a, b, c, d, e, f and 3 more");
+});
+
+test("of many objects each portion waits for the one before, without what was made or begun meanwhile", async () => {
+  const ids = Array.from({ length: 200 }, (_, n) => `n_${n}`);
+  const before = board(...ids.map((id) => thing(id.slice(2), "prop", { id })));
+  const portions: string[][] = [];
+  const picture = { id: "img_new", prompt: "", source: "generated", createdAt: "" } as const;
+  vi.stubGlobal("plumora", {
+    project: {
+      generateImages: async (_: string, portion: string[]) => {
+        portions.push(portion);
+        return portion.map((id) => ({ id, ok: true }));
+      },
+      refresh: async () => ({
+        design: {
+          ...before,
+          board: before.board.map((one) => (one.id === "n_100" ? { ...one, image: picture } : one)),
+        },
+        generating: ["n_101", "n_102:sheet"],
+      }),
+    },
+  });
+  const outcomes = await start("game", { kind: "concepts", ids }, before);
+  vi.unstubAllGlobals();
+  expect(portions.map(({ length }) => length)).toEqual([96, 94, 8]);
+  expect(portions.flat()).toEqual(ids.filter((id) => id !== "n_100" && id !== "n_101"));
+  expect(outcomes).toHaveLength(198);
 });

@@ -1,8 +1,9 @@
 import { createStore } from "zustand/vanilla";
-import type { Outcome } from "../../shared/art.ts";
+import { MOST_ANIMATIONS, MOST_OBJECTS, type Outcome } from "../../shared/art.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { EstimateJob } from "../../shared/planning/estimate.ts";
+import { madeMeanwhile } from "../../shared/planning/made-meanwhile.ts";
 import { counted, listed } from "../../shared/words.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
@@ -75,10 +76,20 @@ export function jobReport(design: Design, job: EstimateJob, outcomes: readonly O
   return `${jobLabel(design, job)}: ${why}`;
 }
 
-function start(gameId: string, job: Exclude<EstimateJob, { kind: "breakdown" }>): Promise<Outcome[]> {
+/** Starts a job that was agreed to for the game as it is in `before`. */
+export function start(
+  gameId: string,
+  job: Exclude<EstimateJob, { kind: "breakdown" }>,
+  before: Design,
+): Promise<Outcome[]> {
   switch (job.kind) {
-    case "concepts":
-      return plumora.project.generateImages(gameId, [...job.ids], job.alone ? { alone: true } : {});
+    case "concepts": {
+      const make = (ids: string[]) => plumora.project.generateImages(gameId, ids, job.alone ? { alone: true } : {});
+      return inPortions(job.ids, MOST_OBJECTS, make, async () => {
+        const { design, generating } = await plumora.project.refresh(gameId);
+        return (id) => !generating.includes(id) && !madeMeanwhile({ ...job, ids: [id] }, before, design);
+      });
+    }
     case "sheet":
       return plumora.sheets.draw(gameId, job.id);
     case "autotile":
@@ -87,9 +98,33 @@ function start(gameId: string, job: Exclude<EstimateJob, { kind: "breakdown" }>)
       return plumora.project.generateRig(gameId, job.id, undefined, { noConcept: true });
     case "frames": {
       const options = { noConcept: true, ...(job.missingOnly && { missingOnly: true }) };
-      return plumora.project.generateAnimations(gameId, job.id, [...job.animations], options);
+      const make = (ids: string[]) => plumora.project.generateAnimations(gameId, job.id, ids, options);
+      return inPortions(job.animations, MOST_ANIMATIONS, make, async () => {
+        const { design, generating } = await plumora.project.refresh(gameId);
+        const isBusy = (id: string) => generating.some((key) => key.startsWith(`${job.id}:${id}:`));
+        return (id) => !isBusy(id) && !madeMeanwhile({ ...job, animations: [id] }, before, design);
+      });
     }
   }
+}
+
+/**
+ * Asks for no more at once than the main process takes. Each portion begins when the one before is done, or it would be drawn
+ * after pictures that are about to be replaced. `find` tells what is still wanted by then: what somebody else has made or
+ * begun meanwhile would be paid for twice.
+ */
+async function inPortions(
+  ids: readonly string[],
+  most: number,
+  make: (ids: string[]) => Promise<Outcome[]>,
+  find: () => Promise<(id: string) => boolean>,
+): Promise<Outcome[]> {
+  const outcomes = await make(ids.slice(0, most));
+  for (let at = most; at < ids.length; at += most) {
+    const wanted = ids.slice(at, at + most).filter(await find());
+    if (wanted.length > 0) outcomes.push(...(await make(wanted)));
+  }
+  return outcomes;
 }
 
 async function runJob(gameId: string, job: EstimateJob, latest: () => Design): Promise<Report | undefined> {
@@ -102,7 +137,7 @@ async function runJob(gameId: string, job: EstimateJob, latest: () => Design): P
       : { text: `Added ${counted(added.length, "object")}: ${listed(added, 6)}.`, tone: "good" };
   }
   const before = latest(); // what is deleted meanwhile still has its name there
-  const text = jobReport(before, job, await start(gameId, job));
+  const text = jobReport(before, job, await start(gameId, job, before));
   return text === undefined ? undefined : { text, tone: "warn" };
 }
 
