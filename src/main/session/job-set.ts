@@ -65,7 +65,10 @@ export class JobSet extends Set<string> {
     const stored = await readJson(file).catch(() => null);
     const rows = (Array.isArray(stored) ? stored : []).flatMap((row): JobRow[] => {
       const { key, startedAt } = recordOf(row);
-      return typeof key === "string" ? [{ key, startedAt: typeof startedAt === "string" ? startedAt : "" }] : [];
+      // What waits for its turn has a second key, which says so.
+      return typeof key === "string" && !key.endsWith(":queued")
+        ? [{ key, startedAt: typeof startedAt === "string" ? startedAt : "" }]
+        : [];
     });
     if (rows.length > 0) await writeJson(file, [], { compact: true }).catch(() => {});
     return rows;

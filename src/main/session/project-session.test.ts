@@ -322,7 +322,7 @@ test("costs add up and are saved without counting as a change of the game", asyn
 
 test("the jobs that a studio was closed in the middle of are named when the game is opened again", async () => {
   const session = await sessions.session("light");
-  for (const key of ["n_vial:rig", "cover", "n_gone"]) session.generating.add(key);
+  for (const key of ["n_vial:rig", "n_vial:rig:queued", "cover", "n_gone"]) session.generating.add(key);
   session.generating.delete("cover");
   session.generating.add("cover");
   await sessions.close("light");
