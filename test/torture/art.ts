@@ -1,8 +1,9 @@
 import { type FSWatcher, watch } from "node:fs";
-import { mkdir, readdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Design } from "../../src/shared/design/design.ts";
+import type { BoardNode } from "../../src/shared/design/records/node.ts";
 import type { Edit } from "../../src/shared/edits/edit.ts";
 import type { ProjectState } from "../../src/shared/games.ts";
 import { estimate } from "../../src/shared/planning/estimate.ts";
@@ -41,8 +42,8 @@ const DESIGN: Edit[] = [
 
 /**
  * Has one game after another drawn, filmed and set to music by a studio that is killed or quit again and again in the middle of its
- * requests. What reached the disk must be what the prices had said, and besides nothing may be paid for but what was on its way
- * when the studio ended.
+ * requests, while things are deleted and renamed, the disk is full and the server fails. What reached the disk must be what the
+ * prices had said, and besides nothing may be paid for but what was on its way when the studio ended.
  */
 export async function tortureArt(kills: number): Promise<Outcome> {
   const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0 };
@@ -71,10 +72,14 @@ export async function tortureArt(kills: number): Promise<Outcome> {
 async function makeGame(user: Folders, server: AccountServer, outcome: Outcome): Promise<number> {
   let id = "";
   let arrivals: Arrivals | undefined;
+  const removed: BoardNode[] = [];
   for (;;) {
+    const fullDisk = join(user.userData, "the disk is full");
     const studio = await startStudio(user, {
       PLUMORA_ACCOUNT_SERVER: server.url,
       PLUMORA_OPEN_URLS: join(user.userData, "opened"),
+      NODE_OPTIONS: `--require=${resolve("test/torture/full-disk.cjs")}`,
+      FULL_DISK: fullDisk,
     });
     if (!id) {
       await signIn(user, studio);
@@ -86,7 +91,7 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
     const paidNow = () => server.received.slice(since).filter(({ route }) => PAID.has(route));
     const ending = endOnce(studio, () => paidNow().length > 0);
     const priced = await Promise.race([
-      makeAll(studio, id).catch((error: Error) => error),
+      makeAll(studio, id, { server, fullDisk, removed }).catch((error: Error) => error),
       studio.ended.then(() => null),
     ]);
     const endedAt = await ending.stop();
@@ -198,7 +203,7 @@ async function newGame({ page }: Studio): Promise<string> {
 }
 
 /** Asks for whatever the game lacks, as soon as it is open, until it has everything. Gives how many paid calls that takes. */
-async function makeAll({ page }: Studio, id: string): Promise<number> {
+async function makeAll({ page }: Studio, id: string, world: World): Promise<number> {
   const call = (name: string, ...args: unknown[]) =>
     page.evaluate(`plumora.${name}(${[id, ...args].map((arg) => JSON.stringify(arg)).join()})`);
   const isLookAsked = async () => {
@@ -206,18 +211,60 @@ async function makeAll({ page }: Studio, id: string): Promise<number> {
     const { design, generating } = (await call("projects.open")) as ProjectState;
     return design.style.moodboard.length > 0 || generating.includes("style");
   };
+  const edit = (change: Edit) => call("project.edit", change);
+  await endTrouble(world, edit);
   let asks: Ask[] = [];
   for (const since = Date.now(); Date.now() - since < LIMIT_MS; await wait(100)) {
+    if (Math.random() < 0.1) {
+      await makeTrouble(world, (await call("projects.open")) as ProjectState, edit);
+      await endTrouble(world, edit);
+    }
     const state = (await call("projects.open")) as ProjectState;
     const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
     asks = lackingIn(state, listed?.cover !== undefined);
     if (asks.length === 0 && state.generating.length === 0) return callsFor(state.design);
     if (asks[0]?.[0] === LOOK && (await isLookAsked())) continue;
     const answers = (await Promise.all(asks.map((ask) => call(...ask)))).flat() as { ok: boolean; error?: string }[];
-    const errors = answers.flatMap(({ error }) => (error && !/already|busy/.test(error) ? [error] : []));
+    const errors = answers.flatMap(({ error }) => (error && !EXPECTED.test(error) ? [error] : []));
     if (errors.length > 0) console.log(`  ${errors.join("; ")}`);
   }
   throw new Error(`the game is never done: ${JSON.stringify(asks)}`);
+}
+
+const EXPECTED = /already|busy|disk is full|no object with id|didn't accept this computer/;
+
+type World = { server: AccountServer; fullDisk: string; removed: BoardNode[] };
+type Apply = (change: Edit) => Promise<unknown>;
+
+/** Lets something happen for a while that is no reason to pay again. */
+async function makeTrouble({ server, fullDisk, removed }: World, state: ProjectState, edit: Apply): Promise<void> {
+  const { board } = state.design;
+  const troubles = [
+    () => writeFile(fullDisk, ""),
+    async () => {
+      server.trouble.fails = { address: /\/videos\//, status: 403 }; // what is ordered can't be had
+      await wait(10_000); // it is asked for again meanwhile
+    },
+    async () => {
+      const drawn = board.find(({ kind, image }) => kind === "creature" && image?.sprite);
+      if (drawn) await edit({ type: "node.update", id: drawn.id, patch: { name: `Wolf ${Date.now()}` } });
+    },
+    async () => {
+      const busy = board.find(({ id, kind, image }) => kind === "prop" && !image && state.generating.includes(id));
+      if (!busy) return;
+      removed.push(busy);
+      await edit({ type: "node.remove", id: busy.id });
+    },
+  ];
+  await troubles[Math.floor(Math.random() * troubles.length)]?.();
+  await wait(Math.random() * 1500);
+}
+
+async function endTrouble({ server, fullDisk, removed }: World, edit: Apply): Promise<void> {
+  server.trouble.fails = null;
+  await rm(fullDisk, { force: true });
+  for (const node of removed) await edit({ type: "node.add", node }); // refused where it is there
+  removed.length = 0;
 }
 
 type Ask = [name: string, ...args: unknown[]];
