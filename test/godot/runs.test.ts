@@ -1,5 +1,5 @@
-import { copyFile, mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
 import { parseRunOutput } from "../../src/main/godot/markers.ts";
@@ -141,11 +141,17 @@ test("pictures are taken at the times that a run reaches, and those of old runs 
   expect(await readdir(join(game.dir, ".plumora", "shots"))).toHaveLength(8);
 });
 
+async function moved(dir: string, from: string, to: string): Promise<void> {
+  await mkdir(dirname(join(dir, to)), { recursive: true });
+  await rename(join(dir, from), join(dir, to));
+}
+
 test("the engine imports when there is something new, and then no more", async () => {
   const game = await games.make("extends Node2D\n", { "game/enemy.gd": "class_name Enemy extends Node\n" });
   const changes: [string, () => Promise<unknown>][] = [
     ["a new project", async () => {}],
     ["a class", () => game.writeFile("game/boss.gd", "class_name Boss extends Enemy\n")],
+    ["a class that moved", () => moved(game.dir, "game/boss.gd", "game/things/boss.gd")],
     ["a font that lost its settings", () => rm(join(game.dir, "assets/fonts/tiny5/tiny5-400.woff2.import"))],
     ["a picture", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "assets/a.png"))],
     ["a picture of the user's own", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "game/b.png"))],

@@ -19,7 +19,7 @@ beforeEach(async () => {
   folders.push(dir);
   await mkdir(join(dir, ".plumora"));
   design = emptyDesign();
-  const godot = { version: "", dir: "", exe: "", templatesDir: "", build: "official" };
+  const godot = { version: "", dir: "", exe: process.execPath, templatesDir: "", build: "official" }; // which refuses
   workspace = new GameWorkspace(dir, godot, "resources/game", { design: () => design });
 });
 
@@ -65,6 +65,63 @@ test("no link leads an AI out of the project, or to the studio's own files", asy
   await expect(workspace.deleteFile("docs/notes.txt")).rejects.toThrow("outside the project");
   await expect(workspace.writeFile("own/design.json", "")).rejects.toThrow("managed by");
   expect(await readFile(join(other, "notes.txt"), "utf8")).toBe("private");
+});
+
+/** What the studio would write over or remove in each place, by the lists that came with the game as well. */
+const OUTSIDE = {
+  assets: ["thesis.docx", "icon.png", "fonts/tiny5/tiny5-400.woff2"],
+  "assets/sounds": ["old.wav"],
+  data: ["objects.json"],
+  plumora: ["harness.gd", "scale.gd"],
+  build: [".gdignore", "content-export.json", "web.new/mine.txt", "web/index.html"],
+  "build/web": ["index.html"],
+  ".godot": ["imported/mine.txt"],
+  ".godot/imported/a.ctex": [],
+  "project.godot": [],
+  "export_presets.cfg": [],
+  "icon.png": [],
+  ".gitignore": [],
+  ".gitattributes": [],
+};
+
+test.each(Object.entries(OUTSIDE))("nothing outside the game is touched through a link at %s", async (place, files) => {
+  const other = await mkdtemp(join(tmpdir(), "other-"));
+  folders.push(other);
+  const paths = files.length > 0 ? files.map((file) => join("there", file)) : ["there"];
+  for (const path of paths) {
+    await mkdir(dirname(join(other, path)), { recursive: true });
+    await writeFile(join(other, path), "private");
+  }
+  await mkdir(dirname(join(dir, place)), { recursive: true });
+  await symlink(join(other, "there"), join(dir, place));
+  await writeFile(join(dir, ".plumora/assets.json"), '[{"files":["assets/thesis.docx"]}]');
+  await writeFile(join(dir, ".plumora/sounds.json"), '{"files":{"assets/sounds/old.wav":""}}');
+
+  const refused: string[] = [];
+  const note = (error: Error) => void refused.push(error.message);
+  await prepareProject(workspace, design, { pictures }).catch(note);
+  await workspace.importIfStale().catch(note);
+  refused.push(...(await workspace.exportWeb()).issues);
+  expect(refused.join()).toContain("leads out of the game's folder");
+  expect(await filesUnder(other)).toEqual(paths.toSorted());
+  for (const path of paths) expect(await readFile(join(other, path), "utf8")).toBe("private");
+});
+
+test("a link to nothing makes no file at its end", async () => {
+  const target = join(dir, "..", "made-by-a-game.cfg");
+  await symlink(target, join(dir, "export_presets.cfg"));
+  await expect(prepareProject(workspace, design, { pictures })).rejects.toThrow("leads out");
+  expect(await readFile(target, "utf8").catch(() => null)).toBeNull();
+});
+
+test("settings that were edited by hand lose what can't be used, and nothing else", async () => {
+  const jump = { action: "jump", keys: ["Space"] };
+  const input = [{ action: "go", keys: "A" }, { action: "fly", keys: ["Wings"] }, jump];
+  const edited = { input, mainScene: null, clearColor: "red", autoloads: null, name: "Fox", later: 1 };
+  await writeFile(workspace.configPath, JSON.stringify(edited));
+  const { mainScene, clearColor } = await workspace.configure({});
+  expect([mainScene, clearColor]).toEqual(["res://scenes/main.tscn", "#101218"]);
+  expect(await workspace.config()).toMatchObject({ name: "Fox", input: [jump], autoloads: [], later: 1 });
 });
 
 test("a text is replaced as it stands, and only where it is the only one", async () => {

@@ -5,7 +5,7 @@ import { isPixelArt } from "../../shared/look/styles.ts";
 import { exists, isInside, readText, realPlace, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import { type GodotInstall, harnessFlags, renderingRun } from "./engine/godot-install.ts";
-import { defaultConfig, type GameConfig } from "./project/config.ts";
+import type { GameConfig } from "./project/config.ts";
 import { exportPresets } from "./project/export-presets.ts";
 import {
   declaredClasses,
@@ -14,9 +14,10 @@ import {
   isLeftOut,
   isOwned,
   projectPath,
+  refuseWayOut,
   writeIfChanged,
 } from "./project/files.ts";
-import { type ProjectExtras, projectGodot } from "./project/project-file.ts";
+import { type ProjectExtras, projectGodot, readConfig } from "./project/project-file.ts";
 import { copyRuntime } from "./project/runtime.ts";
 import { checkProject } from "./runs/check.ts";
 import { exportWeb } from "./runs/export.ts";
@@ -53,11 +54,14 @@ function words(text: string): string[] {
 }
 
 /** The lines that a file lacks. Those of the user's own stay, below ours: git goes by the last that fits. */
-async function addLines(path: string, lines: readonly string[]): Promise<void> {
-  const text = await readText(path);
+async function addLines(game: string, path: string, lines: readonly string[]): Promise<void> {
+  const file = join(game, path);
+  const text = await readText(file);
   const there = text?.split(/\r?\n/) ?? [];
   const missing = lines.filter((line) => !there.includes(line)).map((line) => `${line}\n`);
-  if (text === null || missing.length > 0) await writeText(path, missing.join("") + (text ?? ""));
+  if (text !== null && missing.length === 0) return;
+  refuseWayOut(game, path);
+  await writeText(file, missing.join("") + (text ?? ""));
 }
 
 /** A game's folder as the Godot project that it is. It keeps nothing in memory: make one whenever it is needed. */
@@ -88,7 +92,7 @@ export class GameWorkspace {
   async config(name = "Untitled game"): Promise<GameConfig> {
     const text = await readText(this.configPath);
     try {
-      return { ...defaultConfig(name), ...JSON.parse(text ?? "{}") };
+      return readConfig(JSON.parse(text ?? "{}"), name);
     } catch (error) {
       // It is no empty one: the game would lose its controls without a word.
       throw new Error(`${this.configPath} is damaged, and the game's settings with it: ${(error as Error).message}`);
@@ -111,13 +115,12 @@ export class GameWorkspace {
       "project.godot": projectGodot(settings, await this.extras(settings)),
       "export_presets.cfg": exportPresets(settings.name),
     };
-    for (const [path, text] of Object.entries(files)) await writeIfChanged(join(this.dir, path), text);
-    for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(join(this.dir, path), lines);
+    for (const [path, text] of Object.entries(files)) await writeIfChanged(this.dir, path, text);
+    for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(this.dir, path, lines);
     await copyRuntime(this.runtimeDir, this.dir);
-    const icon = join(this.dir, "icon.png");
-    if (await exists(icon)) return;
+    if (await exists(join(this.dir, "icon.png"))) return;
     const { drawSprite } = await import("../imaging/lineup/placeholder.ts");
-    await writeIfChanged(icon, await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
+    await writeIfChanged(this.dir, "icon.png", await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
   }
 
   /** What the project's settings take from the design, and from the kit that older games have. */
@@ -132,18 +135,14 @@ export class GameWorkspace {
         ]
       : [];
     if (!(await exists(join(this.dir, "kit", "kit.gd")))) return { settings };
-    const taken = new Set([...autoloads.map(({ name }) => name), ...(await this.classNames())]);
+    const classes = (await declaredClasses(this.dir)).filter(({ path }) => isGameCode(path));
+    const taken = new Set([...autoloads, ...classes].map(({ name }) => name));
     const scripts = await filesUnder(join(this.dir, "kit", "autoload"));
     const kitAutoloads = KIT_AUTOLOADS.filter(
       (name) => !taken.has(name) && scripts.includes(`${name.toLowerCase()}.gd`),
     ).map((name) => ({ name, path: `res://kit/autoload/${name.toLowerCase()}.gd` }));
     const layers = KIT_LAYERS.map((name, n) => `layer_names/2d_physics/layer_${n + 1}="${name}"`);
     return { kitAutoloads, settings: [...settings, ...layers] };
-  }
-
-  /** The names that the game's own scripts give to classes. */
-  classNames(): Promise<string[]> {
-    return declaredClasses(this.dir, isGameCode);
   }
 
   async listFiles(): Promise<string[]> {

@@ -9,6 +9,9 @@ import { writeIfChanged } from "../project/files.ts";
 import { runtimeStamp } from "../project/runtime.ts";
 import type { OpenProject } from "./open-project.ts";
 
+/** What the web build says of itself. */
+const RECORD = "build/content-export.json";
+
 /** Whether the web build that the user plays is behind the design, and the free update that exports it anew. */
 export class GameContent {
   readonly #project: OpenProject;
@@ -25,13 +28,10 @@ export class GameContent {
     );
   }
 
-  get #recordFile(): string {
-    return join(this.#project.session.dir, "build", "content-export.json");
-  }
-
   async #load(): Promise<void> {
-    const { runtimeDir, version } = this.#project.deps;
-    const { content_hash: exported } = recordOf(await readJson(this.#recordFile).catch(() => null));
+    const { deps, session } = this.#project;
+    const { runtimeDir, version } = deps;
+    const { content_hash: exported } = recordOf(await readJson(join(session.dir, RECORD)).catch(() => null));
     this.#exported = typeof exported === "string" ? exported : null;
     this.#runtime = await runtimeStamp(runtimeDir, version);
     this.#project.session.changedSoon();
@@ -62,7 +62,7 @@ export class GameContent {
     await this.#loaded;
     this.#exported = this.#stamp(design);
     const record = JSON.stringify({ content_hash: this.#exported });
-    await writeIfChanged(this.#recordFile, `${record}\n`).catch(() => {}); // once reopened, the game counts as it is then
+    await writeIfChanged(this.#project.session.dir, RECORD, `${record}\n`).catch(() => {}); // once reopened, the game counts as it is then
     this.#project.tell({ version: this.#project.session.build.version + 1, hasWebBuild: true });
   }
 

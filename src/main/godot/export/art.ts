@@ -158,9 +158,9 @@ async function setImports(game: string, records: readonly AssetRecord[], isPixel
   const sheets = records.flatMap(({ files }) => files.filter((file) => /\.frames(_\d+)?\.png$/.test(file)));
   await Promise.all(
     sheets.map(async (sheet) => {
-      const settings = join(game, `${sheet}.import`);
-      const text = framesImport(await readText(settings), isPixelGame);
-      if (text !== null) await writeIfChanged(settings, text);
+      const settings = `${sheet}.import`;
+      const text = framesImport(await readText(join(game, settings)), isPixelGame);
+      if (text !== null) await writeIfChanged(game, settings, text);
     }),
   );
 }

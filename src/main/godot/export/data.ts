@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
 import { tuningKeys } from "../../../shared/design/keys.ts";
 import { type LintIssue, lintDesign } from "../../../shared/design/lint.ts";
@@ -45,7 +44,7 @@ export async function syncData(
   const hash = contentHash(design);
   const manifest = { format: 1, design_hash: frozenHash(design), content_hash: hash, files: FILES };
   for (const [name, value] of Object.entries({ ...data, manifest })) {
-    await writeIfChanged(join(game, "data", `${name}.json`), `${JSON.stringify(value, null, 2)}\n`);
+    await writeIfChanged(game, `data/${name}.json`, `${JSON.stringify(value, null, 2)}\n`);
   }
   const left = (Array.isArray(before) ? before : []).filter(
     (file) => typeof file === "string" && !FILES.includes(file),

@@ -1,9 +1,9 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { recordOf } from "../../../shared/record.ts";
 import { isInside, isMissing, readText, stampOf, writeText } from "../../games/files.ts";
 import { dataPath, imagePath } from "../../games/game-folder.ts";
-import { writeIfChanged } from "../project/files.ts";
+import { removeFile, writeIfChanged } from "../project/files.ts";
 
 /** Where in a game's data folder the pictures are that take long to make. */
 export const LIGHT_CACHE = ["cache", "light"] as const;
@@ -101,12 +101,12 @@ export class TracedFiles {
   }
 
   async write(path: string, content: string | Uint8Array): Promise<void> {
-    await writeIfChanged(join(this.#game, path), content);
+    await writeIfChanged(this.#game, path, content);
     this.written.push(path);
   }
 
   async remove(path: string): Promise<void> {
-    await rm(join(this.#game, path), { force: true });
+    await removeFile(this.#game, path);
     this.#read[path] = "";
   }
 
@@ -139,6 +139,6 @@ export async function removeLeft(game: string, folder: string, files: readonly s
   const home = resolve(game, folder);
   const own = files.filter((file) => isInside(home, resolve(game, file)));
   const left = own.flatMap((file) => [file, `${file}.import`]);
-  // One that another program has open stays: it does no harm.
-  await Promise.all(left.map((file) => rm(join(game, file), { force: true }).catch(() => {})));
+  // One that another program has open stays: it does no harm. So does one behind a link that leads out of the game.
+  await Promise.all(left.map((file) => removeFile(game, file).catch(() => {})));
 }

@@ -1,6 +1,7 @@
-import { mkdir, readdir, readFile, writeFile } from "node:fs/promises";
+import { existsSync, lstatSync, realpathSync } from "node:fs";
+import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { dirname, join, posix } from "node:path";
-import { isMissing } from "../../games/files.ts";
+import { isInside, isMissing } from "../../games/files.ts";
 
 /** What the studio writes in a game's project, as paths in it. Whoever writes the game's code leaves it alone. */
 const OWNED = /^(project\.godot|export_presets\.cfg|icon\.png|(plumora|\.plumora|\.godot|build|\.git|data|assets)\/)/i;
@@ -48,15 +49,38 @@ export async function filesUnder(folder: string, skips: (path: string) => boolea
 }
 
 /**
- * Writes a file that can be made anew, with the folders around it. One that is the same already isn't touched: by its time
- * the engine tells what it has to import again.
+ * To be asked before anything is written to a place in a game's folder. Games come from anywhere, and links with them: what
+ * one leads to outside is the user's, or another program's. Asked for a thousand files at once, where promises would take as
+ * long as the writing.
  */
-export async function writeIfChanged(path: string, content: string | Uint8Array): Promise<void> {
+export function refuseWayOut(game: string, path: string): void {
+  const home = realpathSync.native(game);
+  let way = join(game, path);
+  while (!lstatSync(way, { throwIfNoEntry: false })) way = dirname(way);
+  const target = existsSync(way) ? realpathSync.native(way) : null; // writing through a link to nothing makes a file at its end
+  if (target === null || (target !== home && !isInside(home, target))) {
+    throw new Error(`${way} is a link that leads out of the game's folder. Put a copy in its place.`);
+  }
+}
+
+/**
+ * Writes a file of a game's that can be made anew, with the folders around it. One that is the same already isn't touched: by
+ * its time the engine tells what it has to import again.
+ */
+export async function writeIfChanged(game: string, path: string, content: string | Uint8Array): Promise<void> {
+  const file = join(game, path);
   const bytes = typeof content === "string" ? Buffer.from(content) : content;
-  const before = await readFile(path).catch(() => null);
+  const before = await readFile(file).catch(() => null);
   if (before?.equals(bytes)) return;
-  if (!before) await mkdir(dirname(path), { recursive: true });
-  await writeFile(path, bytes);
+  refuseWayOut(game, path);
+  if (!before) await mkdir(dirname(file), { recursive: true });
+  await writeFile(file, bytes);
+}
+
+/** Removes a file of a game's; of a link, only the link. */
+export async function removeFile(game: string, path: string): Promise<void> {
+  refuseWayOut(game, dirname(path));
+  await rm(join(game, path), { force: true });
 }
 
 /** Whether a folder at the top of a project holds nothing that its author wrote. */
@@ -64,12 +88,16 @@ export function isLeftOut(folder: string): boolean {
   return /^(\.godot|\.git|\.plumora|build)$/i.test(folder);
 }
 
-/** The names that a project's scripts give to classes, sorted. */
-export async function declaredClasses(dir: string, counts: (path: string) => boolean = () => true): Promise<string[]> {
-  const scripts = (await filesUnder(dir, isLeftOut)).filter((path) => path.endsWith(".gd") && counts(path));
-  const texts = await Promise.all(scripts.map((path) => readFile(join(dir, path), "utf8").catch(() => "")));
-  const names = texts.flatMap((text) => [...text.matchAll(/^\s*class_name\s+([A-Za-z_]\w*)/gm)]);
-  return [...new Set(names.map(([, name]) => name as string))].sort();
+export type DeclaredClass = { name: string; path: string };
+
+/** The classes that a project's scripts give names to. */
+export async function declaredClasses(dir: string): Promise<DeclaredClass[]> {
+  const scripts = (await filesUnder(dir, isLeftOut)).filter((path) => path.endsWith(".gd"));
+  const classes = scripts.map(async (path) => {
+    const text = await readFile(join(dir, path), "utf8").catch(() => "");
+    return [...text.matchAll(/^\s*class_name\s+([A-Za-z_]\w*)/gm)].map(([, name = ""]) => ({ name, path }));
+  });
+  return (await Promise.all(classes)).flat();
 }
 
 /** Whether somebody has begun to write a game in a project: a script or a scene of its own. */

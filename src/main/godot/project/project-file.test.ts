@@ -45,7 +45,19 @@ test("a project's settings are the game's, then the kit's and the design's", () 
   expect(text).toMatch(/\n\[layer_names\]\n\n2d_physics\/layer_1="ground=0"\n$/);
 });
 
+test("an action has all that its entries give it", () => {
+  const go = { action: "go", keys: ["A"] };
+  const text = projectGodot({ ...config, input: [go, { action: "go", keys: ["A", "B"], mouseButtons: [1] }] });
+  expect(text.match(/^go=/gm)).toHaveLength(1);
+  expect(text.match(/"physical_keycode":\d+|"button_index":\d+/g)).toEqual([
+    '"physical_keycode":65',
+    '"physical_keycode":66',
+    '"button_index":1',
+  ]);
+});
+
 test.each<[Partial<typeof config>, string]>([
+  [{ input: [{ action: " " }] }, "an input action needs a name"],
   [{ input: [{ action: "jump", keys: ["numpad 1"] }] }, 'unknown key "numpad 1" for action jump'],
   [{ clearColor: "red" }, "invalid colour red"],
   [{ autoloads: [{ name: "My Save", path: "res://save.gd" }] }, '"My Save" isn\'t one'],

@@ -1,5 +1,6 @@
+import { type Fields, recordOf } from "../../../shared/record.ts";
 import { GODOT_VERSION } from "../engine/godot-install.ts";
-import { type GameConfig, keycode } from "./config.ts";
+import { defaultConfig, GameConfig, keycode } from "./config.ts";
 import { configFile, type GodotValue, gd, type Section } from "./values.ts";
 
 const HEADER = `; Engine configuration file.
@@ -45,7 +46,7 @@ export function projectGodot(config: GameConfig, { kitAutoloads = [], settings =
     }),
     // Uncompressed: the engine's lossy default is heard in music.
     section("importer_defaults", { wav: { "compress/mode": 0 } }),
-    { name: "input", values: new Map(config.input.map((binding) => [binding.action, inputEvents(binding)])) },
+    { name: "input", values: inputs(config.input) },
     section("rendering", {
       "renderer/rendering_method": "gl_compatibility",
       "renderer/rendering_method.mobile": "gl_compatibility",
@@ -64,6 +65,29 @@ export function projectGodot(config: GameConfig, { kitAutoloads = [], settings =
   return configFile(sections, HEADER);
 }
 
+/**
+ * A game's stored settings, over the default ones. People edit them by hand, and every preparation writes them anew: of a list
+ * only the entries that can't be used are left out.
+ */
+export function readConfig(stored: unknown, name: string): GameConfig {
+  const defaults = defaultConfig(name);
+  const isUsable = (field: string, value: unknown) => {
+    try {
+      projectGodot(GameConfig.parse({ ...defaults, [field]: value }));
+      return true;
+    } catch {
+      return false;
+    }
+  };
+  const config: Fields = { ...recordOf(stored) };
+  for (const field of Object.keys(GameConfig.shape)) {
+    const value = config[field];
+    if (Array.isArray(value)) config[field] = value.filter((entry) => isUsable(field, [entry]));
+    else if (!isUsable(field, value)) delete config[field];
+  }
+  return { ...defaults, ...config };
+}
+
 function section(name: string, values: Record<string, GodotValue>): Section {
   return { name, values: new Map(Object.entries(values)) };
 }
@@ -80,6 +104,21 @@ function autoloads(listed: readonly { name: string; path: string }[]): Map<strin
 
 function resourcePath(path: string): string {
   return /^(res|uid):\/\//.test(path) ? path : `res://${path}`;
+}
+
+/** Keyboard and mouse may be listed apart: an action has all that any entry gives it. */
+function inputs(listed: GameConfig["input"]): Map<string, GodotValue> {
+  const actions = new Map<string, GameConfig["input"][number]>();
+  for (const { action, keys = [], mouseButtons = [] } of listed) {
+    if (action.trim() === "") throw new Error("an input action needs a name");
+    const known = actions.get(action);
+    actions.set(action, {
+      action,
+      keys: [...new Set([...(known?.keys ?? []), ...keys])],
+      mouseButtons: [...new Set([...(known?.mouseButtons ?? []), ...mouseButtons])],
+    });
+  }
+  return new Map([...actions].map(([action, binding]) => [action, inputEvents(binding)]));
 }
 
 function inputEvents({ action, keys = [], mouseButtons = [] }: GameConfig["input"][number]): GodotValue {

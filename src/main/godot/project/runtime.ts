@@ -38,7 +38,7 @@ async function readRuntime(runtimeDir: string): Promise<RuntimeFile[]> {
 /** Puts the runtime into a game, or the part of it below one of the game's folders. Nothing else there is touched. */
 export async function copyRuntime(runtimeDir: string, gameFolder: string, below = ""): Promise<void> {
   const files = (await runtimeFiles(runtimeDir)).filter(({ path }) => path.startsWith(below));
-  await Promise.all(files.map(({ path, content }) => writeIfChanged(join(gameFolder, path), content)));
+  await Promise.all(files.map(({ path, content }) => writeIfChanged(gameFolder, path, content)));
 }
 
 /** Changes with the studio's version and with every file of the runtime: a web build made before is out of date then. */

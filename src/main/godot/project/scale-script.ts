@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
 import { scaleOf } from "../../../shared/scale/resolve.ts";
@@ -22,7 +21,7 @@ export function scaleConfig(design: Design): Partial<GameConfig> {
 
 /** Gives a game's code the sizes and speeds that its design was made for. */
 export async function syncScale(gameFolder: string, design: Design): Promise<void> {
-  await writeIfChanged(join(gameFolder, "plumora", "scale.gd"), scaleScript(design));
+  await writeIfChanged(gameFolder, "plumora/scale.gd", scaleScript(design));
 }
 
 export function scaleScript(design: Design): string {

@@ -1,10 +1,12 @@
 import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
-import { basename, dirname, join } from "node:path";
+import { basename, dirname, join, relative } from "node:path";
 import { inPlainWords, whileBusy } from "../../games/files.ts";
 import { webBuildPage } from "../../games/game-folder.ts";
 import { blocking, collapse, type Diagnostic, formatDiagnostic } from "../diagnostics.ts";
+import { refuseWayOut } from "../project/files.ts";
 import { macAppName, windowsExeName } from "../project/values.ts";
 import type { EngineProject } from "./hidden-run.ts";
+import { refuseEngineLinks } from "./import.ts";
 import { type EngineResult, runGodot } from "./process.ts";
 
 const EXPORT_LIMIT_MS = 300_000;
@@ -22,14 +24,19 @@ export type PresetExport = {
 /** The build that is played in the studio. Its template tells the browser's console of errors. */
 export async function exportWeb(project: ExportedProject): Promise<{ ok: boolean; issues: string[] }> {
   const page = webBuildPage(project.dir);
-  const result = await makeAndPlace(page, "index.pck", (staged) => runExport(project, "--export-debug", "Web", staged));
+  const result = await makeAndPlace(project.dir, page, "index.pck", (staged) =>
+    runExport(project, "--export-debug", "Web", staged),
+  );
   const issues = result.issues ?? ["the web export produced no game data"];
   return { ok: issues.length === 0, issues };
 }
 
 async function exportPreset(project: ExportedProject, preset: string, path: string): Promise<PresetExport> {
-  const { diagnostics, issues = [`export produced no ${path}`] } = await makeAndPlace(path, basename(path), (staged) =>
-    runExport(project, "--export-release", preset, staged),
+  const { diagnostics, issues = [`export produced no ${path}`] } = await makeAndPlace(
+    project.dir,
+    path,
+    basename(path),
+    (staged) => runExport(project, "--export-release", preset, staged),
   );
   const made = await stat(path).catch(() => null);
   return { ok: issues.length === 0, path, ...(made && { bytes: made.size }), issues, diagnostics };
@@ -57,12 +64,19 @@ function runExport(
  * Without issues when there are neither errors nor a result.
  */
 async function makeAndPlace(
+  game: string,
   path: string,
   needed: string,
   make: (staged: string) => Promise<EngineResult>,
 ): Promise<{ issues?: string[]; diagnostics: Diagnostic[] }> {
   const folder = dirname(path);
   const staging = `${folder}.new`;
+  try {
+    refuseWayOut(game, relative(game, folder));
+    await refuseEngineLinks(game);
+  } catch (error) {
+    return { issues: [inPlainWords(error)], diagnostics: [] };
+  }
   await rm(staging, { recursive: true, force: true });
   await mkdir(staging, { recursive: true });
   try {

@@ -1,6 +1,7 @@
 import { mkdir, readFile, stat, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { declaredClasses, filesUnder, isLeftOut } from "../project/files.ts";
+import { refuseLinksOut } from "../../games/game-folder.ts";
+import { type DeclaredClass, declaredClasses, filesUnder, isLeftOut, refuseWayOut } from "../project/files.ts";
 import type { EngineProject } from "./hidden-run.ts";
 import { type EngineResult, runGodot } from "./process.ts";
 
@@ -36,8 +37,17 @@ export function importIfStale(project: ImportedProject): Promise<void> {
   });
 }
 
+/** Where the engine writes by itself when it imports or exports a game. It follows every link. */
+const WRITTEN = [".godot", "assets", "data", "plumora"];
+
+export async function refuseEngineLinks(dir: string): Promise<void> {
+  refuseWayOut(dir, "project.godot");
+  for (const folder of WRITTEN) await refuseLinksOut(dir, folder);
+}
+
 async function runImport({ dir, godot, signal }: ImportedProject): Promise<EngineResult> {
-  const classes = await declaredClasses(dir);
+  await refuseEngineLinks(dir);
+  const classes = listOf(await declaredClasses(dir));
   const result = await runGodot(godot.exe, ["--headless", "--path", dir, "--import"], {
     timeoutMs: IMPORT_LIMIT_MS,
     signal,
@@ -45,9 +55,17 @@ async function runImport({ dir, godot, signal }: ImportedProject): Promise<Engin
   if (result.exitCode !== null) {
     const noted = join(dir, LAST_IMPORT);
     await mkdir(dirname(noted), { recursive: true });
-    await writeFile(noted, classes.join("\n"));
+    await writeFile(noted, classes);
   }
   return result;
+}
+
+/** A class is known to the engine by its name and by where its script is. */
+function listOf(classes: readonly DeclaredClass[]): string {
+  return classes
+    .map(({ name, path }) => `${name} ${path}`)
+    .sort()
+    .join("\n");
 }
 
 export async function importStale(dir: string): Promise<boolean> {
@@ -61,12 +79,12 @@ export async function importStale(dir: string): Promise<boolean> {
   const imported = (await filesUnder(join(dir, ".godot/imported"))).map((file) => `.godot/imported/${file}`);
   if ((await newest(dir, sources)) > (await newest(dir, imported))) return true;
 
-  const declared = (await declaredClasses(dir)).join("\n");
+  const declared = listOf(await declaredClasses(dir));
   const noted = await readFile(join(dir, LAST_IMPORT), "utf8").catch(() => null);
   if (declared === noted) return false;
   const cache = await readFile(join(dir, CLASS_CACHE), "utf8").catch(() => null);
-  const known = [...(cache ?? "").matchAll(/"class": &"(\w+)"/g)].map(([, name]) => name as string);
-  return cache === null || declared !== [...new Set(known)].sort().join("\n");
+  const known = (cache ?? "").matchAll(/"class": &"(\w+)"[^}]*"path": "res:\/\/([^"]+)"/g);
+  return cache === null || declared !== listOf([...known].map(([, name = "", path = ""]) => ({ name, path })));
 }
 
 async function newest(dir: string, files: readonly string[]): Promise<number> {
