@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { errorsIn, parseDiagnostics } from "./diagnostics.ts";
+import { errorsIn, misspeltFiles, parseDiagnostics } from "./diagnostics.ts";
 
 const at = (place: string) => `   at: GDScript::reload (${place})`;
 
@@ -44,8 +44,33 @@ test.each<[string, string[], string[]]>([
     ],
     ["res://a.gdshader:4: Unknown identifier in expression: 'foo'."],
   ],
+  [
+    "a script whose name has a blank",
+    [
+      "SCRIPT ERROR: Parse Error: Bad.",
+      at("res://game/mein Käfer.gd:12"),
+      'ERROR: Failed to load script "res://game/mein Käfer.gd" with error "Parse error".',
+      "   at: load (modules/gdscript/gdscript.cpp:2907)",
+    ],
+    ["res://game/mein Käfer.gd:12: Parse Error: Bad."],
+  ],
 ])("%s", (_, lines, expected) => {
   expect(errorsIn(lines.join("\r\n"))).toEqual(expected);
+});
+
+test("a file in another spelling is an error below the game's folder alone", () => {
+  const warning = (asked: string, stored: string) =>
+    `WARNING: Case mismatch opening requested file '${asked}', stored as '${stored}' in the filesystem. This file will not open when exported to other case-sensitive platforms.\n   at: open_internal (drivers/unix/file_access_unix.cpp:1)`;
+  const lines = [
+    warning("game/player.gd", "res://game/Player.gd"),
+    warning("/users/ann/Games/fox/a.gd", "/Users/ann/games/fox/a.gd"),
+    warning("/users/ann/Games/fox/b.gd", "/Users/ann/games/fox/B.gd"),
+  ].join("\n");
+  expect(errorsIn(lines)).toEqual([]);
+  expect(misspeltFiles(parseDiagnostics(lines), "/users/ann/Games/fox")).toEqual([
+    expect.stringMatching(/^res:\/\/game\/player\.gd: the file is called res:\/\/game\/Player\.gd,/),
+    expect.stringMatching(/^res:\/\/b\.gd: the file is called res:\/\/B\.gd,/),
+  ]);
 });
 
 test("a block ends where the indented lines do", () => {

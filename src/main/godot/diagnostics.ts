@@ -14,6 +14,9 @@ export type Diagnostic = {
 const HEADLINE = /^((?:USER )?(?:SCRIPT )?(?:ERROR|WARNING)|SHADER ERROR): (.*)$/;
 const PLACE = /(res:\/\/[^\s:()"']*[^\s:()"'.])(?::(\d+))?(?=\.?(?:[\s)"']|$))/; // a sentence may end behind it
 
+/** Where the engine says itself how far a path goes, it may have blanks. */
+const WHOLE_PLACE = /(?:^\s+at: .*\(|")(res:\/\/[^":]+)(?::(\d+)\)|")/;
+
 export function parseDiagnostics(output: string): Diagnostic[] {
   const blocks: string[][] = [];
   let isOpen = false;
@@ -30,7 +33,9 @@ export function parseDiagnostics(output: string): Diagnostic[] {
     const [, kind = "", text = ""] = HEADLINE.exec(lines[0] as string) ?? [];
     const message = text.trim();
     const at = lines.find((line) => /^\s+at: /.test(line)) ?? "";
-    const place = [at, message, ...lines].map((text) => PLACE.exec(text)).find((found) => found);
+    const place = [at, message, ...lines]
+      .map((text) => WHOLE_PLACE.exec(text) ?? PLACE.exec(text))
+      .find((found) => found);
     return {
       severity: kind.includes("WARNING") ? "warning" : "error",
       kind,
@@ -74,6 +79,25 @@ export function collapse(lines: readonly string[]): string[] {
   const counts = new Map<string, number>();
   for (const line of lines) counts.set(line, (counts.get(line) ?? 0) + 1);
   return [...counts].map(([line, count]) => (count > 1 ? `${line} (x${count})` : line));
+}
+
+const OTHER_CASE = /Case mismatch opening requested file '(.+?)', stored as '(.+?)' in the filesystem/;
+
+/**
+ * Files that the engine only finds because this system takes capital letters and small ones for the same. The web build, which
+ * the user plays, doesn't. The games folder may be typed in any case: only names below the game's count.
+ */
+export function misspeltFiles(diagnostics: readonly Diagnostic[], dir: string): string[] {
+  const home = `${dir.replaceAll("\\", "/")}/`.toLowerCase();
+  const below = (path: string) => {
+    const plain = path.replaceAll("\\", "/").replace(/^res:\/\//, "");
+    return `res://${plain.toLowerCase().startsWith(home) ? plain.slice(home.length) : plain}`;
+  };
+  return diagnostics.flatMap(({ message }) => {
+    const [asked, stored] = (OTHER_CASE.exec(message) ?? []).slice(1).map(below);
+    if (!asked || !stored || asked === stored) return [];
+    return [`${asked}: the file is called ${stored}, and the exported game finds it by that spelling alone`];
+  });
 }
 
 export function errorsIn(output: string): string[] {

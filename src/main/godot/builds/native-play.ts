@@ -1,9 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { exists } from "../../games/files.ts";
 import { handleErrors } from "../../handle-errors.ts";
 import type { Settings } from "../../settings/settings.ts";
 import { GODOT_VERSION, type GodotInstall } from "../engine/godot-install.ts";
+import { withoutConsole } from "../runs/process.ts";
 import { gameApp, type PlayedGame } from "./mac-app.ts";
 import type { OpenProject } from "./open-project.ts";
 
@@ -47,7 +47,5 @@ export async function playNative(
 
 async function programFor(install: GodotInstall, game: PlayedGame, playFolder: string): Promise<string> {
   const app = await gameApp(install, game, playFolder).catch(() => null); // the engine plays it under its own name then
-  if (app) return app;
-  const withoutConsole = install.exe.replace(/_console\.exe$/i, ".exe");
-  return (await exists(withoutConsole)) ? withoutConsole : install.exe;
+  return app ?? withoutConsole(install.exe);
 }

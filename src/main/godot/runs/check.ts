@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
-import { blocking, collapse, formatDiagnostic } from "../diagnostics.ts";
+import { blocking, collapse, formatDiagnostic, misspeltFiles } from "../diagnostics.ts";
 import { parseMarkers } from "../markers.ts";
 import { type EngineProject, runHidden } from "./hidden-run.ts";
 import { importProject } from "./import.ts";
@@ -15,7 +15,10 @@ export async function checkProject(project: EngineProject): Promise<{ ok: boolea
     timeoutMs: CHECK_LIMIT_MS,
   });
   project.signal?.throwIfAborted(); // what was cut short says nothing of the game's code
-  const errors = collapse([...blocking(imported), ...blocking(loaded)].map(formatDiagnostic));
+  const errors = collapse([
+    ...[...blocking(imported), ...blocking(loaded)].map(formatDiagnostic),
+    ...misspeltFiles([...imported.diagnostics, ...loaded.diagnostics], project.dir),
+  ]);
   const { mainScene } = await project.config();
   const scene = await stat(join(project.dir, mainScene.replace("res://", ""))).catch(() => null);
   if (!scene?.isFile() && !mainScene.startsWith("uid://")) {

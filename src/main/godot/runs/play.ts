@@ -2,7 +2,7 @@ import { mkdir, readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { exists } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
-import { errorsIn } from "../diagnostics.ts";
+import { collapse, errorsIn, misspeltFiles } from "../diagnostics.ts";
 import { engineHas, harnessFlags, renderingRun } from "../engine/godot-install.ts";
 import { outputLines, parseMarkers } from "../markers.ts";
 import { type EngineProject, runHidden, startHidden } from "./hidden-run.ts";
@@ -33,6 +33,8 @@ export type WorkspaceRun = {
   timedOut: boolean;
   /** It was stopped because it printed without end: it would again. */
   flooded?: true;
+  /** The time was up while the game still went on. */
+  slow?: true;
   /** An engine that had the game loaded already ran it. */
   warm?: true;
   /** What was heard, as a WAV file. */
@@ -105,17 +107,17 @@ export async function playRun(project: EngineProject, options: RunOptions): Prom
   }
   if (isWarm) await startSpare(project, key, args, env);
   return {
-    ...whatCame(result),
+    ...whatCame(result, dir),
     ...(spare && { warm: true }),
     ...(recording !== undefined && (await exists(recording)) && { heard: recording }),
   };
 }
 
-function whatCame(result: EngineResult): WorkspaceRun {
-  const { output: raw, exitCode, timedOut, flooded } = result;
+function whatCame(result: EngineResult, dir: string): WorkspaceRun {
+  const { output: raw, diagnostics, exitCode, timedOut, flooded, slow } = result;
   const endless = "The game printed so much that it was stopped: something prints in a loop that never ends.";
   return {
-    errors: [...(flooded ? [endless] : []), ...errorsIn(raw)],
+    errors: [...(flooded ? [endless] : []), ...errorsIn(raw), ...collapse(misspeltFiles(diagnostics, dir))],
     output: outputLines(raw)
       .filter((line) => line.trim() !== "" && !/^(PLUMORA_SHOT|Godot Engine v|OpenGL API)/.test(line))
       .slice(-OUTPUT_LINES),
@@ -125,6 +127,7 @@ function whatCame(result: EngineResult): WorkspaceRun {
     exitCode,
     timedOut,
     ...(flooded && { flooded }),
+    ...(slow && { slow }),
   };
 }
 

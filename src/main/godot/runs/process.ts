@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { existsSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { endWithStudio } from "../../end-with-studio.ts";
 import { handleErrors } from "../../handle-errors.ts";
@@ -16,6 +17,8 @@ export type EngineResult = {
   /** It was stopped, since it took too long, or printed without end: then it is `flooded` too. */
   timedOut: boolean;
   flooded: boolean;
+  /** The time was up, and the game had told of itself a moment before: no script hung. */
+  slow: boolean;
   durationMs: number;
 };
 
@@ -46,6 +49,8 @@ export type EngineOptions = {
 const MOST_PRINTED = 100_000_000;
 /** What runs out of time having printed so much does the same, on a slower computer. */
 const MUCH_PRINTED = 10_000_000;
+/** A game tells of itself every few seconds, and a picture may take as long. */
+const SILENT_MS = 20_000;
 
 /** Those that must not outlive the studio. */
 const started = new Set<ChildProcess>();
@@ -53,9 +58,18 @@ process.on("exit", () => {
   for (const child of started) killTree(child);
 });
 
+/**
+ * On Windows an engine is installed with a second program for consoles, which hands its arguments on without their quotes: a
+ * blank in its own path is then taken for the start of another argument. Over pipes the first one tells as much.
+ */
+export function withoutConsole(exe: string): string {
+  const program = exe.replace(/_console\.exe$/i, ".exe");
+  return existsSync(program) ? program : exe;
+}
+
 export function startGodot(exe: string, args: readonly string[], options: EngineOptions = {}): EngineProcess {
   options.signal?.throwIfAborted();
-  const child = spawn(exe, args, {
+  const child = spawn(withoutConsole(exe), args, {
     cwd: options.cwd,
     env: { ...process.env, ...options.env },
     stdio: [options.stdin ? "pipe" : "ignore", "pipe", "pipe"],
@@ -64,7 +78,7 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
   started.add(child);
   endWithStudio(child);
   const log = new OutputLog();
-  let [since, running, timedOut, flooded] = [Date.now(), true, false, false];
+  let [since, running, timedOut, flooded, slow, toldAt] = [Date.now(), true, false, false, false, 0];
 
   const closed = new Promise<number | null>((settle, fail) => {
     handleErrors(child, fail); // it couldn't be started
@@ -85,6 +99,7 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
     readLines(stream as Readable, (text) => {
       const line = withoutColours(text);
       log.add(line);
+      if (isMarker(line)) toldAt = Date.now();
       options.onLine?.(line);
       printed += text.length + 1;
       if (printed < MOST_PRINTED || flooded) return;
@@ -118,13 +133,14 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
       function stop() {
         timedOut = running;
         flooded ||= printed > MUCH_PRINTED;
+        slow = timedOut && !flooded && Date.now() - toldAt < SILENT_MS;
         kill();
       }
       const exitCode = await closed.finally(() => clearTimeout(limit));
       const output = log.text();
       const diagnostics = parseDiagnostics(output);
       const durationMs = Date.now() - since;
-      return { args, exitCode, output, diagnostics, timedOut: timedOut || flooded, flooded, durationMs };
+      return { args, exitCode, output, diagnostics, timedOut: timedOut || flooded, flooded, slow, durationMs };
     },
     kill,
   };
