@@ -2,47 +2,21 @@
  * The code that the AI partner is taught, put together as the skills say and played in the real engine. The folder beside
  * this file has only what every game writes for itself.
  */
-import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { syncAssets } from "../src/main/godot/export/art.ts";
-import { syncData } from "../src/main/godot/export/data.ts";
-import { syncSounds } from "../src/main/godot/export/sounds.ts";
 import { parseRunOutput } from "../src/main/godot/markers.ts";
-import { scaleScript } from "../src/main/godot/project/scale-script.ts";
-import { picturesHere } from "../src/main/imaging/testing/pictures-here.ts";
 import { designGuide, getGuide, SKILLS } from "../src/shared/guide/guide.ts";
 import { GUIDE_TOPICS } from "../src/shared/guide/names.ts";
 import { isRecord } from "../src/shared/record.ts";
 import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
-import { readProject } from "./engine/project.ts";
 import { compile, runGame } from "./engine/run.ts";
-import { TAUGHT_DESIGN, TAUGHT_SCENARIO, taughtFiles, writeTaughtArt } from "./taught-files.ts";
-
-/** The design's art, sounds and numbers as the studio puts them into the game. */
-async function exported(): Promise<Record<string, Buffer>> {
-  const folder = await mkdtemp(join(tmpdir(), "taught-"));
-  await writeTaughtArt(folder);
-  const assets = await syncAssets(folder, TAUGHT_DESIGN, picturesHere);
-  const sounds = await syncSounds(folder, TAUGHT_DESIGN, picturesHere);
-  await syncData(folder, TAUGHT_DESIGN, { assets, sounds });
-  const files = Object.fromEntries(await readProject(folder));
-  await rm(folder, { recursive: true });
-  return files;
-}
-
-async function taughtGame(): Promise<Record<string, string | Uint8Array>> {
-  const written = Object.fromEntries(await readProject(join(import.meta.dirname, "taught-game")));
-  const runtime = Object.fromEntries(await readProject("resources/game"));
-  const fonts = [...(await readProject("resources/fonts"))].map(([path, font]) => [`assets/fonts/${path}`, font]);
-  const scale = { "plumora/scale.gd": scaleScript(TAUGHT_DESIGN) };
-  return { ...written, ...runtime, ...scale, ...Object.fromEntries(fonts), ...taughtFiles(), ...(await exported()) };
-}
+import { TAUGHT_SCENARIO } from "./taught-files.ts";
+import { taughtGame } from "./taught-project.ts";
 
 test("a game made of what the partner is taught runs, is played and is won", async () => {
-  const game = await taughtGame();
+  const { files: game } = await taughtGame();
   expect((await compile(game)).errors.join("\n")).toBe("");
 
   const flags = ["--plumora-seconds=60", "--plumora-scenario=/userfs/scenario.json"];
@@ -122,7 +96,7 @@ const MADE_UP = `OpenAI ElevenLabs OpenRouter snake_case door_creak rat_bite ui_
 
 test("what the partner's texts name exists: tools and their fields, files of the game, the engine's classes and members", async () => {
   const tools = servedTools({ chat: true });
-  const game = await taughtGame();
+  const { files: game } = await taughtGame();
   const known = new Set([...tools.flatMap(({ name, inputSchema }) => [name, ...toolNames(inputSchema)])]);
   for (const [word] of Object.values(game).join("\n").matchAll(/\w+/g)) known.add(word);
 

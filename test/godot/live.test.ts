@@ -50,6 +50,7 @@ func _ready() -> void:
 	for text: String in ["Start", "Start", "Off"]:
 		var button := Button.new()
 		button.text = text
+		button.set_meta("id", "button%d" % get_child_count())
 		button.disabled = text == "Off"
 		button.position = Vector2(10 + 60 * get_child_count() - 240, 10)
 		button.pressed.connect(pressed.bind(button))
@@ -117,6 +118,8 @@ test.each([
   const pressed = await game.step({ click: "Start#2" }, { frames: 6, settle: 240 });
   expect(pressed.answer.look).toMatchObject({ moving: [], talk: { who: "Mira", line: "Hello?", waiting: true } });
   expect(pressed.answer.frames).toBeGreaterThan(18);
+  const byId = await game.step({ click: "button4" }, { frames: 18 });
+  expect(byId.answer).toMatchObject({ input: { on: "button4" }, look: { moving: ["Start"] } });
   const unclear = await game.step({ click: "chest" }, { frames: 6 });
   expect(unclear.answer).toMatchObject({ problem: '"chest" can mean "Chest120", "Chest220": say which.' });
   const refused = await game.step({ click: "Chest220" }, { frames: 6 });
@@ -125,7 +128,7 @@ test.each([
   expect(game.t).toBeCloseTo(1, 0);
   const waited = await game.step(undefined, { until: "coins > 1", settle: 3 });
   expect(waited.answer).toMatchObject({ held: false, note: expect.stringMatching(/^"coins > 1" can't be .*'coins'/) });
-  expect(game.moves).toHaveLength(5);
+  expect(game.moves).toHaveLength(6);
   expect(await game.stop()).toMatchObject({ errors: [], crashed: false, facts: { frames: {} } });
 });
 

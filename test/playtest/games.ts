@@ -186,7 +186,7 @@ export async function smallGame(options: Options): Promise<SmallGame> {
       kind: kinds[key] ?? "prop",
     })),
   });
-  const { tile, viewport, movement, player: body } = scaleOf(design);
+  const { tile, player: body } = scaleOf(design);
 
   const values: Record<string, unknown> = {
     rows: JSON.stringify(rows.map((row) => row.padEnd(COLUMNS, row.at(-1)))),
@@ -224,15 +224,24 @@ export async function smallGame(options: Options): Promise<SmallGame> {
       ...Object.fromEntries(pictures),
       ...(frame && { ".plumora/images/img_frame.png": await plain(frame) }),
       "own/crate.png": await drawn("crate", tile, isSmooth),
-      "main.gd": script,
-      "main.tscn": `[gd_scene load_steps=2 format=3]
+      ...projectFiles(name, design, script),
+    },
+  };
+}
+
+function projectFiles(name: string, design: Design, script: string): Record<string, string> {
+  const { tile, viewport, movement, player: body } = scaleOf(design);
+  const isSmooth = design.style.preset === undefined;
+  return {
+    "main.gd": script,
+    "main.tscn": `[gd_scene load_steps=2 format=3]
 
 [ext_resource type="Script" path="res://main.gd" id="1"]
 
 [node name="Main" type="Node2D"]
 script = ExtResource("1")
 `,
-      "plumora/scale.gd": `class_name PlumoraScale extends RefCounted
+    "plumora/scale.gd": `class_name PlumoraScale extends RefCounted
 
 const TILE := ${tile}
 const PLAYER_SIZE := Vector2(${body.w * tile}, ${body.h * tile})
@@ -240,7 +249,7 @@ const GRAVITY := ${movement.gravity.toFixed(3)}
 const JUMP_VELOCITY := ${movement.jumpVelocity.toFixed(3)}
 const MOVE_MODE := &"${movement.mode}"
 `,
-      "project.godot": `config_version=5
+    "project.godot": `config_version=5
 
 [application]
 config/name="${name}"
@@ -259,6 +268,11 @@ window/stretch/aspect="expand"
 renderer/rendering_method="gl_compatibility"
 textures/canvas_textures/default_texture_filter=${isSmooth ? 1 : 0}
 `,
-    },
   };
+}
+
+/** A game that draws itself, without a picture or a level. */
+export function plainGame(name: string, script: string): SmallGame {
+  const design = Design.parse({ version: 3, title: name, style: { camera: "top-down" } });
+  return { name, design, ledger: [], files: projectFiles(name, design, `extends Node2D\n${script}`) };
 }

@@ -124,19 +124,21 @@ test("a scenario plays its steps and says what came of each check", async () => 
       },
       { do: "wait_until", expr: "player_hp == 0", timeout: 0.5, label: "dead" },
       { do: "expect", expr: "no such thing" },
+      { do: "expect", expr: "player.hp == 1" },
     ],
   };
   const played = await run(GAME, ["--plumora-seconds=20", "--plumora-scenario=/userfs/scenario.json"], {
     files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
   });
   const { run: markers } = played;
-  expect(markers.expects.map(({ ok }) => ok)).toEqual([true, false]);
+  expect(markers.expects.map(({ ok }) => ok)).toEqual([true, false, false]);
+  expect(markers.expects[2]).toMatchObject({ unclear: expect.stringContaining("player") }); // it is player_hp
   expect(markers.timeouts).toMatchObject([{ label: "dead" }]);
   expect(markers.events).toMatchObject([
     { type: "hurt", data: { left: 1, at: [1, 2], odd: 0 } },
     { type: "clicked", data: { at: [30, 40] } },
   ]);
-  expect(markers).toMatchObject({ start: { ok: true }, result: { steps: 8 }, end: { t: expect.any(Number) } });
+  expect(markers).toMatchObject({ start: { ok: true }, result: { steps: 9 }, end: { t: expect.any(Number) } });
   expect(markers.end?.t).toBeLessThan(2);
 });
 

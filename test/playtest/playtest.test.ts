@@ -1,6 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { errorsIn } from "../../src/main/godot/diagnostics.ts";
 import { parseMarkers, parseRunOutput } from "../../src/main/godot/markers.ts";
@@ -13,7 +14,9 @@ import { listen } from "../../src/main/sound/listen.ts";
 import { noise, sound, square } from "../../src/main/sound/testing/sounds.ts";
 import { readProject } from "../engine/project.ts";
 import { runGame } from "../engine/run.ts";
-import { type SmallGame, smallGame } from "./games.ts";
+import { TAUGHT_DESIGN } from "../taught-files.ts";
+import { taughtGame } from "../taught-project.ts";
+import { plainGame, type SmallGame, smallGame } from "./games.ts";
 
 const pool = new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") });
 let folder: string;
@@ -28,6 +31,7 @@ afterAll(async () => {
 });
 
 const SECONDS = 3;
+const SHAPES = "--plumora-aspects=16:9,16:10,21:9";
 
 /** The game in a folder of its own, with what the studio adds, and one way to run it. */
 async function opened({ files, ledger }: SmallGame, inputs: object[]) {
@@ -62,13 +66,13 @@ async function opened({ files, ledger }: SmallGame, inputs: object[]) {
     const finished = parseMarkers(raw, "PLUMORA_END").length > 0;
     return { raw, finished, timedOut: ended === "hung", exitCode, errors: errorsIn(errors.join("\n")) };
   }
-  return { game, run, drawn };
+  return { game, shots, run, drawn };
 }
 
-/** Plays a game as the studio does and measures the run. */
-async function play(small: SmallGame, inputs: object[]): Promise<Playtest> {
+/** Plays a game as the studio does and measures the run. Without a picture nothing is drawn. */
+async function play(small: SmallGame, inputs: object[], flags = [SHAPES], isDrawn = true): Promise<Playtest> {
   const { game, run, drawn } = await opened(small, inputs);
-  const played = await run({ extraArgs: [...drawn, "--plumora-aspects=16:9,16:10,21:9"] });
+  const played = await run({ extraArgs: [...(isDrawn ? drawn : []), ...flags] });
   const markers = parseRunOutput(played.raw);
   // What the game says is what the record holds: nothing in it had to be left out.
   expect(RunFacts.parse(markers.facts ?? {})).toEqual(markers.facts ?? {});
@@ -80,6 +84,10 @@ async function play(small: SmallGame, inputs: object[]): Promise<Playtest> {
     errors: played.errors,
     ...(!played.finished && { ended: runEnding(played, markers) }),
   };
+}
+
+function problemsIn(playtest: Playtest): string[] {
+  return playtestFindings(playtest).flatMap(({ kind, text }) => (kind === "problem" ? [text] : []));
 }
 
 type Options = Parameters<typeof smallGame>[0];
@@ -237,9 +245,165 @@ test.each<[what: string, inputs: object[], change: Partial<Options>]>([
     },
   ],
 ])("%s doesn't say how high the player can jump", async (_, inputs, change) => {
-  const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs);
+  const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs, [], false);
   expect(facts).toBeDefined();
   expect(facts?.jump).toBeUndefined();
+});
+
+/** Without an object's picture, or any level: what is drawn in white on black, or in ink on paper, is seen all the same. */
+const PONG = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color.BLACK)
+	var score := Label.new()
+	score.text = "3   2"
+	score.position = Vector2(580, 20)
+	score.add_theme_font_size_override("font_size", 60)
+	add_child(score)
+func _draw() -> void:
+	for place in [Rect2(40, 300, 14, 90), Rect2(1226, 200, 14, 90), Rect2(700, 400, 14, 14)]:
+		draw_rect(place, Color.WHITE)
+`;
+const INK = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#f7f4ea"))
+	for x in range(200, 1100, 300):
+		var stroke := Line2D.new()
+		stroke.points = [Vector2(x, 500), Vector2(x + 60, 380), Vector2(x + 120, 500), Vector2(x, 420), Vector2(x + 120, 420)]
+		stroke.default_color = Color("#22201c")
+		stroke.width = 4
+		add_child(stroke)
+`;
+const SCORE = `${PONG.split("func _draw")[0]}`; // all that a game shows which draws nothing else
+
+test("a plain drawing is neither dark nor flat, and an empty screen is, its score aside", async () => {
+  const told = async (game: SmallGame) => problemsIn(await play(game, [], []));
+  const { frame: _, ...frameless } = space;
+  expect(await told(plainGame("Pong", PONG))).toEqual([]);
+  expect(await told(plainGame("Ink on paper", INK))).toEqual([]);
+  expect(await told(await smallGame(frameless))).toEqual([]);
+  expect(await told(plainGame("Nothing", SCORE))).toEqual([expect.stringMatching(/^The screen is too dark to read/)]);
+});
+
+/** What a player can and can't read. */
+const TEXTS = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#8fd3f5"))
+	var line := "The old miller says that nobody has crossed the bridge since the storm. "
+	text(box(Panel.new(), 20, 300, 60), "It fits in here")
+	text(box(Panel.new(), 100, 24, 14), "7", Vector2(6, -5)) # a badge: only its empty rows are outside
+	text(box(Panel.new(), 150, 200, 60), "A name over its box", Vector2(0, -26))
+	text(box(Control.new(), 240, 0, 0), "In a group without a size")
+	text(box(ScrollContainer.new(), 280, 300, 60), line.repeat(9), Vector2.ZERO, 280)
+	text(box(Panel.new(), 360, 300, 120), line, Vector2(10, 10), 280)
+	text(box(Panel.new(), 500, 300, 60), "Runs out: " + line)
+	var clip := box(Panel.new(), 580, 300, 50)
+	clip.clip_contents = true
+	text(clip, "Rows are missing: " + line.repeat(2), Vector2.ZERO, 300)
+	var cut := text(box(Control.new(), 660, 0, 0), "Cut off by itself")
+	cut.clip_text = true
+	cut.size.x = 60
+func box(made: Control, y: float, width: float, height: float) -> Control:
+	made.position = Vector2(40, y)
+	made.size = Vector2(width, height)
+	add_child(made)
+	return made
+func text(holder: Control, told: String, at := Vector2(10, 10), width := 0.0) -> Label:
+	var label := Label.new()
+	label.position = at
+	if width:
+		label.autowrap_mode = TextServer.AUTOWRAP_WORD
+		label.custom_minimum_size.x = width
+	label.text = told
+	holder.add_child(label)
+	return label
+`;
+
+test("a text that doesn't fit what holds it is told, and no other", async () => {
+  expect(problemsIn(await play(plainGame("Texts", TEXTS), [], []))).toEqual([
+    expect.stringMatching(/^"Runs out: .*" is drawn 290x\d+ but needs \d{3}x\d+: its text is cut off\.$/),
+    expect.stringMatching(/^"Rows are missing: .*" is drawn \d{3}x50 but needs \d{3}x\d{3}: its text is cut off\.$/),
+    expect.stringMatching(/^"Cut off by itself" is drawn 60x\d+ but needs 1\d\dx\d+: its text is cut off\.$/),
+  ]);
+});
+
+/** Both move only when they are drawn: magenta snow, and water that turns green after half a second. */
+const WEATHER = `
+func _ready() -> void:
+	var snow := GPUParticles2D.new()
+	snow.process_material = ParticleProcessMaterial.new()
+	snow.process_material.gravity = Vector3(0, 98, 0)
+	snow.process_material.scale_min = 20
+	snow.process_material.scale_max = 20
+	snow.modulate = Color.MAGENTA
+	snow.position = Vector2(640, 100)
+	add_child(snow)
+	var water := ColorRect.new()
+	water.position = Vector2(0, 600)
+	water.size = Vector2(1280, 120)
+	var shader := Shader.new()
+	shader.code = "shader_type canvas_item; void fragment() { COLOR = vec4(0.0, step(0.5, TIME), 0.0, 1.0); }"
+	water.material = ShaderMaterial.new()
+	water.material.shader = shader
+	add_child(water)
+`;
+
+test("particles and moving shaders are in the pictures", async () => {
+  const { run, drawn, shots } = await opened(plainGame("Weather", WEATHER), []);
+  await run({ extraArgs: drawn });
+  const { data, info } = await sharp(join(shots, "t1.0.png")).removeAlpha().raw().toBuffer({ resolveWithObject: true });
+  const colours = new Map<string, number>();
+  for (let at = 0; at < data.length; at += info.channels) {
+    const colour = data.subarray(at, at + 3).join();
+    colours.set(colour, (colours.get(colour) ?? 0) + 1);
+  }
+  expect(colours.get("255,0,255")).toBeGreaterThan(500);
+  expect(colours.get("0,255,0")).toBe(1280 * 120);
+});
+
+/** A level as the partner is taught to write it, closed at its sides and as large as any screen; its last rows are given. */
+function level(...rows: string[]): string {
+  const closed = rows.map((row) => (row === "#" ? row.padEnd(42, "#") : `#${row.padEnd(40, ".")}#`));
+  return [...Array(18 - rows.length).fill(`#${".".repeat(40)}#`), ...closed].join("\n");
+}
+
+const TAUGHT_LEVELS = {
+  whole: level("....##", ".", ".", "....P...C...E..C....==", "#", "#"),
+  buried: level("....##", ".", "....P", "#", "#"),
+  deep: level("....P...C..C..C..C", "#", "#", "#"),
+  low: level("....P...C...C", "#", "#"),
+  pit: level("....P", "."),
+};
+
+/** Goes from level to level, since one run can look at many, and moves what stands in some. */
+const TOUR = `extends Node
+var way := {75: "buried", 120: "deep", 165: "low", 210: "pit"}
+var down := {"deep": [20, 42, 50, 86], "low": [PlumoraScale.TILE, PlumoraScale.TILE]}
+func _process(_delta: float) -> void:
+	var next: String = way.get(Engine.get_process_frames(), "")
+	if next:
+		var main := get_tree().current_scene
+		main.go_to(next)
+		for thing: Node in main.level.get_children():
+			if next in down and thing.has_meta("object_key") and not thing.is_in_group("player"):
+				thing.position.y += down[next].pop_front()
+`;
+
+test("the level that the partner is taught is sound, and each slip in one is told", async () => {
+  const { files, ledger } = await taughtGame();
+  const levels = Object.entries(TAUGHT_LEVELS).map(([name, rows]) => [`game/levels/${name}.txt`, rows]);
+  const settings = `${files["project.godot"]}`.replace("[autoload]", '[autoload]\nTour="*res://game/tour.gd"');
+  const own = { ...Object.fromEntries(levels), "game/tour.gd": TOUR, "project.godot": settings };
+  const game = { name: "Taught", design: TAUGHT_DESIGN, ledger, files: { ...files, ...own } };
+  const jump = [{ at: 0.3, action: "jump", hold: 0.6 }];
+  const playtest = await play(game, jump, ["--plumora-start=whole", "--plumora-seconds=5"]);
+  delete playtest.facts?.sound; // hardly any of it is made yet
+  expect(playtest.facts?.levels?.map(({ key }) => key)).toEqual(Object.keys(TAUGHT_LEVELS));
+  expect(problemsIn(playtest)).toEqual([
+    expect.stringMatching(/^The player starts inside solid ground/),
+    expect.stringMatching(/^4 placements of chest are drawn 20-86 px into the ground\.$/),
+    expect.stringMatching(/^2 placements of chest are drawn 43 px into the ground\.$/),
+    expect.stringMatching(/^The player fell out of the level: at the end of the run they are below its lower edge/),
+  ]);
 });
 
 test.each<[fault: string, game: Options, told: RegExp]>([
@@ -251,7 +415,7 @@ test.each<[fault: string, game: Options, told: RegExp]>([
   [
     "a player who falls out of it",
     { ...arcade, broken: ["set_up()", "layer.clear()"] },
-    /^The player is 100% off the bottom edge of the screen/,
+    /^The player fell out of the level: at 1s they are below/,
   ],
   [
     "a start inside the ground",
@@ -336,9 +500,9 @@ things.move_child(crate, -1)`,
   ["an error that the game reports", { ...space, setUp: 'push_error("no wave left")' }, /no wave left/],
   ["a game that quits", { ...space, setUp: "get_tree().quit()" }, /^The game quit by itself/],
 ])("the report names %s", async (_, options, told) => {
-  const playtest = await play(await smallGame(options), JUMP);
-  const problems = playtestFindings(playtest).filter(({ kind }) => kind === "problem");
-  expect(problems.map(({ text }) => text)).toEqual(expect.arrayContaining([expect.stringMatching(told)]));
+  const playtest = await play(await smallGame(options), JUMP, told.source.includes("21:9") ? [SHAPES] : []);
+  const problems = problemsIn(playtest);
+  expect(problems).toEqual(expect.arrayContaining([expect.stringMatching(told)]));
   expect(problems.length).toBeLessThan(4);
 });
 

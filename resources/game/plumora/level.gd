@@ -7,6 +7,8 @@ const SETTLED := 30
 const STILL := 10
 ## A game may take a press so many frames before the jump that it makes of it.
 const BUFFERED := 10
+## So deep, in pixels, the ground is looked for above a thing.
+const DEEPEST := 400
 
 var facts: Array[Dictionary] = []
 ## The highest jump that was held to its top, in pixels; 0 when there was none.
@@ -50,9 +52,7 @@ static func level_of(start: Node) -> Node:
 
 
 static func is_platformer() -> bool:
-	if not ResourceLoader.exists("res://plumora/scale.gd"):
-		return false
-	return load("res://plumora/scale.gd").get_script_constant_map().get("MOVE_MODE") == &"platformer"
+	return scale_of_game().get("MOVE_MODE") == &"platformer"
 
 
 ## Cells whose solid part reaches into the player's body where it is put.
@@ -60,15 +60,54 @@ func ground_at(player: Node2D) -> Dictionary:
 	var body := body_of(player)
 	if not body:
 		return {}
-	var rect := (body.global_transform * body.shape.get_rect()).grow(-2)
+	var own := body.shape.get_rect()
+	var query := PhysicsShapeQueryParameters2D.new()
+	query.shape = body.shape
+	query.transform = body.global_transform.scaled_local((own.size - Vector2(4, 4)).max(Vector2.ONE) / own.size)
+	if player is CollisionObject2D:
+		query.collision_mask = player.collision_mask
+		query.exclude = [player.get_rid()]
+	var rect := (body.global_transform * own).grow(-2)
+	var layers := {}
 	var inside := 0
-	for layer: TileMapLayer in level.find_children("*", "TileMapLayer", true, false):
+	for hit in player.get_world_2d().direct_space_state.intersect_shape(query):
+		if hit.collider is TileMapLayer:
+			layers[hit.collider] = true
+		elif is_ground(hit.collider):
+			var ground: StaticBody2D = hit.collider
+			var part := ground.shape_find_owner(hit.shape)
+			if not ground.is_shape_owner_one_way_collision_enabled(part):
+				var solid := ground.shape_owner_get_transform(part) * ground.shape_owner_get_shape(part, 0).get_rect()
+				inside += cells_in((ground.global_transform * solid).intersection(rect))
+	for layer: TileMapLayer in layers:
 		var first := layer.local_to_map(layer.to_local(rect.position))
 		var last := layer.local_to_map(layer.to_local(rect.end))
 		for x in range(first.x, last.x + 1):
 			for y in range(first.y, last.y + 1):
 				inside += int(is_solid(layer, Vector2i(x, y), rect))
 	return {"spawn": {"inside": inside, "at": player.global_position}}
+
+
+## What everybody stands on: not a chest or a door, which are things of their own.
+static func is_ground(node: Object) -> bool:
+	return node is TileMapLayer or (node is StaticBody2D and not preload("pieces.gd").thing_of(node))
+
+
+static func cells_in(rect: Rect2) -> int:
+	var tile := tile_size()
+	var cells := (rect.end / tile).ceil() - (rect.position / tile).floor()
+	return maxi(1, int(cells.x * cells.y))
+
+
+## The game's own, where its levels have no tile layers.
+static func tile_size() -> float:
+	return scale_of_game().get("TILE", 64)
+
+
+static func scale_of_game() -> Dictionary:
+	if not ResourceLoader.exists("res://plumora/scale.gd"):
+		return {}
+	return load("res://plumora/scale.gd").get_script_constant_map()
 
 
 static func body_of(node: Node) -> CollisionShape2D:
@@ -96,7 +135,7 @@ func things() -> Array[Node]:
 
 
 func measure(run: Node) -> Dictionary:
-	var told := {}
+	var told := {"tile": tile_size()}
 	var layers := level.find_children("*", "TileMapLayer", true, false)
 	if layers:
 		told.tile = layers[0].tile_set.tile_size.x * layers[0].global_scale.x
@@ -105,7 +144,7 @@ func measure(run: Node) -> Dictionary:
 		var bounds := Rect2(level.global_position, level.size)
 		told.bounds = bounds
 		var outside := placed.filter(
-			func(thing: Node2D) -> bool: return not bounds.grow(told.get("tile", 1.0)).has_point(thing.global_position)
+			func(thing: Node2D) -> bool: return not bounds.grow(told.tile).has_point(thing.global_position)
 		)
 		var places := outside.map(func(thing: Node2D) -> Dictionary: return named(thing, {"at": thing.global_position}))
 		told.placements = {"asked": placed.size(), "missing": 0, "outside": places.size(), "outside_list": places}
@@ -145,17 +184,29 @@ static func gap_under(thing: Node2D) -> float:
 		var rect := preload("pieces.gd").own_rect(sprite, texture)
 		var drawn := drawn_part(texture)
 		var bottom: Vector2 = sprite.global_transform * Vector2(rect.get_center().x, lerpf(rect.position.y, rect.end.y, drawn))
-		var height: float = rect.size.y * absf(sprite.global_scale.y)
-		var ray := PhysicsRayQueryParameters2D.create(bottom - Vector2(0, height / 2), bottom + Vector2(0, 2000))
+		var space := thing.get_world_2d().direct_space_state
+		var sunk := 0
+		while sunk < DEEPEST and is_in_ground(space, bottom - Vector2(0, sunk + 1)):
+			sunk += 1
+		if sunk > 0:
+			return -sunk
+		var ray := PhysicsRayQueryParameters2D.create(bottom - Vector2(0, 1), bottom + Vector2(0, 2000))
 		for i in 8: # past what stands there itself
-			var hit := thing.get_world_2d().direct_space_state.intersect_ray(ray)
+			var hit := space.intersect_ray(ray)
 			if hit.is_empty():
 				break
-			if hit.collider is TileMapLayer or (hit.collider is StaticBody2D and not preload("pieces.gd").thing_of(hit.collider)):
+			if is_ground(hit.collider):
 				return hit.position.y - bottom.y
 			ray.exclude += [hit.rid]
 		return INF
 	return INF
+
+
+## The rows of the ground are bodies of their own, or parts of one: only points tell where it ends.
+static func is_in_ground(space: PhysicsDirectSpaceState2D, point: Vector2) -> bool:
+	var query := PhysicsPointQueryParameters2D.new()
+	query.position = point
+	return space.intersect_point(query).any(func(hit: Dictionary) -> bool: return is_ground(hit.collider))
 
 
 ## How far down a picture something is drawn, from 0 to 1.
@@ -164,6 +215,15 @@ static func drawn_part(texture: Texture2D) -> float:
 	if not image or image.is_compressed():
 		return 1
 	return image.get_used_rect().end.y / float(image.get_height())
+
+
+## Whether the player is under the lower edge of the level that was measured last.
+func has_fallen(player: Node2D) -> bool:
+	if not player or not is_platformer() or facts.is_empty() or not "bounds" in facts.back():
+		return false
+	var bounds: Rect2 = facts.back().bounds
+	var at := player.global_position
+	return at.y > bounds.end.y and at.x > bounds.position.x and at.x < bounds.end.x
 
 
 ## Only a jump whose press is held until its top, with nothing above it, says how high the player can jump.

@@ -81,7 +81,9 @@ func control_as_thing(run: Node, control: Control, controls: Array[Control], vie
 	var text := text_of(control)
 	if kind == "text" and text == "":
 		return []
-	var thing := {"name": text.left(60) if text else called(control), "kind": kind, "rect": rounded(rect)}
+	var thing := {"name": name_of(control), "kind": kind, "rect": rounded(rect)}
+	if control.has_meta("id"):
+		thing.id = str(control.get_meta("id"))
 	var is_on: bool = control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
 	if kind in ["button", "field", "area"] and is_on:
 		aim(run, thing, shown, controls, control)
@@ -99,6 +101,11 @@ static func kind_of(control: Control) -> String:
 		if control.gui_input.has_connections() or (control.get_script() and control.has_method("_gui_input")):
 			return "area"
 	return "picture" if control is TextureRect else ""
+
+
+static func name_of(control: Control) -> String:
+	var text := text_of(control)
+	return text.left(60) if text else called(control)
 
 
 ## A node that was made without a name has another at every start, so the game's own id for it comes first.
@@ -276,8 +283,8 @@ func aimed(run: Node, input: Dictionary) -> Dictionary:
 		if not targets[i] is String:
 			continue
 		var found := seen.filter(func(thing: Dictionary) -> bool: return thing.name == targets[i])
-		if found.is_empty(): # "mira" for the only Mira there, whatever the level calls her
-			found = seen.filter(func(thing: Dictionary) -> bool: return thing.get("key") == targets[i])
+		if found.is_empty(): # "mira" for the only Mira there, whatever the level calls her; a button by its id
+			found = seen.filter(func(thing: Dictionary) -> bool: return targets[i] in [thing.get("key"), thing.get("id")])
 		if found.size() > 1:
 			var named := ", ".join(found.map(func(thing: Dictionary) -> String: return '"%s"' % thing.name))
 			return {"problem": '"%s" can mean %s: say which.' % [targets[i], named]}
@@ -326,6 +333,8 @@ func moving(run: Node) -> Array[String]:
 	for item: Variant in moved.keys():
 		if not is_instance_valid(item) or run.frame - moved[item] >= REST:
 			moved.erase(item)
-		elif not str(item.name) in names:
-			names.append(item.name)
+			continue
+		var named := name_of(item) if item is Control else called(owner_of(item)) # as in the list of things
+		if not named in names:
+			names.append(named)
 	return names

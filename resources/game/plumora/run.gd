@@ -2,6 +2,9 @@ extends Node
 ## One run of the game: what it is given to play, the pictures that are taken, and what it says in the end.
 
 const FPS := 60.0
+## Outside every screen.
+const UNSEEN := Vector2i(-4000, -4000)
+const ALIVE_USEC := 5_000_000
 
 var harness: Node
 var hands := preload("hands.gd").new()
@@ -22,6 +25,8 @@ var is_over := false
 ## Frames of the game that took too long, without those in which this script worked.
 var frames := {"count": 0, "slow": 0, "worst_ms": 0.0}
 var last_tick := 0
+## When it was last said that the game goes on: a slow one isn't taken for one that hangs.
+var told_at := Time.get_ticks_usec()
 
 
 func _init(of: Node) -> void:
@@ -36,6 +41,8 @@ func _ready() -> void:
 	inputs = parsed(flags.get("inputs"), [])
 	for at in flags.get("shots", "").split(",", false):
 		shots.append(float(at))
+	if OS.get_name() == "Windows": # it has just brought the window onto the screen, wherever that was to open
+		get_tree().process_frame.connect(DisplayServer.window_set_position.bind(UNSEEN), CONNECT_ONE_SHOT)
 	hash_every = float(flags.get("hash", "0"))
 	nodes_at = float(flags.get("hash-nodes", "-1"))
 	if flags.get("draw") == "shots":
@@ -100,6 +107,9 @@ func _process(_delta: float) -> void:
 	if last_tick > 0 and frame > 30: # the first frames load
 		note_frame((tick - last_tick) / 1000.0)
 	last_tick = tick
+	if tick - told_at > ALIVE_USEC:
+		told_at = tick
+		harness.mark("ALIVE", {"t": time()})
 	level.watch(self)
 	sound.watch(self)
 
@@ -110,6 +120,11 @@ func _process(_delta: float) -> void:
 		shoot("t%s" % String.num(at))
 	if scenario and has_begun:
 		scenario.advance()
+	if is_soon_shot() and screen.is_moved_by_drawing(get_window()):
+		var since := Time.get_ticks_usec()
+		RenderingServer.force_draw(false, 1 / FPS)
+		if last_tick > 0:
+			last_tick += Time.get_ticks_usec() - since # which isn't the game's time
 	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
 		preload("hashes.gd").mark_all(self)
 		last_tick = 0 # this frame is ours
@@ -119,6 +134,15 @@ func _process(_delta: float) -> void:
 	if frame >= roundi(seconds * FPS) or (scenario and scenario.is_done):
 		finish()
 	frame += 1
+
+
+## Whether nothing is drawn but the pictures, and the next one may come within a second.
+func is_soon_shot() -> bool:
+	if RenderingServer.render_loop_enabled or shots.is_empty():
+		return false
+	if scenario and scenario.soonest_picture() <= FPS:
+		return true
+	return (shots + [seconds]).any(func(at: float) -> bool: return frame < roundi(at * FPS) and frame >= roundi((at - 1) * FPS))
 
 
 func note_frame(ms: float) -> void:

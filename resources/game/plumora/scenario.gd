@@ -62,8 +62,21 @@ func has_lasted(seconds: float) -> bool:
 	return run.frame >= until
 
 
+## The fewest frames until the next picture, or until the last one, at the end.
+func soonest_picture() -> int:
+	var frames := 0
+	for n in range(step, steps.size()):
+		match steps[n]["do"]:
+			"shot":
+				return frames
+			"wait":
+				frames += until - run.frame if n == step and until >= 0 else roundi(steps[n].seconds * run.FPS)
+	return frames
+
+
 func tell_check(marker: String, told: Dictionary, ok: bool) -> void:
-	run.harness.mark(marker, {"ok": ok, "label": told.get("label", told.expr), "expr": told.expr, "t": run.time()})
+	var check := {"ok": ok, "label": told.get("label", told.expr), "expr": told.expr, "t": run.time()}
+	run.harness.mark(marker, check.merged({"unclear": unclear} if unclear else {}))
 
 
 func tell() -> void:

@@ -2,10 +2,14 @@ extends RefCounted
 ## What is on the screen, in pixels of its picture: controls, drawn pieces, lights, and where pictures meet.
 
 const ASPECTS := ["ignore", "keep", "keep_width", "keep_height", "expand"]
+## Where a text is in its label, by the engine's numbers for left, centre, right and fill, and the same downwards.
+const ALIGNED := [0.0, 0.5, 1.0, 0.0]
 const BRIGHT_ENOUGH := 0.6
 const MOST_LIGHTS := 256 # that this renderer draws at once
 
 var pieces := preload("pieces.gd").new()
+## Whether a shader tells the time, by the shader.
+var tells_time := {}
 
 
 func picture(_run: Node) -> Image:
@@ -13,6 +17,21 @@ func picture(_run: Node) -> Image:
 		return null
 	RenderingServer.force_draw(false)
 	return _run.get_viewport().get_texture().get_image()
+
+
+## Whether something moves only by being drawn: particles of the graphics card's, and shaders with a clock.
+func is_moved_by_drawing(window: Window) -> bool:
+	for particles: CanvasItem in window.find_children("*", "GPUParticles2D", true, false):
+		if particles.is_visible_in_tree():
+			return true
+	for item: CanvasItem in window.find_children("*", "CanvasItem", true, false):
+		var material := item.material as ShaderMaterial
+		if material and material.shader and item.is_visible_in_tree():
+			if not material.shader in tells_time:
+				tells_time[material.shader] = RegEx.create_from_string("\\bTIME\\b").search(material.shader.code) != null
+			if tells_time[material.shader]:
+				return true
+	return false
 
 
 func facts(run: Node, shot: String) -> Dictionary:
@@ -31,6 +50,7 @@ func facts(run: Node, shot: String) -> Dictionary:
 		"pieces": pieces.list(items, view),
 		"edges": edges(items, view),
 		"scene": scene(run, items),
+		"fallen": run.level.has_fallen(run.get_tree().get_first_node_in_group("player") as Node2D),
 	}
 
 
@@ -89,6 +109,11 @@ static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]
 		var needed := needed_size(control)
 		if needed.x > control.size.x + 1 or needed.y > control.size.y + 1:
 			facts.cut = on_picture(control).get_scale() * needed
+		else:
+			var held := held_part(control)
+			if held != rect.abs():
+				facts.cut = rect.abs().size
+				facts.rect = held
 		told.append(facts)
 	return told
 
@@ -113,14 +138,16 @@ static func opacity(item: CanvasItem) -> float:
 
 ## Where a label's text is: the label itself may be as wide as the screen.
 static func text_rect(control: Control) -> Rect2:
-	var whole := Rect2(Vector2.ZERO, control.size)
-	if not control is Label or control.autowrap_mode != TextServer.AUTOWRAP_OFF:
-		return whole
-	var text := Vector2(control.get_minimum_size().x, whole.size.y).min(whole.size)
-	var align: int = control.horizontal_alignment
-	var free := whole.size.x - text.x
-	var left := free if align == HORIZONTAL_ALIGNMENT_RIGHT else free / 2 if align == HORIZONTAL_ALIGNMENT_CENTER else 0.0
-	return Rect2(Vector2(left, 0), text)
+	if control is RichTextLabel:
+		return Rect2(Vector2.ZERO, Vector2(control.get_content_width(), control.get_content_height()).min(control.size))
+	if not control is Label:
+		return Rect2(Vector2.ZERO, control.size)
+	var text := control.get_minimum_size()
+	if wraps(control) or cuts_text(control):
+		text = string_size(control)
+	text = text.min(control.size)
+	var aligned := Vector2(ALIGNED[control.horizontal_alignment], ALIGNED[control.vertical_alignment])
+	return Rect2((control.size - text) * aligned, text)
 
 
 ## The part of a control's place that the containers round it let through.
@@ -134,22 +161,50 @@ static func clipped(control: Control, rect: Rect2) -> Rect2:
 	return shown
 
 
+## The part of a text that what holds it has room for: the panel, button or clipping control round it. Lists scroll, and what
+## only groups others holds nothing.
+static func held_part(control: Control) -> Rect2:
+	var text := (on_picture(control) * text_rect(control)).abs()
+	var above := control.get_parent() as Control
+	while above and not above is ScrollContainer and (control is Label or control is RichTextLabel):
+		if above.clip_contents or above is Panel or above is PanelContainer or above is Button:
+			var box := (on_picture(above) * Rect2(Vector2.ZERO, above.size)).abs()
+			var line: float = control.get_theme_font_size("font_size") * on_picture(control).get_scale().y
+			# A name may stand over its box, or on the box's edge.
+			var is_held := box.has_area() and box.grow(1).has_point(text.position + Vector2(0, line / 2))
+			var room := box.grow_individual(2, line / 2, 2, line / 2)
+			return text if not is_held or room.encloses(text) else text.intersection(box)
+		above = above.get_parent() as Control
+	return text
+
+
+static func cuts_text(control: Control) -> bool:
+	if "text_overrun_behavior" in control and control.text_overrun_behavior != TextServer.OVERRUN_NO_TRIMMING:
+		return true
+	return "clip_text" in control and control.clip_text
+
+
+static func wraps(control: Control) -> bool:
+	return "autowrap_mode" in control and control.autowrap_mode != TextServer.AUTOWRAP_OFF
+
+
+## The size of all of a control's text.
+static func string_size(control: Control) -> Vector2:
+	var own: LabelSettings = control.label_settings if control is Label else null
+	var font := own.font if own and own.font else control.get_theme_font("font")
+	var font_size := own.font_size if own else control.get_theme_font_size("font_size")
+	var width := control.size.x if wraps(control) else -1.0
+	return font.get_multiline_string_size(control.text, HORIZONTAL_ALIGNMENT_LEFT, width, font_size)
+
+
 ## The size that a control's text needs when the control cuts it off, or nothing.
 static func needed_size(control: Control) -> Vector2:
 	if control is RichTextLabel:
 		var cuts: bool = not control.scroll_active and not control.fit_content
 		return Vector2(0, control.get_content_height()) if cuts else Vector2.ZERO
-	var cuts_text: bool = "clip_text" in control and control.clip_text
-	if "text_overrun_behavior" in control and control.text_overrun_behavior != TextServer.OVERRUN_NO_TRIMMING:
-		cuts_text = true
-	if not cuts_text or not "text" in control:
+	if not cuts_text(control) or not "text" in control:
 		return Vector2.ZERO
-	var wraps: bool = "autowrap_mode" in control and control.autowrap_mode != TextServer.AUTOWRAP_OFF
-	var font := control.get_theme_font("font")
-	var font_size := control.get_theme_font_size("font_size")
-	var width := control.size.x if wraps else -1.0
-	var text := font.get_multiline_string_size(control.text, HORIZONTAL_ALIGNMENT_LEFT, width, font_size)
-	return text + Vector2(0.0 if wraps else control.get_minimum_size().x, 0) # which is the border, where text is cut
+	return string_size(control) + Vector2(0.0 if wraps(control) else control.get_minimum_size().x, 0) # which is the border, where text is cut
 
 
 ## What the interface covers besides its texts and buttons. A sheet over the whole screen is part of the picture.

@@ -55,6 +55,7 @@ const shot = {
   shot: "t001",
   size: [1280, 720] as [number, number],
   exposure: { p5: 20, p95: 220, dark: 0.1 },
+  marks: 0,
   play: null,
   seams: [],
   pieces: [],
@@ -91,6 +92,11 @@ test.each<[string, Told, string[]]>([
     "a hang",
     { finished: false, ended: { how: "hung", at: 3 } },
     [expect.stringContaining("The game hung at 3s: nothing more came out")],
+  ],
+  [
+    "a run that was only slow",
+    { finished: false, ended: { how: "slow", at: 6 } },
+    [expect.stringMatching(/^The time was up at 6s of the 10 seconds: .* fewer seconds/)],
   ],
   [
     "an early quit",
@@ -549,12 +555,14 @@ test.each<[string, Told, string[]]>([
         expects: [
           { label: "hp == 2", ok: false, t: 1.5 },
           { label: "alive", ok: true, t: 2 },
+          { label: "player.hp == 1", ok: false, t: 3, unclear: "Invalid named index 'player'." },
         ],
         timeouts: [{ label: "the boss dies", ok: false, t: 9 }],
       },
     },
     [
       'The check "hp == 2" failed at 1.5s.',
+      `The check "player.hp == 1" failed at 3s, since it can't be worked out: Invalid named index 'player' (a probe "player.hp" is read as player_hp).`,
       `"the boss dies" didn't come about: the scenario gave up waiting at 9s.`,
       "The 10 seconds were up before the scenario's last step: give it more, or fewer steps.",
     ],

@@ -4,7 +4,15 @@ import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
 import { listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
 import { type Finding, nameOf, percent, plural } from "./finding.ts";
-import type { AreaFacts, LevelFacts, LightFacts, Playtest, PlaytestDesign, ScreenFacts } from "./record.ts";
+import type {
+  AreaFacts,
+  LevelFacts,
+  LightFacts,
+  Playtest,
+  PlaytestDesign,
+  ScreenFacts,
+  ShotMeasure,
+} from "./record.ts";
 
 /** The Lab distance above which two colours differ. */
 const COLOUR_GAP = 6;
@@ -143,6 +151,8 @@ const DARK_P95 = 56;
 const FLAT_SPAN = 48;
 /** Something so much lighter or darker than what is round it stands out. */
 const SEEN_L = 14;
+/** A ball and two bats on an empty field cover hardly more. */
+const SEEN_SHARE = 0.0005;
 const FRAME_DARKER = 8;
 const PLAYER_DE = 10;
 const PLAYER_DL = 6;
@@ -152,13 +162,21 @@ function isMenu({ controls = [], pieces = [] }: ScreenFacts): boolean {
   return pieces.length === 0 && controls.some(({ class: type }) => type === "Button");
 }
 
+/** Plain drawings on a plain ground, and ships in space: whatever is there is seen, however little of the picture it covers. */
+function isSeenWell({ marks, pieces }: ShotMeasure): boolean {
+  const seen = pieces.filter(({ around }) => Math.abs(around.dL) >= SEEN_L);
+  return marks >= SEEN_SHARE && seen.length >= pieces.length / 2;
+}
+
 /** Whether a player can see what the screenshots show. */
 export function pictureFindings({ pictures: taken = [], frame, facts, screens }: Playtest): Finding[] {
   const pictures = taken.filter(({ shot }) => !screens.some((screen) => screen.shot === shot && isMenu(screen)));
   const last = pictures.at(-1);
   if (!last) return [];
   const shown = levelAt(facts?.levels ?? [], screens, last.shot);
-  const where = shown ? `level ${shown.key}'s area (darkness, ambient, grade)` : "the game's light";
+  const what = "the project's background colour, a missing backdrop, a CanvasModulate";
+  const ofArea = shown?.light?.area && `level ${shown.key}'s area (darkness, ambient, grade)`;
+  const where = ofArea ?? (shown ? `level ${shown.key}: ${what}` : what);
   const cause = lightCause(shown?.light?.area ?? {});
   const because = cause && `. ${cause}`;
   const findings: Finding[] = [];
@@ -172,13 +190,14 @@ export function pictureFindings({ pictures: taken = [], frame, facts, screens }:
   const wanted = frame?.play;
   // Space is black, and so is its style frame. A few ships are all that is bright there, and enough.
   const isMeantDark = !!wanted && L !== undefined && wanted.L <= L + FRAME_DARKER;
-  const isTooDark = !isMeantDark && (p95 < DARK_P95 || dark >= DARK_SHARE);
+  const isClear = pictures.filter(isSeenWell).length >= pictures.length / 2;
+  const isTooDark = !isMeantDark && !isClear && (p95 < DARK_P95 || dark >= DARK_SHARE);
   // A plain meadow is one colour, and everything on it is seen well.
   const hasContrast = pictures.some(({ pieces }) => pieces.some(({ around }) => Math.abs(around.dL) >= SEEN_L));
   if (isTooDark) {
     const brightest = `its brightest parts reach only ${percent(p95 / 255)}%`;
     add(`The screen is too dark to read: ${percent(dark)}% of it is near black and ${brightest}${because}.`);
-  } else if (span < FLAT_SPAN && !hasContrast) {
+  } else if (span < FLAT_SPAN && !hasContrast && !isClear) {
     const values = `its values span only ${percent(span / 255)}% of the range`;
     add(`The picture is flat: ${values}, so nothing stands out from anything.`);
   }

@@ -224,6 +224,8 @@ export const ScreenFacts = z.object({
   aspect: reported(z.string()),
   controls: listOf(Control),
   pieces: listOf(PieceFacts),
+  /** The player is below the level. */
+  fallen: reported(z.boolean()),
   scene: reported(
     z.object({
       scene: z.string(),
@@ -249,6 +251,8 @@ export type ShotMeasure = {
   shot: string;
   size: [width: number, height: number];
   exposure: Exposure;
+  /** The share of it that is clearly lighter or darker than its ground, texts and buttons aside. */
+  marks: number;
   play: LabStats | null;
   seams: Seam[];
   pieces: PieceMeasure[];
@@ -279,7 +283,7 @@ export type ReplayCheck =
 
 /** How a run ended that didn't reach its end. */
 export type RunEnding = {
-  how: "crashed" | "hung" | "quit" | "cut";
+  how: "crashed" | "hung" | "slow" | "quit" | "cut";
   at?: number;
   signal?: number;
   backtrace?: { fn: string; file: string; line: number }[];

@@ -9,7 +9,14 @@ const HASH_EVERY = 0.25;
 const TRIES = 3;
 
 /** How the engine came back from a run, as far as its end goes. */
-export type EndedRun = { raw: string; finished: boolean; timedOut: boolean; exitCode: number | null; flooded?: true };
+export type EndedRun = {
+  raw: string;
+  finished: boolean;
+  timedOut: boolean;
+  exitCode: number | null;
+  flooded?: true;
+  slow?: true;
+};
 
 type RunOptions = { extraArgs?: readonly string[] };
 
@@ -28,10 +35,10 @@ export async function playToEnd<Options, Run extends EndedRun>(
 }
 
 /** How a run ended that didn't come to its end. */
-export function runEnding({ timedOut, exitCode }: EndedRun, { crash, lastT }: ParsedRun): RunEnding {
+export function runEnding({ timedOut, exitCode, slow }: EndedRun, { crash, lastT }: ParsedRun): RunEnding {
   const at = lastT === undefined ? {} : { at: lastT };
   if (crash) return { how: "crashed", ...at, ...crash };
-  return { how: timedOut ? "hung" : exitCode === 0 ? "quit" : "cut", ...at };
+  return { how: slow ? "slow" : timedOut ? "hung" : exitCode === 0 ? "quit" : "cut", ...at };
 }
 
 /** The game's flags that make it print hashes, and at a time those of every node. */

@@ -1,4 +1,5 @@
 import { round1 } from "../../shared/numbers.ts";
+import type { Fields } from "../../shared/record.ts";
 import { type Finding, percent, shape } from "./finding.ts";
 import { isPicture, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
 
@@ -28,6 +29,9 @@ function unfinished({ how, at, signal, backtrace = [] }: RunEnding, seconds: num
     hung:
       `The game hung${at === undefined ? "" : ` at ${round1(at)}s`}: nothing more came out, and the run was stopped. ` +
       "Look for a loop that never ends or an await that never returns.",
+    slow:
+      `The time was up ${at === undefined ? "" : `at ${round1(at)}s `}of the ${round1(seconds)} seconds: the game still went on, but ` +
+      "too slowly on this computer. Run it again with fewer seconds or screenshots.",
     quit:
       `The game quit by itself${after}, before its ${round1(seconds)} seconds were up: ` +
       "something calls get_tree().quit().",
@@ -36,7 +40,8 @@ function unfinished({ how, at, signal, backtrace = [] }: RunEnding, seconds: num
       "see. Run it again; if it stops again, the game is crashing.",
   }[how];
   const [first] = backtrace;
-  return { area: "run", kind: "problem", severity: 3, ...(first && { where: `${first.file}:${first.line}` }), text };
+  const severity = how === "slow" ? 2 : 3; // the computer may have been busy: no request fails by that
+  return { area: "run", kind: "problem", severity, ...(first && { where: `${first.file}:${first.line}` }), text };
 }
 
 /** Which checks of a scenario failed: a run without any error may have proved nothing. */
@@ -45,13 +50,24 @@ export function scenarioFindings({ scenario, finished, seconds }: Playtest): Fin
   const { startProblem, expects, timeouts } = scenario;
   const texts = [
     ...(startProblem ? [`The scenario began where the game always does: ${startProblem}.`] : []),
-    ...expects.filter(({ ok }) => !ok).map(({ label, t }) => `The check "${label}" failed at ${t}s.`),
-    ...timeouts.map(({ label, t }) => `"${label}" didn't come about: the scenario gave up waiting at ${t}s.`),
+    ...expects
+      .filter(({ ok }) => !ok)
+      .map((check) => `The check "${check.label}" failed at ${check.t}s${whyOf(check)}.`),
+    ...timeouts.map(
+      (check) => `"${check.label}" didn't come about: the scenario gave up waiting at ${check.t}s${whyOf(check)}.`,
+    ),
     ...(finished && !scenario.finished
       ? [`The ${round1(seconds)} seconds were up before the scenario's last step: give it more, or fewer steps.`]
       : []),
   ];
   return texts.map((text) => ({ area: "run", kind: "problem", text }));
+}
+
+/** A condition that can't be worked out says nothing about the game. */
+function whyOf({ unclear }: Fields): string {
+  if (typeof unclear !== "string") return "";
+  const reason = unclear.replace(/\.$/, "");
+  return `, since it can't be worked out: ${reason} (a probe "player.hp" is read as player_hp)`;
 }
 
 /** Whether the same seed and input give the same game. */
@@ -126,7 +142,7 @@ export function isMoment({ shot }: Pick<ScreenFacts, "shot">): boolean {
 
 /** Whether the player can be seen, told by the moment at which they are furthest off. */
 export function playerOffFindings({ screens }: Playtest): Finding[] {
-  let worst = { share: 0, side: "", shot: "" };
+  let worst = { share: 0, side: "", shot: "", fallen: false };
   for (const screen of screens.filter(isMoment)) {
     const players = (screen.pieces ?? []).filter(({ role }) => role === "player");
     const player = players.find(isPicture) ?? players[0];
@@ -138,12 +154,23 @@ export function playerOffFindings({ screens }: Playtest): Finding[] {
       Math.max(0, Math.min(width, x + w) - Math.max(0, x)) * Math.max(0, Math.min(height, y + h) - Math.max(0, y));
     const share = 1 - inside / (w * h);
     const side = x < 0 ? "left" : x + w > width ? "right" : y < 0 ? "top" : "bottom";
-    if (share > worst.share) worst = { share, side, shot: screen.shot };
+    if (share > worst.share) worst = { share, side, shot: screen.shot, fallen: screen.fallen === true };
   }
   if (worst.share < PLAYER_OFF) return [];
   const time = /^t0*(\d[\d.]*)$/.exec(worst.shot)?.[1];
   const named = worst.shot === "end" ? "at the end of the run" : `in the screenshot "${worst.shot}"`;
-  const when = time ? `at ${time}s` : named;
+  const when = time ? `at ${Number(time)}s` : named;
+  if (worst.fallen) {
+    return [
+      {
+        area: "screen",
+        kind: "problem",
+        severity: 2,
+        where: "the level's ground, or what the game does with who falls",
+        text: `The player fell out of the level: ${when} they are below its lower edge, and nothing brings them back.`,
+      },
+    ];
+  }
   return [
     {
       area: "screen",

@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve, sep } from "node:path";
 import { round2 } from "../../shared/numbers.ts";
+import { luma } from "../../shared/pictures/colours.ts";
 import { type Raster, SOLID, transparentShare } from "../../shared/pictures/raster.ts";
 import type { MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
@@ -115,11 +116,35 @@ export function measureShot(
     shot: screen.shot,
     size: [shot.width, shot.height],
     exposure: exposure(shot),
+    marks: marksOn(shot, screen.controls ?? []),
     play: lookTarget(shot),
     seams: findSeams(shot),
     pieces: measured,
     ...(player && { player }),
   };
+}
+
+/** So far from the ground, of 255 levels, whatever is drawn is seen on any screen. */
+const CLEAR = 64;
+
+/** The ground is the brightness that most of a picture has. Texts don't count: a game that draws nothing else shows them, too. */
+function marksOn({ width, height, data }: Raster, controls: readonly Pick<PieceFacts, "rect">[]): number {
+  const isText = new Uint8Array(width * height);
+  for (const { rect } of controls) {
+    const [x, y, w, h] = rect.map(Math.round) as PieceFacts["rect"];
+    const [left, right] = [Math.max(0, x), Math.min(width, x + w)];
+    for (let row = Math.max(0, y); row < Math.min(height, y + h) && left < right; row++) {
+      isText.fill(1, row * width + left, row * width + right);
+    }
+  }
+  const levels = new Uint32Array(256);
+  for (let pixel = 0; pixel < isText.length; pixel++) {
+    const at = pixel * 4;
+    if (!isText[pixel]) levels[Math.round(luma(data[at]!, data[at + 1]!, data[at + 2]!))]!++;
+  }
+  const ground = levels.indexOf(levels.reduce((most, count) => Math.max(most, count), 0));
+  const far = levels.filter((_, level) => Math.abs(level - ground) >= CLEAR);
+  return far.reduce((sum, count) => sum + count, 0) / isText.length;
 }
 
 type Mask = { left: number; top: number; width: number; height: number; alpha: Uint8Array };

@@ -52,7 +52,9 @@ export const RUN_GAME_INPUT = z.object({
     .optional()
     .describe("Scripted input"),
   screenshots: z.array(z.number().min(0)).max(4).optional().describe("Seconds of the run at which to take them"),
-  seed: SeedInput.optional().describe("The random seed (randi, randf); left out: a random one, which is reported"),
+  seed: SeedInput.optional().describe(
+    "The random seed (randi, randf); left out: 1 for a scenario, else a random one, which is reported",
+  ),
   state: StateInput.optional().describe("Initial values, given to the game's PlumoraHarness on_state hook"),
   start: z
     .string()
@@ -89,7 +91,7 @@ const RUN_GAME_DESCRIPTION = [
   "Plays the game for some seconds with scripted input, off the user's screen and silent, and takes up to 4 screenshots that you see.",
   "inputs take an input action {at, action, hold}, a raw key {at, key, hold} or a mouse click {at, click: [x, y] in viewport pixels}; at is in seconds.",
   "Optional: seed repeats a run exactly, state sets initial values, start picks a level and entry, and scenario runs steps with expect and wait_until checks over the probes (PlumoraHarness.probe) and events (PlumoraHarness.event) of the game.",
-  "Returns a playtest report, the worst problems first, each with where to fix it. Sound: music dropouts, how long each track loops, sounds asked for but silent, clipping. Screen: black bars, anything off the screen or with its text cut off (with screenshots also at 16:9, 16:10 and 21:9), the player off the edge. Level as built: holes, a start inside the ground, things floating or sunk, the camera showing beyond the level. Light: a picture too dark or flat, or far darker than the style frame, the player lost against the background. Art: seams between drawn things, a piece that stands out from the scene and why, the key colour left on an edge, a picture never cut out, a light map left off, the wrong blend, a prop drawn over the player.",
+  "Returns a playtest report, the worst problems first, each with where to fix it. Sound: music dropouts, how long each track loops, sounds asked for but silent, clipping. Screen: black bars, anything off the screen or with its text cut off (with screenshots also at 16:9, 16:10 and 21:9), the player off the edge. Level as built: a start inside the ground, things floating or sunk, the camera showing beyond the level. Light: a picture too dark or flat, or far darker than the style frame, the player lost against the background. Art: seams between drawn things, a piece that stands out from the scene and why, the key colour left on an edge, a picture never cut out, a light map left off, the wrong blend, a prop drawn over the player.",
   "Then a line of what passed, the seed, the events, the run's log and each check of the scenario.",
   "Read the report and look at the screenshots, fix what they show, and run it again.",
 ].join(" ");
