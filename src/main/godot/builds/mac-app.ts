@@ -8,7 +8,7 @@ import { appFolder } from "../../app/paths.ts";
 import { exists, readJson, writeJson } from "../../games/files.ts";
 import type { GodotInstall } from "../engine/godot-install.ts";
 import { OFFICIAL_BUILD } from "../engine/godot-install.ts";
-import { asPattern } from "../engine/install.ts";
+import { asPattern, sign, signing } from "../engine/install.ts";
 import { MAKER_DOMAIN } from "../project/export-presets.ts";
 
 // On a Mac, an engine that plays a game is "Godot" in the Dock and the menu bar. So each game gets a copy of the engine's
@@ -75,6 +75,7 @@ export async function gameApp(
   const made = recordOf(await readJson(note));
   const earlier = typeof made.exe === "string" && (await exists(made.exe)) ? made.exe : null;
   if (made.stamp === stamp && earlier) return earlier;
+  if (!signing.works) return earlier;
   const isRunning = await run("pgrep", ["-f", `${asPattern(home)}/`]).then(
     () => true,
     () => false,
@@ -94,7 +95,7 @@ export async function gameApp(
   if (icon) await writeFile(join(app, "Contents", "Resources", "game.icns"), await icnsFrom(icon)).catch(() => {});
   await writeFile(join(home, "_sc_"), ""); // the engine then looks for its data beside the app
   await symlink(join(dir, "editor_data"), join(home, "editor_data")).catch(() => {});
-  await run("codesign", ["--force", "--deep", "--sign", "-", app]);
+  await sign(app);
   await run(REGISTER, ["-f", app]).catch(() => {}); // its name is shown late then
   await writeJson(note, { stamp, exe });
   return exe;

@@ -66,7 +66,8 @@ export class Engine {
         install = await installGodot({ baseDir, templates, onProgress });
       } catch (error) {
         const reason = `The game engine couldn't be installed. ${inPlainWords(error)}`;
-        this.#tell({ ready: false, installing: false, error: reason });
+        const isThere = (await findGodot(baseDir, { build })) !== null; // one export lacks its template, and says so
+        this.#tell({ ready: isThere, installing: false, ...(!isThere && { error: reason }) });
         throw new Error(reason);
       }
       this.#tell({ ready: true, installing: false });

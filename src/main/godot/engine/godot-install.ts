@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { statSync } from "node:fs";
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 
@@ -64,16 +64,21 @@ export async function installedBuild({ dir }: Pick<GodotInstall, "dir">): Promis
   return build.trim() || OFFICIAL_BUILD;
 }
 
+/** Whether a file of the engine's is there. A power cut soon after an install can leave an empty one. */
+export function isInstalled(file: string): boolean {
+  return (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0;
+}
+
 /** The engine that is there, or null: with these templates, and of this build where one is asked for. */
 export async function findGodot(
   baseDir: string,
   { version = GODOT_VERSION, templates = WEB_TEMPLATES, build }: FindOptions = {},
 ): Promise<GodotInstall | null> {
   const paths = godotPaths(baseDir, version);
-  if (!existsSync(paths.exe)) return null;
+  if (!isInstalled(paths.exe)) return null;
   const installed = await installedBuild(paths);
   if (build !== undefined && installed !== build) return null;
-  if (!templates.every((template) => existsSync(join(paths.templatesDir, template)))) return null;
+  if (!templates.every((template) => isInstalled(join(paths.templatesDir, template)))) return null;
   return { ...paths, build: installed };
 }
 

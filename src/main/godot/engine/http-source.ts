@@ -11,13 +11,17 @@ export type HttpSource = {
 
 const MOST_REDIRECTS = 10;
 const TRIES = 4;
+/** Over a minute: a computer that wakes up has no network for a while. */
+const TRIES_OF_DROPPED = 8;
 const FIRST_WAIT_MS = 500;
+/** A line on which nothing has come for so long is dead, though nobody says so. */
+const SILENT_MS = 20_000;
 
 /** Opens a file that the server gives in parts, or says why it can't. */
-export async function openHttpSource(url: string): Promise<HttpSource> {
+export async function openHttpSource(url: string, silentMs = SILENT_MS): Promise<HttpSource> {
   for (let tries = 1; ; tries++) {
     try {
-      return await open(url);
+      return await open(url, silentMs);
     } catch (error) {
       const isRefused = !(error as Error).cause; // and would be again; a line that fails or a busy server has a cause
       if (isRefused || tries >= TRIES) throw error;
@@ -26,12 +30,12 @@ export async function openHttpSource(url: string): Promise<HttpSource> {
   }
 }
 
-async function open(url: string): Promise<HttpSource> {
+async function open(url: string, silentMs: number): Promise<HttpSource> {
   /** Where the last answer came from. Such addresses are good for minutes only, so after a failure the first one counts. */
   let address = url;
 
-  async function request(first: number, last: number): Promise<Response> {
-    const answer = await follow(address, { range: `bytes=${first}-${last}` });
+  async function request(first: number, last: number, signal: AbortSignal): Promise<Response> {
+    const answer = await follow(address, { headers: { range: `bytes=${first}-${last}` }, signal });
     address = answer.status === 206 ? answer.url : url;
     return answer;
   }
@@ -39,24 +43,33 @@ async function open(url: string): Promise<HttpSource> {
   async function* stream(offset: number, length: number): AsyncGenerator<Uint8Array> {
     const end = offset + length;
     for (let [at, tries] = [offset, 1]; at < end; tries++) {
+      const line = new AbortController();
+      const silence = setTimeout(
+        () => line.abort(new Error(`${url} has stopped answering`, { cause: "silence" })),
+        silentMs,
+      );
       try {
-        const { status, body } = await request(at, end - 1);
+        const { status, body } = await request(at, end - 1, line.signal);
         if (status !== 206 || !body) throw new Error(`${url}: range ${offset}+${length} failed (HTTP ${status})`);
         for await (const piece of body) {
           yield piece;
+          silence.refresh(); // whoever takes the pieces may be slow, too
           at += piece.length;
           tries = 1;
         }
         if (at < end) throw new Error(`${url}: range ${offset}+${length} ended early`);
       } catch (error) {
         address = url;
-        if (tries >= TRIES) throw error;
+        const isDropped = (error as Error).cause !== undefined; // anything else is an answer
+        if (tries >= (isDropped ? TRIES_OF_DROPPED : TRIES)) throw error;
         await wait(FIRST_WAIT_MS * 2 ** (tries - 1));
+      } finally {
+        clearTimeout(silence);
       }
     }
   }
 
-  const probe = await request(0, 0);
+  const probe = await request(0, 0, AbortSignal.timeout(silentMs));
   await probe.body?.cancel();
   if (probe.status !== 206) {
     const isBusy = probe.status === 429 || probe.status >= 500;
@@ -68,13 +81,13 @@ async function open(url: string): Promise<HttpSource> {
 }
 
 /** What comes from there is run: every step must be on a line that nobody else can write to. */
-async function follow(url: string, headers: Record<string, string>): Promise<Response> {
+async function follow(url: string, request: RequestInit): Promise<Response> {
   let address = new URL(url);
   for (let redirects = 0; redirects <= MOST_REDIRECTS; redirects++) {
     if (address.protocol !== "https:" && address.hostname !== "127.0.0.1") {
       throw new Error(`${address.origin} isn't a safe address to download programs from`);
     }
-    const answer = await fetch(address, { headers, redirect: "manual" }).catch((error: Error) => {
+    const answer = await fetch(address, { ...request, redirect: "manual" }).catch((error: Error) => {
       const reason = error.cause instanceof Error ? error.cause.message : error.message;
       throw new Error(`${address.hostname} can't be reached: ${reason}`, { cause: error });
     });

@@ -1,18 +1,21 @@
+import { execFile, spawnSync } from "node:child_process";
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, truncate, writeFile } from "node:fs/promises";
 import { createServer, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { pathToFileURL } from "node:url";
+import { promisify } from "node:util";
 import { crc32, deflateRawSync } from "node:zlib";
-import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { Engine } from "./engine.ts";
 import { editorArchive, findGodot, GODOT_VERSION, godotPaths } from "./godot-install.ts";
 import { openHttpSource } from "./http-source.ts";
 import { installGodot } from "./install.ts";
-import { listEntries } from "./zip.ts";
+import { listEntries, partOf } from "./zip.ts";
 
 /** An archive as programs write it; with `zip64`, its sizes and places stand where those of large ones do. */
 function zip(files: Record<string, string | Buffer>, { zip64 = false } = {}): Buffer {
@@ -250,16 +253,70 @@ test.each<[string, () => void, RegExp]>([
   expect(await findGodot(baseDir)).not.toBeNull();
 });
 
-test("a full disk is told as such, and what a killed install left is no hindrance", async () => {
+test("a full disk is told as such, and what a killed install left goes", async () => {
   const baseDir = await mkdtemp(join(folder, "full-"));
   const { templatesDir } = godotPaths(baseDir);
-  const part = join(templatesDir, "web_nothreads_debug.zip.part");
+  const template = join(templatesDir, "web_nothreads_debug.zip");
   await mkdir(templatesDir, { recursive: true });
-  await symlink("/dev/full", part);
+  await symlink("/dev/full", partOf(template));
   await expect(install({ baseDir })).rejects.toMatchObject({ code: "ENOSPC" });
-  await writeFile(part, "half a template that is longer than the whole");
+  const { pid = 0 } = spawnSync(process.execPath, ["--version"]);
+  for (const left of [`${template}.part`, `${template}.${pid}.part`]) await writeFile(left, "half a template");
   await install({ baseDir });
-  expect(await readFile(part.replace(".part", ""), "utf8")).toBe("debug");
+  expect(await readFile(template, "utf8")).toBe("debug");
+  expect((await readdir(templatesDir)).filter((name) => name.endsWith(".part"))).toEqual([]);
+});
+
+test("an install that was cut anywhere is made whole by the next one", async () => {
+  const baseDir = await mkdtemp(join(folder, "cut-"));
+  const { exe, dir, templatesDir } = await install({ baseDir });
+  const stamp = join(dir, "engine-build.txt");
+  const template = join(templatesDir, "web_nothreads_release.zip");
+  for (const [file, cut] of [exe, template].flatMap((file) => [[file, rm] as const, [file, truncate] as const])) {
+    await cut(file);
+    expect(await findGodot(baseDir)).toBeNull();
+    await install({ baseDir });
+    expect(await findGodot(baseDir)).not.toBeNull();
+  }
+  await rm(stamp); // the program is there, and nothing says which build it is
+  await install({ baseDir });
+  expect((await readFile(exe)).equals(program)).toBe(true);
+});
+
+test("two studios that install the engine at once don't spoil each other's", async () => {
+  const baseDir = await mkdtemp(join(folder, "two-"));
+  const { buildProgram } = await import(/* @vite-ignore */ pathToFileURL("scripts/setup.mjs").href);
+  const built = pathToFileURL(join(await buildProgram(["src/main/godot/engine/install.ts"]), "install.js")).href;
+  const script = `import("${built}").then((made) => made.installGodot(${JSON.stringify({ baseDir, releases: origin })}))`;
+  const studios = [1, 2].map(() => promisify(execFile)(process.execPath, ["--eval", script]));
+  await Promise.all(studios);
+  const found = await findGodot(baseDir);
+  expect((await readFile(found?.exe ?? "")).equals(program)).toBe(true);
+});
+
+test("a line on which nothing comes any more is taken up again", async () => {
+  let left = 1;
+  mood = (response, file, first, last) => {
+    if (last - first < 1000 || left-- <= 0) return false;
+    response.writeHead(206, { "content-length": last - first + 1, "content-range": `bytes 0-1/${file.length}` });
+    response.write(file.subarray(first, first + 3));
+    return true;
+  };
+  files["a.zip"] = randomBytes(5000);
+  const source = await openHttpSource(`${origin}/a.zip`, 300);
+  expect((await source.read(0, 5000)).equals(files["a.zip"])).toBe(true);
+});
+
+test("an export that can't get its template says so, and the engine stays ready", async () => {
+  const baseDir = await mkdtemp(join(folder, "status-"));
+  await install({ baseDir });
+  const told: object[] = [];
+  vi.stubGlobal("fetch", () => Promise.reject(new Error("no network")));
+  const engine = new Engine({ baseDir, background: null, onStatus: (status) => told.push(status) });
+  await expect(engine.ensure(["macos.zip"])).rejects.toThrow("no network");
+  vi.unstubAllGlobals();
+  expect(told).toEqual([expect.objectContaining({ installing: true }), { ready: true, installing: false }]);
+  expect(await engine.status()).toEqual({ ready: true, installing: false });
 });
 
 test("a program that has changed since the studio was released is never put in place", async () => {

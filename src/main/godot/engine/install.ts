@@ -1,11 +1,11 @@
 import { execFile } from "node:child_process";
-import { existsSync } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
 import { appFolder } from "../../app/paths.ts";
 import { readText } from "../../games/files.ts";
+import { isRunning } from "../../is-running.ts";
 import {
   BUILD_STAMP,
   editorArchive,
@@ -14,6 +14,7 @@ import {
   type GodotPaths,
   godotPaths,
   installedBuild,
+  isInstalled,
   OFFICIAL_BUILD,
   WEB_TEMPLATES,
 } from "./godot-install.ts";
@@ -89,6 +90,7 @@ export async function installGodot({
   const paths = godotPaths(baseDir, version);
   const download = editorDownload(version, { releases });
   await mkdir(paths.dir, { recursive: true });
+  await removeParts(paths.dir);
 
   const extract = (source: HttpSource, entry: ZipEntry, target: string) => {
     const file = basename(target);
@@ -100,8 +102,9 @@ export async function installGodot({
     });
   };
 
-  if (!existsSync(paths.exe) || (await installedBuild(paths)) !== download.build) {
-    await removeEditor(paths);
+  if (!isInstalled(paths.exe) || (await installedBuild(paths)) !== download.build) {
+    // Otherwise another studio may be unpacking it there. What a broken install left is written over.
+    if (isInstalled(paths.exe)) await removeEditor(paths);
     const { source, entries } = await openArchive(download.url);
     for (const [entry, target] of editorFiles(entries, paths, basename(download.url))) {
       await extract(source, entry, target);
@@ -110,7 +113,7 @@ export async function installGodot({
   }
   await writeFile(join(paths.dir, "_sc_"), ""); // the editor then keeps its templates and settings here, too
 
-  const missing = templates.filter((template) => !existsSync(join(paths.templatesDir, template)));
+  const missing = templates.filter((template) => !isInstalled(join(paths.templatesDir, template)));
   if (missing.length > 0) {
     const bundle = `${releases}/${version}-stable/Godot_v${version}-stable_export_templates.tpz`;
     const { source, entries } = await openArchive(bundle);
@@ -149,30 +152,53 @@ function editorFiles(entries: ZipEntry[], { dir, exe }: GodotPaths, archive: str
   return [...placed.filter(([, target]) => target !== exe), ...placed.filter(([, target]) => target === exe)];
 }
 
+/** What killed installs left half-written. */
+async function removeParts(folder: string): Promise<void> {
+  for (const path of await readdir(folder, { recursive: true })) {
+    const pid = /\.(\d+)\.part$/.exec(path)?.[1];
+    if (path.endsWith(".part") && !(pid && isRunning(Number(pid)))) await rm(join(folder, path), { force: true });
+  }
+}
+
 /** Templates and settings stay. */
 async function removeEditor({ dir }: GodotPaths): Promise<void> {
   await rm(join(dir, BUILD_STAMP), { force: true });
   const names = await readdir(dir).catch(() => []);
   const isEditor = (name: string) =>
-    process.platform === "darwin" ? name === "Godot.app" : /^Godot_v.*-stable_/.test(name);
+    process.platform === "darwin" ? name === "Godot.app" : /^Godot_v.*-stable_.*(?<!\.part)$/.test(name);
   for (const name of names.filter(isEditor)) await rm(join(dir, name), { recursive: true, force: true });
+}
+
+/**
+ * Without the developer tools a Mac may ask the user to install them whenever something is signed. So it is tried until it
+ * fails once, and then again when the studio has been started anew.
+ */
+export const signing = { works: true };
+
+export async function sign(app: string): Promise<void> {
+  try {
+    await run("codesign", ["--force", "--deep", "--sign", "-", app]);
+  } catch (error) {
+    signing.works = false;
+    throw error;
+  }
 }
 
 /** On a Mac, keeps the engine's icon out of the Dock while it works for the studio. */
 export async function hideFromDock({ dir }: Pick<GodotInstall, "dir">): Promise<void> {
-  if (process.platform !== "darwin") return;
+  if (process.platform !== "darwin" || !signing.works) return;
   const app = join(dir, "Godot.app");
   const settings = join(app, "Contents", "Info.plist");
   const before = await readFile(settings, "utf8").catch(() => null);
   if (before === null || before.includes("<key>LSUIElement</key>")) return;
-  const isRunning = await run("pgrep", ["-f", asPattern(join(app, "Contents", "MacOS", "Godot"))]).then(
+  const isBusy = await run("pgrep", ["-f", asPattern(join(app, "Contents", "MacOS", "Godot"))]).then(
     () => true,
     () => false,
   );
-  if (isRunning) return; // the next run finds it at rest
+  if (isBusy) return; // the next run finds it at rest
   try {
     await run("/usr/libexec/PlistBuddy", ["-c", "Add :LSUIElement bool true", settings]);
-    await run("codesign", ["--force", "--deep", "--sign", "-", app]);
+    await sign(app);
   } catch {
     await writeFile(settings, before); // with another signature than its own, it wouldn't start
   }

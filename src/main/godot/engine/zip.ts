@@ -98,6 +98,11 @@ function numbers64(extra: Buffer, numbers: number[]): number[] {
   return numbers;
 }
 
+/** Each process has its own: two studios may install into one folder. */
+export function partOf(file: string): string {
+  return `${file}.${process.pid}.part`;
+}
+
 type ExtractOptions = {
   onProgress?(written: number, total: number): void;
   /** What the file's SHA-256 must be, where that is known from elsewhere: the archive's own sum proves no origin. */
@@ -118,7 +123,7 @@ export async function extractEntry(
   if (header.readUInt32LE(0) !== LOCAL.signature) throw new Error(`${name}: corrupt local header`);
   const start = localHeaderOffset + LOCAL.size + header.readUInt16LE(26) + header.readUInt16LE(28);
 
-  const part = `${dest}.part`;
+  const part = partOf(dest);
   let [written, sum] = [0, 0];
   const digest = createHash("sha256");
   const check = new Transform({
@@ -134,7 +139,7 @@ export async function extractEntry(
   try {
     const content = Readable.from(source.stream(start, compressedSize));
     const unpacked = method === 8 ? [createInflateRaw()] : [];
-    await pipeline([content, ...unpacked, check, createWriteStream(part)]);
+    await pipeline([content, ...unpacked, check, createWriteStream(part, { flush: true })]);
     if (written !== size || sum !== crc) throw new Error(`${name}: checksum mismatch after extraction`);
     if (sha256 && digest.digest("hex") !== sha256)
       throw new Error(`${name} isn't the program that its makers released`);
