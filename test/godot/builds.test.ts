@@ -33,8 +33,11 @@ func _unhandled_input(event: InputEvent) -> void:
 		hp -= 1
 `;
 
+const CHAT = { projectId: "fox", threadId: "main" };
+const PARTNER = { name: "Claude", run: CHAT };
+
 async function write({ build }: Awaited<ReturnType<typeof opened>>, files: Record<string, string>): Promise<void> {
-  const workspace = await build.ensureExternalWorkspace("Claude");
+  const workspace = await build.ensureExternalWorkspace(PARTNER);
   await workspace.configure({ clearColor: "#8fd3f5" });
   for (const [path, text] of Object.entries(files)) await workspace.writeFile(path, text);
   await build.markCodeWritten();
@@ -169,14 +172,32 @@ test("what a build wrote is still to be exported after it has stopped", async ()
 test("a request that ends before its build does leaves nothing building, and the next one finishes it", async () => {
   const game = await opened();
   await write(game, { "scenes/main.tscn": scene("game/main.gd"), "game/main.gd": MAIN });
-  await game.build.runExternal({ seconds: 1 });
-  game.build.rest();
+  await game.build.runExternal({ seconds: 1 }, PARTNER);
+  game.build.rest(CHAT);
   expect(game.session.build.state).toBe("stopped");
-  await game.build.ensureExternalWorkspace();
+  await game.build.ensureExternalWorkspace(PARTNER);
   expect(game.session.build.state).toBe("building");
-  game.build.rest();
-  expect(await game.build.finishExternalBuild({ summary: "A fox" })).toEqual({ ok: true });
+  game.build.rest(CHAT);
+  expect(await game.build.finishExternalBuild({ summary: "A fox" }, PARTNER)).toEqual({ ok: true });
   expect(game.session.build).toMatchObject({ state: "ok", hasWebBuild: true });
+  await game.session.close();
+});
+
+test("what one agent ends goes on for another of the same name, and a build's end costs no picture", async () => {
+  const game = await opened();
+  const app = game.build.ensureExternalWorkspace({ name: PARTNER.name });
+  game.build.rest(CHAT);
+  expect(await game.build.finishExternalBuild({ summary: "" }, PARTNER)).toEqual({ ok: true });
+  const workspace = await app;
+  await workspace.writeFile("scenes/main.tscn", scene("game/main.gd"));
+  await workspace.writeFile("game/main.gd", MAIN);
+  await game.build.markCodeWritten();
+  game.build.rest(CHAT);
+  expect(game.session.build.state).toBe("building");
+  const run = game.build.runExternal({ seconds: 2, screenshots: [0.5, 1] }, { name: PARTNER.name });
+  await wait(300);
+  game.build.stopBuild();
+  expect(new Set((await run).screenshots.map(({ path }) => path)).size).toBe(3);
   await game.session.close();
 });
 

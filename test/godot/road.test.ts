@@ -24,7 +24,7 @@ async function write(
   files: Record<string, string>,
   mainScene: string,
 ) {
-  const workspace = await build.ensureExternalWorkspace("Claude");
+  const workspace = await build.ensureExternalWorkspace();
   const own = Object.entries(files).filter(([path]) => /^game\/.*\.\w+$/.test(path));
   for (const [path, text] of own) await workspace.writeFile(`res://${path}`, text);
   await workspace.configure({

@@ -108,7 +108,7 @@ export const SESSION_HANDLERS: Pick<
     // Code that another request left unfinished isn't this one's to play and mend.
     const mayHaveBuilt = !goal || goal.codeAt !== undefined || build.buildOpen || game.build.state === "building";
     if (mayHaveBuilt && !isBackground(caller)) {
-      const done = await build.finishExternalBuild({ summary, controls, checked });
+      const done = await build.finishExternalBuild({ summary, controls, checked }, caller);
       if (!done.ok) {
         return toolError(
           ["Not finished yet:", ...done.errors, "Fix these, then call finish_request again."].join("\n"),

@@ -76,7 +76,7 @@ function titleOf(message: ChatMessage): string {
 async function endTurn(deps: Deps, reply: Reply, project: ProjectSession, asked: ChatMessage): Promise<string[]> {
   const { sessions, games, builds } = deps;
   const goal = reply.rest();
-  builds.of(project).build.rest();
+  builds.of(project).build.rest(reply.chat);
   if (!goal) return [];
   const { origin, game } = goal;
   project.changes.closeFor(origin);
@@ -84,7 +84,7 @@ async function endTurn(deps: Deps, reply: Reply, project: ProjectSession, asked:
     const other = await sessions.find(game);
     if (other) {
       other.changes.closeFor(origin);
-      builds.of(other).build.rest();
+      builds.of(other).build.rest(reply.chat);
       await tellOf(deps, other, { asked, reply: reply.message, changesetIds: other.changes.turnChangesets(origin) });
     }
     if (games.window === project.id) showGame(deps, game);

@@ -1,6 +1,7 @@
 import { basename } from "node:path";
 import { type BuildLogEntry, gameFile } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
+import type { RunRef } from "../../chats/agent-runs.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { hasGameCode } from "../project/files.ts";
 import type { Shot } from "../runs/play.ts";
@@ -28,6 +29,15 @@ type Build = {
   playedAt?: number;
 };
 
+/** Who calls: an agent that works for a chat, or another AI app, which has no run. */
+type Agent = { name: string; run?: RunRef };
+const SOMEBODY: Agent = { name: "An AI app" };
+
+/** The partner and the user's own app may have one name: what tells agents apart is their run. */
+function keyOf({ name, run }: Partial<Agent>): string {
+  return run ? `${run.projectId}/${run.threadId}` : `${name}`;
+}
+
 export type Finish = { summary: string; controls?: string; checked?: string; problems?: readonly string[] };
 
 /** The builds of an open game, one at a time. */
@@ -36,6 +46,8 @@ export class OutsideBuild {
   readonly #content: GameContent;
   #build: Build | null = null;
   #starting: Promise<GameWorkspace> | null = null;
+  /** Who has called and isn't done: the build goes on until the last of them is. */
+  readonly #callers = new Set<string>();
 
   constructor(project: OpenProject, content: GameContent) {
     this.#project = project;
@@ -48,14 +60,15 @@ export class OutsideBuild {
   }
 
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
-  ensureExternalWorkspace(who = "An AI app", request?: string): Promise<GameWorkspace> {
+  ensureExternalWorkspace(agent = SOMEBODY, request?: string): Promise<GameWorkspace> {
+    this.#callers.add(keyOf(agent));
     const ready = this.#build?.workspace;
     if (ready && !this.#content.updating) {
       const isResting = this.#project.session.build.state !== "building";
       if (isResting) this.#project.tell({ state: "building", summary: undefined, controls: undefined });
       return Promise.resolve(ready);
     }
-    this.#starting ??= this.#start(who, request).finally(() => {
+    this.#starting ??= this.#start(agent.name, request).finally(() => {
       this.#starting = null;
     });
     return this.#starting;
@@ -122,8 +135,8 @@ export class OutsideBuild {
   }
 
   /** Plays the game by script and keeps the pictures for the window. */
-  async runExternal(request: PlayRequest, who?: string, wanted?: AbortSignal): Promise<PlayResult> {
-    await this.ensureExternalWorkspace(who);
+  async runExternal(request: PlayRequest, agent?: Agent, wanted?: AbortSignal): Promise<PlayResult> {
+    await this.ensureExternalWorkspace(agent);
     const workspace = await this.#project.ready(wanted);
     const { session, deps } = this.#project;
     const began = Date.now(); // code that is written meanwhile isn't in it
@@ -131,7 +144,9 @@ export class OutsideBuild {
     const build = this.#build;
     if (build) build.playedAt = began;
     this.#project.tell({ playtest: result.report });
-    const screenshots = await keepShots(session.dir, result.screenshots, () => (build ? ++build.shots : Date.now()));
+    let time = Date.now();
+    const next = () => (build ? ++build.shots : time++);
+    const screenshots = await keepShots(session.dir, result.screenshots, next);
     this.#logPlayed(request, result, screenshots);
     return { ...result, screenshots };
   }
@@ -155,14 +170,17 @@ export class OutsideBuild {
    * Ends the work that the user asked for. What was written or has changed in the design is checked, exported and committed;
    * a build in which nothing was is dropped.
    */
-  async finishExternalBuild({ summary, controls, checked = "", problems = [] }: Finish): Promise<Finished> {
+  async finishExternalBuild(
+    { summary, controls, checked = "", problems = [] }: Finish,
+    agent = SOMEBODY,
+  ): Promise<Finished> {
     const { session } = this.#project;
     const isBehind = session.file.codeChanged === true || (this.#build !== null && this.#content.changed);
     if (!isBehind) {
-      this.#end("idle");
+      this.#leave(agent, "idle");
       return { ok: true };
     }
-    await this.ensureExternalWorkspace();
+    await this.ensureExternalWorkspace(agent);
     const { wroteAt, playedAt = 0 } = this.#build ?? {};
     if (wroteAt !== undefined && playedAt < wroteAt) return { ok: false, errors: [NOT_PLAYED] };
     const { request } = session.build;
@@ -171,19 +189,30 @@ export class OutsideBuild {
     const outcome = { summary, controls: controls ?? last, ...(request !== undefined && { request }) };
     const done = await completeBuild(this.#project, this.#content, (entry) => this.logExternal(entry), outcome);
     if (!done.ok) return done;
-    if (this.#build?.wroteAt === wroteAt) await session.saveFile({ touch: false, codeChanged: undefined });
+    if (this.#build?.wroteAt === wroteAt) {
+      delete this.#build?.wroteAt;
+      await session.saveFile({ touch: false, codeChanged: undefined });
+    }
     if (checked) this.logExternal({ kind: "note", text: `Playtested: ${checked}` });
     for (const problem of problems) this.logExternal({ kind: "note", text: `Noticed: ${problem}` });
     this.logExternal({ kind: "info", text: "Done" });
-    this.#end("ok");
+    this.#leave(agent, "ok");
     return done;
   }
 
+  /** An agent is done. What others are at goes on. */
+  #leave(agent: Agent, state: "idle" | "ok"): void {
+    this.#callers.delete(keyOf(agent));
+    if (this.#callers.size === 0) this.#end(state);
+  }
+
   /**
-   * Nobody works on it for now, and the user isn't told that somebody does. A build that only looked at the game is over;
-   * what was written is the next request's to finish, and needn't be played again for that.
+   * A chat's agent has ended. When nobody else works on the game, the user isn't told that somebody does: a build that only
+   * looked at it is over; what was written is the next request's to finish, and needn't be played again for that.
    */
-  rest(): void {
+  rest(run: RunRef): void {
+    this.#callers.delete(keyOf({ run }));
+    if (this.#callers.size > 0) return;
     if (this.buildOpen) this.#tellOver("stopped");
     else this.#end("idle");
   }
@@ -198,6 +227,7 @@ export class OutsideBuild {
   }
 
   #end(state: "idle" | "ok" | "failed" | "stopped"): void {
+    this.#callers.clear();
     if (!this.#build) return;
     this.#drop();
     this.#tellOver(state);

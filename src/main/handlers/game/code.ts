@@ -85,7 +85,7 @@ export const GAME_CODE_HANDLERS: Pick<
   },
 
   async run_game(request, { deps, game, caller, signal }) {
-    const run = await deps.builds.of(game).build.runExternal(request, caller.name, signal);
+    const run = await deps.builds.of(game).build.runExternal(request, caller, signal);
     const { report, seed, finished, errors, output, events, runs, findings, screenshots } = run;
     const scenario = run.scenario && { scenario: summaryOf(run.scenario) };
     const told = { seed, finished, errors, output, events: events.slice(-TOLD_EVENTS), runs, ...scenario };
@@ -108,7 +108,7 @@ async function underWay({ deps, game, caller, signal }: ToolContext): Promise<{
   workspace: GameWorkspace;
 }> {
   const { build, project } = deps.builds.of(game);
-  await build.ensureExternalWorkspace(caller.name);
+  await build.ensureExternalWorkspace(caller);
   return { build, project, workspace: await project.ready(signal) };
 }
 
