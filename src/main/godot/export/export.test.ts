@@ -172,7 +172,8 @@ test("the game's look colours what stands in the scene, and tells the window tha
   expect(fitted.map((colour, i) => colour === plain[i])).toEqual([false, true, true]);
   const more = styled({ moodboard: [pin], fit: 1 });
   expect((await shown(more))[0]).not.toBe(fitted[0]);
-  expect(new Set([styled({}), styled({ moodboard: [pin] }), more].map(contentHash)).size).toBe(3);
+  const renamed = { ...more, title: "Vixen" }; // which the exported game calls itself
+  expect(new Set([styled({}), styled({ moodboard: [pin] }), more, renamed].map(contentHash)).size).toBe(4);
   await put(".plumora/images/shot.png", "no picture");
   expect(await shown(more)).toEqual(plain);
 });

@@ -15,11 +15,12 @@ export function contentHash(design: Design): string {
 }
 
 const hashOfDesign = keptUnder((design: Design) => {
-  const { characters, sounds, mechanics, board, style } = design;
+  const { title, characters, sounds, mechanics, board, style } = design;
   const { preset, camera, palette, scale, ui } = style;
   const fit = fitOf(style); // every picture is drawn nearer to the look's frame by it
   return {
     hash: canonicalHash({
+      title, // the game's window has it
       characters: characters.map(frozenHash),
       sounds: sounds.map(frozenHash),
       mechanics: mechanics.map((mechanic) => hashOfMechanic(mechanic).hash),
