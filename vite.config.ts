@@ -15,7 +15,12 @@ export default defineConfig(({ isSsrBuild }) =>
         publicDir: false,
         // These have programs of their own beside them, which they look for in their package.
         ssr: { noExternal: true, external: ["@napi-rs/keyring", "open", "sharp", "trash"] },
-        build: { emptyOutDir: true, target: "node20", sourcemap: true },
+        build: {
+          emptyOutDir: true,
+          target: "node20",
+          sourcemap: true,
+          rollupOptions: { output: { chunkFileNames: "[name]-[hash].js" } }, // beside the programs: code looks around itself
+        },
       }
     : {
         root: `${root}/src/renderer`,

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { launch, type Page } from "puppeteer-core";
 import { createServer } from "vite";
 import { findBrowser, noBrowser } from "../src/main/desktop/browser.ts";
-import { AS_ROOT } from "../src/main/desktop/launch.ts";
+import { AS_ROOT } from "../src/main/desktop/call-window.ts";
 
 export type Stage = {
   page: Page;

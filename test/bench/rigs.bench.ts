@@ -2,7 +2,7 @@ import { join } from "node:path";
 import puppeteer from "puppeteer-core";
 import type { createServer } from "vite";
 import { findBrowser } from "../../src/main/desktop/browser.ts";
-import { AS_ROOT } from "../../src/main/desktop/launch.ts";
+import { AS_ROOT } from "../../src/main/desktop/call-window.ts";
 import { Rig, RigAnim } from "../../src/shared/design/records/rig.ts";
 import { RigPart } from "../../src/shared/design/records/rig-part.ts";
 import { sampleRig } from "../../src/shared/rig/pose.ts";

@@ -1,212 +1,49 @@
 import { existsSync, readFileSync } from "node:fs";
-import { homedir } from "node:os";
 import { join } from "node:path";
-import { watchWith } from "../account/sync-watch.ts";
-import { finishCovers, keepArt, keepCover, workshopOf } from "../art/keep-art.ts";
-import { useAccountMotions } from "../art/motions/account-motions.ts";
-import { motionLibrary } from "../art/motions/motion-library.ts";
-import { answerWindow } from "../bridge/answer-window.ts";
-import { tellSettings } from "../bridge/settings.ts";
-import { WindowBridge } from "../bridge/window-bridge.ts";
-import { AgentRuns } from "../chats/agent-runs.ts";
-import { Approvals } from "../chats/approvals.ts";
 import { findBrowser, noBrowser, windowProfile } from "../desktop/browser.ts";
-import { startLocalServer } from "../desktop/local-server.ts";
-import { secretStore } from "../desktop/secrets.ts";
+import { callWindow } from "../desktop/call-window.ts";
+import { listen } from "../desktop/listen.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
-import { openWindow, type StudioWindow } from "../desktop/window.ts";
-import { startRun } from "../engines/agents.ts";
-import { inPlainWords, readText } from "../games/files.ts";
-import { ProjectStore } from "../games/project-store.ts";
-import { moveGamesOut, moveOldDataFolder, moveOldGamesFolder } from "../games/upgrade.ts";
-import { Builds } from "../godot/builds/builds.ts";
-import { Engine } from "../godot/engine/engine.ts";
-import { withPreviewControls } from "../godot/project/export-presets.ts";
-import { PicturePool } from "../imaging/pool.ts";
-import { mcpWithTools, startMcp } from "../mcp/connection.ts";
-import { abortAllChats, keepChats } from "../partner/chats.ts";
-import { keepInStep } from "../partner/design-sync.ts";
-import { Replies } from "../partner/replies.ts";
-import { accountWiki } from "../partner/wiki.ts";
-import { Reports } from "../reports/reports.ts";
-import { OpenSessions } from "../session/open-sessions.ts";
-import { together } from "../session/project-session.ts";
-import { Settings } from "../settings/settings.ts";
-import { hasStarted, Publisher, releaseFeed, startNewer } from "../updates/releases.ts";
-import { Updates, whatsNewOnStart } from "../updates/updates.ts";
-import type { Deps } from "./deps.ts";
-import { accountServer, isHeadless, projectsDirOverride } from "./environment.ts";
-import { APP_NAME, appFolder, applicationData, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
-import { leaveGame, mayReload, quitInOrder } from "./quit.ts";
+import { startNewer } from "../updates/versions.ts";
+import { isHeadless } from "./environment.ts";
+import { APP_NAME, appFolder, applicationData, isPackaged } from "./paths.ts";
 
-/** As this copy was published, not as it was built. */
-const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
+// Whatever is imported above delays the window: its browser is called first, and the studio is loaded while that starts up.
 
 async function start(): Promise<void> {
   const browser = findBrowser();
   if (!browser) return stop(noBrowser());
 
   const userData = process.env.PLUMORA_USER_DATA || join(applicationData(), APP_NAME);
-  if (!process.env.PLUMORA_USER_DATA) await moveOldDataFolder(applicationData(), userData);
-  let window: StudioWindow | null = null;
-  async function showWindow(): Promise<boolean> {
-    await window?.show();
-    return window?.visible ?? true; // one that is still opening comes to the front by itself
+  if (!process.env.PLUMORA_USER_DATA && !existsSync(userData)) {
+    const { moveOldDataFolder } = await import("../games/upgrade.ts");
+    await moveOldDataFolder(applicationData(), userData);
   }
-  const only = await becomeOnlyStudio(userData, showWindow).catch((error: Error) =>
-    stop(`The studio can't write to its data folder. ${inPlainWords(error)}`),
-  );
+  let showWindow = async () => true; // it comes to the front by itself
+  const only = await becomeOnlyStudio(userData, () => showWindow()).catch(async (error: Error) => {
+    const { inPlainWords } = await import("../games/files.ts");
+    return stop(`The studio can't write to its data folder. ${inPlainWords(error)}`);
+  });
   if ("message" in only) {
     console.log(only.message);
     process.exit(only.answers ? 0 : 1);
   }
 
-  const versions = join(userData, "versions");
-  if (isPackaged) await startNewer(versions, version, only.release);
+  const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
+  if (isPackaged) await startNewer(join(userData, "versions"), version, only.release);
 
-  const paths = appPaths(userData);
-  const gamesMayMove = projectsDirOverride() === null;
-  const oldGames = gamesMayMove ? await moveOldGamesFolder(homedir(), paths.defaultProjectsDir) : null;
   const variables = join(appFolder, ".env.local");
   if (!isPackaged && existsSync(variables)) process.loadEnvFile(variables);
 
-  const settings = await Settings.load(
-    join(userData, "settings.json"),
-    { projectsDir: paths.defaultProjectsDir, updateChannel: version.includes("-") ? "beta" : "stable" },
-    secretStore(userData),
-    accountServer,
-  );
-  if (oldGames !== null) await followGames(settings, oldGames, paths.defaultProjectsDir);
-  if (gamesMayMove && !isPackaged) {
-    const inSources = join(appFolder, "projects");
-    await followGames(settings, inSources, paths.defaultProjectsDir);
-    await moveGamesOut(inSources, paths.defaultProjectsDir);
-  }
-
-  const bridge = new WindowBridge();
-  const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
-  let opened: (window: StudioWindow) => void = () => {};
-  const openedWindow = new Promise<StudioWindow>((resolve) => {
-    opened = resolve;
-  });
-  const store = new ProjectStore(gamesFolder, join(userData, "listings.json"), async (id) => {
-    await forgetGame(await openedWindow, id, server.gameOrigin(id));
-  });
-  const pictures = new PicturePool({ script: pictureProgram });
-  const godot = new Engine({
-    baseDir: paths.godotBase,
-    background: paths.background,
-    onStatus: (status) => bridge.push("godot:status", status),
-  });
-  const builds = new Builds({ godot: () => godot.ensure(), runtimeDir: paths.runtimeDir, version, pictures });
-  const sessions = new OpenSessions(store, {
-    onChange: (state) => bridge.push("project:changed", state),
-    accompany: together(
-      builds.accompany,
-      keepArt,
-      watchWith(() => settings.account(), join(userData, "ledgers.json")),
-      keepChats(() => deps),
-      keepInStep(() => deps),
-    ),
-    accompanyReadOnly: keepCover,
-    workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
-  });
-  const server = await startLocalServer({
-    addressFile: join(userData, "window.json"),
-    pageFolder,
-    gameFolder: (id) => store.dir(id),
-    previewControls: withPreviewControls,
-    beforePlay: async (id) => (await openedWindow).clearGame(server.gameOrigin(id), "service_workers"),
-    onUpgrade: (request, socket, head) => bridge.accept(request, socket, head),
-  });
-  const reports = new Reports({ settings, server: accountServer, version });
-  process.on("uncaughtExceptionMonitor", (error) => void reports.crash("main", error));
-  const updates = new Updates({
-    version,
-    updater: isPackaged ? releaseFeed(Publisher.parse(publisher), versions, version) : null,
-    channel: () => settings.updateChannel,
-    onStatus: (status) => bridge.push("updates:status", status),
-  });
-  const deps: Deps = {
-    paths,
-    settings,
-    store,
-    sessions,
-    approvals: new Approvals((requests) => bridge.push("approvals:changed", requests)),
-    bridge,
-    showWindow,
-    leaveGame: () => leaveGame(window),
-    quit: (options) => quit.ask(options),
-    reports,
-    updates,
-    pictures,
-    godot,
-    builds,
-    mcp: mcpWithTools(version, () => deps),
-    chatRuns: new AgentRuns(startRun),
-    replies: new Replies(),
-    wiki: accountWiki(async () => {
-      const account = await settings.account();
-      return account && { ...account, version };
-    }),
-    games: { window: null },
-  };
-  answerWindow(deps);
-  useAccountMotions(() => settings.account());
-  void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
-  void tellSettings(deps); // prices are as they say
-
-  const quit = quitInOrder({
-    window: () => window,
-    endChats: () => abortAllChats(deps),
-    mcp: deps.mcp,
-    sessions,
-    reports,
-    only,
-  });
-  for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => void quit.now());
-  process.on("uncaughtException", (error, origin) => {
-    console.error(error);
-    // A job that nobody waited for has failed as one does whose caller shows the reason: that harms nothing else.
-    if (origin === "unhandledRejection") return;
-    void quit.now(1); // nothing is known to be sound any more, but what was typed can still be saved
-  });
-
-  if (settings.lastVersion !== version) {
-    const previous = settings.lastVersion ?? (settings.existed ? "earlier" : undefined);
-    const changelog = isPackaged ? await readText(join(appFolder, "CHANGELOG.md")).catch(() => null) : null;
-    updates.setWhatsNew(whatsNewOnStart(previous, version, changelog));
-    void settings.setLastVersion(version).catch(() => {}); // said again next time
-  }
-  // Before the window, which has the AI partner made ready at once. The settings show why it couldn't start.
-  if (settings.mcpEnabled) void startMcp(deps).catch(() => {});
-  updates.start();
-  void godot.update();
-  void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
-  try {
-    window = await openWindow({
-      browser,
-      profile: windowProfile(browser, userData),
-      server,
-      headless: isHeadless(),
-      mayReload: () => mayReload(window),
-      onClose: () => void quit.ask(),
-    });
-    opened(window);
-  } catch (error) {
-    console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
-    return quit.now(1);
-  }
-  if (isPackaged) await hasStarted(versions, version);
-  await window.closed;
-  await quit.now();
-}
-
-/** A new game gets the id of a deleted one: nothing that the window kept under it may show up there. */
-async function forgetGame(window: StudioWindow, id: string, origin: string): Promise<void> {
-  const kept = [window.clearGame(origin, "all"), window.evaluate(`plumoraForgetGame(${JSON.stringify(id)})`)];
-  await Promise.all(kept).catch((error: Error) => {
-    console.warn(`${id} may find what an earlier game of that name has kept: ${error.message}`);
+  const listening = await listen();
+  const profile = windowProfile(browser, userData);
+  const called = await callWindow({ browser, profile, port: listening.port, headless: isHeadless() });
+  const { runStudio } = await import("./studio.ts");
+  await runStudio({
+    ...{ version, publisher, userData, only, browser, listening, called },
+    showsWindow(show) {
+      showWindow = show;
+    },
   });
 }
 
@@ -214,16 +51,6 @@ async function forgetGame(window: StudioWindow, id: string, origin: string): Pro
 function stop(sentence: string): never {
   console.error(sentence);
   process.exit(1);
-}
-
-/** The games moved with the product's new name: a chosen folder inside the old one is now inside the new one. */
-async function followGames(settings: Settings, from: string, to: string): Promise<void> {
-  const { projectsDir } = settings;
-  const inside = projectsDir === from || projectsDir.startsWith(join(from, "/"));
-  if (!inside) return;
-  await settings.setProjectsDir(join(to, projectsDir.slice(from.length))).catch(() => {
-    // It holds from now on all the same, and is written with the next setting.
-  });
 }
 
 await start();

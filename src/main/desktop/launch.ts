@@ -1,30 +1,8 @@
-import { execFile } from "node:child_process";
+import { type ChildProcess, execFile } from "node:child_process";
+import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
-import type { Browser, Target } from "puppeteer-core";
-
-/** What turns a browser into a quiet window: no first-run pages, prompts, sync or calls home, and no keychain of its own. */
-const QUIET = [
-  "--no-first-run",
-  "--no-default-browser-check",
-  "--disable-search-engine-choice-screen",
-  "--disable-background-networking",
-  "--disable-component-update",
-  "--disable-domain-reliability",
-  "--disable-breakpad",
-  "--disable-sync",
-  "--disable-extensions",
-  "--disable-default-apps",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
-  "--hide-crash-restore-bubble",
-  "--password-store=basic",
-  "--use-mock-keychain",
-  "--metrics-recording-only",
-  "--no-pings",
-  "--test-type", // or the window says at each start that it was given flags which users don't give
-];
-
-/** The sandbox refuses to run as root. */
-export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+import type { Browser, ConnectionTransport, Target } from "puppeteer-core";
+import { browserEnvironment, withUsual } from "./call-window.ts";
 
 /**
  * Starts a browser that this process alone steers, over a pipe: no port is open that another program could use. It ends
@@ -39,15 +17,56 @@ export async function launchBrowser(browser: string, args: string[], headless: b
     // Its own defaults are for tests: they say "controlled by automated test software" and keep hidden pages busy.
     ignoreDefaultArgs: true,
     args: ["--remote-debugging-pipe", ...withUsual(args, headless)],
-    // On Linux an empty window has the colour of the desktop's theme: white, for a moment, before the dark page.
-    env: { ...process.env, GTK_THEME: "Adwaita:dark" },
+    env: browserEnvironment(),
     handleSIGINT: false, // the studio saves first
     handleSIGTERM: false,
     handleSIGHUP: false,
   });
+  handOnLinks(started, browser);
+  return started;
+}
+
+/** A browser that opens no window for so long has none to open. */
+const WINDOW_LIMIT_MS = 30_000;
+
+/** Takes a browser in hand that `callWindow` has started, and gives its window's page. */
+export async function steer(program: ChildProcess): Promise<Target> {
+  // Its part for steering alone: the other, which finds and starts browsers, takes longer to load than all of the studio.
+  const steering = import("puppeteer-core/internal/puppeteer-core-browser.js");
+  const { default: puppeteer } = (await steering) as unknown as typeof import("puppeteer-core");
+  if (program.pid === undefined || program.exitCode !== null || program.signalCode !== null) {
+    throw new Error("The browser ended at once.");
+  }
+  const browser = await puppeteer.connect({ transport: pipesOf(program), defaultViewport: null });
+  handOnLinks(browser, program.spawnfile);
+  return new Promise((found, failed) => {
+    const look = (target: Target) => target.type() === "page" && found(target);
+    browser.on("targetcreated", look).targets().forEach(look);
+    program.once("exit", () => failed(new Error("The browser ended.")));
+    setTimeout(() => failed(new Error("The browser opened no window.")), WINDOW_LIMIT_MS).unref();
+  });
+}
+
+/** Messages go over the browser's two last pipes, each with a zero byte behind it. */
+function pipesOf(program: ChildProcess): ConnectionTransport {
+  const [, , , commands, answers] = program.stdio as [null, null, null, Writable, Readable];
+  const transport: ConnectionTransport = {
+    send: (message) => void commands.write(`${message}\0`),
+    close: () => commands.destroy(),
+  };
+  let unfinished = "";
+  answers.setEncoding("utf8").on("data", (text: string) => {
+    const messages = (unfinished + text).split("\0");
+    unfinished = messages.pop() ?? "";
+    for (const message of messages) setImmediate(() => transport.onmessage?.(message));
+  });
+  answers.once("close", () => transport.onclose?.());
+  return transport;
+}
+
+function handOnLinks(started: Browser, browser: string): void {
   const app = process.platform === "darwin" && /^.+?\.app(?=\/)/.exec(browser)?.[0];
   if (app) started.on("targetcreated", (target) => void handOn(target, app));
-  return started;
 }
 
 /**
@@ -64,45 +83,4 @@ async function handOn(target: Target, app: string): Promise<void> {
 export async function closePage(target: Target): Promise<void> {
   const page = await target.page().catch(() => null);
   await page?.close().catch(() => {}); // it has closed by itself
-}
-
-function withUsual(args: string[], headless: boolean): string[] {
-  return [
-    ...QUIET,
-    ...(headless ? ["--headless=new"] : []),
-    ...AS_ROOT,
-    // Started by an administrator, it would start itself once more without these rights, and out of the studio's hands.
-    ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
-    ...args,
-  ];
-}
-
-const LAST_WORDS_MS = 3000;
-/** What browsers say at every start on a system without a message bus, and what their helpers say once they are gone. */
-const BESIDE_THE_POINT = /^\[[^\]]*:ERROR:(dbus|content\/zygote)\//;
-
-/**
- * Why a browser ends as soon as it has begun, or null when it doesn't: no display, a library that is missing. One that is
- * steered breaks off without a word to its steersman, so it is started once more, by itself.
- */
-export async function lastWords(browser: string, args: string[], headless: boolean): Promise<string | null> {
-  try {
-    await promisify(execFile)(browser, withUsual(args, headless), { timeout: LAST_WORDS_MS, killSignal: "SIGKILL" });
-    return null;
-  } catch (error) {
-    const { killed, stderr } = error as { killed?: boolean; stderr?: string };
-    if (killed || !stderr) return null;
-    const lines = stderr.split("\n").filter((line) => line.trim() !== "" && !BESIDE_THE_POINT.test(line));
-    return (
-      lines
-        .slice(-2)
-        .map((line) => line.replace(/^\[[^\]]*\] */, ""))
-        .join(" ") || null
-    );
-  }
-}
-
-/** Linux alone can have no display: a server, a container, a session over SSH. */
-export function hasDisplay(): boolean {
-  return process.platform !== "linux" || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }

@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { listen } from "./listen.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 
 let folder: string;
@@ -24,8 +25,9 @@ const files = {
   "games/_g/build/web/index.html": "secret",
 };
 
-const start = () =>
+const start = async () =>
   startLocalServer({
+    listening: await listen(),
     addressFile: join(folder, "address.json"),
     pageFolder: join(folder, "page"),
     gameFolder: (id) => join(folder, "games", id),

@@ -1,19 +1,13 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readFile } from "node:fs/promises";
-import {
-  createServer,
-  type IncomingMessage,
-  type OutgoingHttpHeaders,
-  type Server,
-  type ServerResponse,
-} from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, OutgoingHttpHeaders, Server, ServerResponse } from "node:http";
 import { extname, join, posix } from "node:path";
 import type { Duplex } from "node:stream";
 import { z } from "zod";
 import { isProjectId } from "../../shared/games.ts";
 import { readJson, writeText } from "../games/files.ts";
 import { handleErrors } from "../handle-errors.ts";
+import type { Listening } from "./listen.ts";
 import { fileInside, sendFile } from "./serve-file.ts";
 
 /**
@@ -36,6 +30,7 @@ export type LocalServer = {
 };
 
 export type LocalServerOptions = {
+  listening: Listening;
   /** Keeps the key: a page's local storage belongs to its origin, and must be there after a restart. */
   addressFile: string;
   /** The built page: index.html and its assets. */
@@ -133,7 +128,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     return !!file && sendFile(request, response, file, { ...gameHeaders(file), ...NOTHING_RUNS });
   }
 
-  const server = handleErrors(createServer(), (error) => console.warn(`the window's server: ${error.message}`));
+  const { server, port } = options.listening;
   server.on("request", (request, response) => {
     answer(request, response).catch((error: Error) => {
       console.error(`couldn't serve ${request.url}: ${error.message}`);
@@ -145,7 +140,6 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     if (isStudio(request) && request.headers.origin === studio) options.onUpgrade(request, socket, head);
     else socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
   });
-  const port = await listen(server);
 
   if (!kept) {
     await writeText(options.addressFile, JSON.stringify({ key }), { mode: 0o600 }).catch((error: Error) =>
@@ -222,17 +216,6 @@ function pagePolicy(studioHost: string): string {
     "form-action 'none'",
     "frame-ancestors 'none'",
   ].join("; ");
-}
-
-/** Gives the port. */
-function listen(server: Server): Promise<number> {
-  return new Promise((resolve, reject) => {
-    server.once("error", reject);
-    server.listen(0, "127.0.0.1", () => {
-      server.off("error", reject);
-      resolve((server.address() as AddressInfo).port);
-    });
-  });
 }
 
 function stop(server: Server): Promise<void> {

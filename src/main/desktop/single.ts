@@ -5,7 +5,6 @@ import type { AddressInfo } from "node:net";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { z } from "zod";
 import { handleErrors } from "../handle-errors.ts";
 import { isRunning } from "../is-running.ts";
 
@@ -22,8 +21,7 @@ export type OnlyStudio = {
 export type OtherStudio = { answers: boolean; message: string };
 
 const STATES = ["starting", "running", "ending"] as const;
-const Answer = z.object({ state: z.enum(STATES), shown: z.boolean() });
-type Answer = z.infer<typeof Answer>;
+type Answer = { state: (typeof STATES)[number]; shown: boolean };
 
 const ASK_AGAIN_MS = 20;
 const ANSWER_LIMIT_MS = 5000;
@@ -143,7 +141,8 @@ async function ask(name: string, isHere: boolean): Promise<Answer | "silent" | n
   if (isHere && !isRunning(Number(pid))) return null; // another program may have its port by now, and never answer
   try {
     const answer = await fetch(`http://127.0.0.1:${port}/${secret}`, { signal: AbortSignal.timeout(ANSWER_LIMIT_MS) });
-    return Answer.safeParse(await answer.json()).data ?? null; // another program has the port
+    const said = (await answer.json()) as Answer | null;
+    return said && STATES.includes(said.state) ? said : null; // another program has the port
   } catch (error) {
     return isHere && (error as Error).name === "TimeoutError" ? "silent" : null;
   }

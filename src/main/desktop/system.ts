@@ -6,7 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { handleErrors } from "../handle-errors.ts";
-import { hasDisplay } from "./launch.ts";
+import { hasDisplay } from "./call-window.ts";
 
 const run = promisify(execFile);
 const OPENED_MS = 5000;

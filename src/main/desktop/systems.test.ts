@@ -4,7 +4,9 @@ import { delimiter, join } from "node:path";
 import puppeteer, { type Browser } from "puppeteer-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser, windowProfile } from "./browser.ts";
+import { callWindow } from "./call-window.ts";
 import { launchBrowser } from "./launch.ts";
+import { listen } from "./listen.ts";
 import { startLocalServer } from "./local-server.ts";
 import { fitted, openWindow } from "./window.ts";
 
@@ -49,6 +51,7 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   await program(join(folder, "open"), `printf '%s\\n' "$@" > "${opened}.part"; mv "${opened}.part" "${opened}"`);
   await writeFile(join(folder, "index.html"), "<title>Studio</title>");
   const server = await startLocalServer({
+    listening: await listen(),
     addressFile: join(folder, "address.json"),
     pageFolder: folder,
     gameFolder: () => folder,
@@ -59,7 +62,8 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   as("darwin");
   const profile = join(folder, "profile");
   const guard = { mayReload: async () => true, onClose() {} };
-  const window = await openWindow({ browser: path, profile, server, headless: true, ...guard });
+  const called = await callWindow({ browser: path, profile, port: server.port, headless: true });
+  const window = await openWindow({ called, server, ...guard });
 
   const taken = (held: "ctrlKey" | "metaKey", keys: string) =>
     window.evaluate(`[..."${keys}"].filter((key) => {

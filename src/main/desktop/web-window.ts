@@ -3,7 +3,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { findBrowser, noBrowser } from "./browser.ts";
-import { closePage, hasDisplay, launchBrowser } from "./launch.ts";
+import { hasDisplay } from "./call-window.ts";
+import { closePage, launchBrowser } from "./launch.ts";
 import { openOutside } from "./window-guard.ts";
 
 export type WebWindow = {

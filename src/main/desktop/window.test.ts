@@ -6,6 +6,8 @@ import { promisify } from "node:util";
 import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser } from "./browser.ts";
+import { callWindow } from "./call-window.ts";
+import { listen } from "./listen.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 import { openLink } from "./system.ts";
 import { openWindow, type StudioWindow } from "./window.ts";
@@ -43,6 +45,7 @@ beforeAll(async () => {
   await writeFile(join(folder, "build", "web", "worker.js"), "");
   await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
   server = await startLocalServer({
+    listening: await listen(),
     addressFile: join(folder, "address.json"),
     pageFolder: folder,
     gameFolder: () => folder,
@@ -52,7 +55,8 @@ beforeAll(async () => {
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
   vi.stubEnv("PLUMORA_DEBUG_PORT", "0");
-  window = await openWindow({ browser: findBrowser() as string, profile, server, headless: true, mayReload, onClose });
+  const called = await callWindow({ browser: findBrowser() as string, profile, port: server.port, headless: true });
+  window = await openWindow({ called, server, mayReload, onClose });
 });
 afterAll(async () => {
   await window.close();
@@ -120,7 +124,8 @@ test.skipIf(process.platform === "win32")("a browser that can't show a window sa
   const words = ["[1:2:ERROR:dbus/bus.cc:4] No bus", "[1:1:ERROR:ui/env.cc:7] Missing X server"];
   await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' '${words.join("' '")}' >&2\nexit 1\n`, { mode: 0o755 });
   const profile = join(folder, "another profile");
-  const opening = openWindow({ browser, profile, server, headless: true, mayReload, onClose });
+  const called = await callWindow({ browser, profile, port: server.port, headless: true });
+  const opening = openWindow({ called, server, mayReload, onClose });
   await expect(opening).rejects.toThrow(/^Missing X server$/);
 });
 

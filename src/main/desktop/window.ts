@@ -1,9 +1,7 @@
-import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
-import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
-import { isRunning } from "../is-running.ts";
-import { hasDisplay, lastWords, launchBrowser } from "./launch.ts";
+import type { CalledWindow } from "./call-window.ts";
+import { steer } from "./launch.ts";
 import type { LocalServer } from "./local-server.ts";
 import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";
 
@@ -23,24 +21,13 @@ export type StudioWindow = {
 };
 
 export type WindowOptions = GuardOptions & {
-  server: Pick<LocalServer, "studio" | "port" | "cookie">;
-  headless: boolean;
-  /** The browser's program, from `findBrowser`. */
-  browser: string;
-  /** The folder in which this window's browser keeps its data. */
-  profile: string;
+  server: Pick<LocalServer, "studio" | "cookie">;
+  /** The window's browser, which starts up meanwhile. */
+  called: CalledWindow;
 };
 
-/** At the first start. After that the browser remembers how the user left the window. */
-const SIZE = "1480,920";
 /** How far a window may reach beyond the screen: on Windows, one that fills half of it has edges that nobody sees. */
 const EDGE = 16;
-/**
- * What the window shows until the studio's page is there. That page's address is its key to the bridge, and every user of
- * this computer can read the arguments that programs are started with.
- */
-const FIRST_PAGE = "data:text/html,<title>Plumora Engine</title><body bgcolor=%23141518>";
-const LEFTOVER_LIMIT_MS = 3000;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
 const LOOK_MS = 3000;
@@ -49,44 +36,41 @@ const HANGS_AFTER = 5;
 
 /** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
 export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
-  const { studio, port, cookie } = options.server;
-  const headless = options.headless || !hasDisplay();
+  const { studio, cookie } = options.server;
+  const { called } = options;
+  const { headless } = called;
   if (headless) console.log("The studio runs without a visible window (headless).");
-  const debugPort = process.env.PLUMORA_DEBUG_PORT;
-
-  const isFirst = await prepareProfile(options.profile);
-  const args = [
-    `--app=${FIRST_PAGE}`,
-    `--user-data-dir=${options.profile}`,
-    ...(isFirst || headless ? [`--window-size=${SIZE}`] : []),
-    // The page's preferences belong to its origin, which a port that is another one each time would change.
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
-    "--force-dark-mode",
-    "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
-    "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
-    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
-  ];
-  const launch = () => launchBrowser(options.browser, args, headless);
+  let { program } = called;
   // On Windows a browser that a killed studio left takes the new window along into its end.
-  const browser = await launch()
-    .catch(() => wait(LAUNCH_AGAIN_MS).then(launch))
+  const target = await steer(program)
+    .catch(async () => {
+      await wait(LAUNCH_AGAIN_MS);
+      program = called.again();
+      return steer(program);
+    })
     .catch(async (error: Error) => {
-      throw new Error((await lastWords(options.browser, args, headless)) ?? error.message);
+      throw new Error((await called.lastWords()) ?? error.message);
     });
-  const closed = new Promise<void>((resolve) => browser.process()?.once("exit", () => resolve()));
-  const [page] = await browser.pages();
-  if (!page) throw new Error("The browser opened no window.");
-  const close = () => browser.close().catch(() => {}); // it has ended by itself
+  const closed = new Promise<void>((resolve) => {
+    if (program.exitCode !== null || program.signalCode !== null) resolve();
+    else program.once("exit", () => resolve());
+  });
+  const browser = target.browser();
+  const close = async () => {
+    await browser.close().catch(() => {}); // it has ended by itself
+    await closed; // until then it writes what the page has stored
+  };
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
-  page.once("close", close);
-  const session = await page.createCDPSession();
+  browser.on("targetdestroyed", (gone) => gone === target && void close());
+  const session = await target.createCDPSession();
   await Promise.all([
-    guardWindows(browser, page.target()),
+    guardWindows(browser, target),
     guardPage(session, studio, options),
     revivePage(session),
     session.send("Network.setCookie", { ...cookie, url: studio, httpOnly: true, sameSite: "Strict" }),
   ]);
-  await page.goto(`${studio}/`, { waitUntil: "domcontentloaded" });
+  await session.send("Page.navigate", { url: `${studio}/` });
+  await Promise.race([new Promise((loaded) => session.once("Page.domContentEventFired", loaded)), closed]);
   // Or "back" would lead to the first page. It can fail while another program looks at the page, and is worth no window.
   await session.send("Page.resetNavigationHistory").catch(() => {});
   if (!headless) await fitToScreen(session).catch(() => {}); // some desktops alone place their windows
@@ -98,9 +82,15 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
       if (bounds.windowState === "minimized") {
         await session.send("Browser.setWindowBounds", { windowId, bounds: { windowState: "normal" } });
       }
-      await page.bringToFront();
+      await session.send("Page.bringToFront");
     },
-    evaluate: (script) => page.evaluate(script),
+    async evaluate(expression) {
+      const { result, exceptionDetails } = await session.send("Runtime.evaluate", {
+        ...{ expression, awaitPromise: true, returnByValue: true, userGesture: true },
+      });
+      if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
+      return result.value;
+    },
     async clearGame(origin, what) {
       // A frame's storage is kept under its own origin and the site of the page around it.
       const storageKey = `${origin}/^0${studio.replace("studio.", "")}`;
@@ -136,29 +126,6 @@ export function fitted(window: Place, screen: Place): Place | null {
   const [x, y] = [along("left", "width"), along("top", "height")];
   if (Math.max(x.beyond, y.beyond) <= EDGE) return null;
   return { left: x.at, top: y.at, width: x.length, height: y.length };
-}
-
-/**
- * A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. True when the
- * browser has never been started with this profile.
- */
-async function prepareProfile(profile: string): Promise<boolean> {
-  const owner = await readlink(join(profile, "SingletonLock")).catch(() => null); // Windows has none
-  if (owner !== null) {
-    const pid = Number(owner.split("-").at(-1));
-    for (const since = Date.now(); isRunning(pid) && Date.now() - since < LEFTOVER_LIMIT_MS; ) await wait(20);
-    for (const name of ["Lock", "Socket", "Cookie"]) await rm(join(profile, `Singleton${name}`), { force: true });
-  }
-  // Read at the browser's first start only; after that it writes its own.
-  const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
-  await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  return writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).then(
-    () => true,
-    (error: NodeJS.ErrnoException) => {
-      if (error.code !== "EEXIST") throw error;
-      return false;
-    },
-  );
 }
 
 /**

@@ -6,8 +6,9 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type GenerationServer, json, startGenerationServer } from "../../../test/generation-server.ts";
 import { isNewer, type UpdateStatus } from "../../shared/updates.ts";
-import { hasStarted, newerVersion, releaseFeed } from "./releases.ts";
+import { releaseFeed } from "./releases.ts";
 import { notesText, plainUpdateError, Updates, whatsNewOnStart } from "./updates.ts";
+import { hasStarted, newerVersion } from "./versions.ts";
 
 const { publicKey, privateKey } = generateKeyPairSync("ed25519");
 const key = publicKey.export({ format: "der", type: "spki" }).toString("base64");

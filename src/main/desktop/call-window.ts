@@ -1,0 +1,168 @@
+/** What start-up needs so as to call the window's browser before anything else is loaded: that takes as long as the rest. */
+import { type ChildProcess, execFile, spawn } from "node:child_process";
+import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { promisify } from "node:util";
+import { handleErrors } from "../handle-errors.ts";
+import { isRunning } from "../is-running.ts";
+
+/** What turns a browser into a quiet window: no first-run pages, prompts, sync or calls home, and no keychain of its own. */
+const QUIET = [
+  "--no-first-run",
+  "--no-default-browser-check",
+  "--disable-search-engine-choice-screen",
+  "--disable-background-networking",
+  "--disable-component-update",
+  "--disable-domain-reliability",
+  "--disable-breakpad",
+  "--disable-sync",
+  "--disable-extensions",
+  "--disable-default-apps",
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  "--hide-crash-restore-bubble",
+  "--password-store=basic",
+  "--use-mock-keychain",
+  "--metrics-recording-only",
+  "--no-pings",
+  "--test-type", // or the window says at each start that it was given flags which users don't give
+];
+
+// On Linux an empty window has the colour of the desktop's theme: white, for a moment, before the dark page.
+export const browserEnvironment = () => ({ ...process.env, GTK_THEME: "Adwaita:dark" });
+
+/** The sandbox refuses to run as root. */
+export const AS_ROOT = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+
+export function withUsual(args: string[], headless: boolean): string[] {
+  return [
+    ...QUIET,
+    ...(headless ? ["--headless=new"] : []),
+    ...AS_ROOT,
+    // Started by an administrator, it would start itself once more without these rights, and out of the studio's hands.
+    ...(process.platform === "win32" ? ["--do-not-de-elevate"] : []),
+    ...args,
+  ];
+}
+
+const LAST_WORDS_MS = 3000;
+/** What browsers say at every start on a system without a message bus, and what their helpers say once they are gone. */
+const BESIDE_THE_POINT = /^\[[^\]]*:ERROR:(dbus|content\/zygote)\//;
+
+/**
+ * Why a browser ends as soon as it has begun, or null when it doesn't: no display, a library that is missing. One that is
+ * steered breaks off without a word to its steersman, so it is started once more, by itself.
+ */
+export async function lastWords(browser: string, args: string[], headless: boolean): Promise<string | null> {
+  try {
+    await promisify(execFile)(browser, withUsual(args, headless), { timeout: LAST_WORDS_MS, killSignal: "SIGKILL" });
+    return null;
+  } catch (error) {
+    const { killed, stderr } = error as { killed?: boolean; stderr?: string };
+    if (killed || !stderr) return null;
+    const lines = stderr.split("\n").filter((line) => line.trim() !== "" && !BESIDE_THE_POINT.test(line));
+    return (
+      lines
+        .slice(-2)
+        .map((line) => line.replace(/^\[[^\]]*\] */, ""))
+        .join(" ") || null
+    );
+  }
+}
+
+/** Linux alone can have no display: a server, a container, a session over SSH. */
+export function hasDisplay(): boolean {
+  return process.platform !== "linux" || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
+}
+
+/** At the first start. After that the browser remembers how the user left the window. */
+const SIZE = "1480,920";
+/**
+ * What the window shows until the studio's page is there. That page's address is half the key to the bridge, and every user
+ * of this computer can read the arguments that programs are started with.
+ */
+const FIRST_PAGE = "data:text/html,<title>Plumora Engine</title><body bgcolor=%23141518>";
+const LEFTOVER_LIMIT_MS = 3000;
+
+export type CalledWindow = {
+  program: ChildProcess;
+  headless: boolean;
+  /** Starts the browser once more: the first has ended at once. */
+  again(): ChildProcess;
+  lastWords(): Promise<string | null>;
+};
+
+type WindowCall = {
+  /** The browser's program, from `findBrowser`. */
+  browser: string;
+  /** The folder in which this window's browser keeps its data. */
+  profile: string;
+  /** Where it finds the studio's page and the games. */
+  port: number;
+  headless: boolean;
+};
+
+/**
+ * Starts the window's browser. It shows an empty page until `openWindow` has taken it in hand, over a pipe: no port is open
+ * that another program could use. It ends when this process does.
+ */
+export async function callWindow({ browser, profile, port, ...options }: WindowCall): Promise<CalledWindow> {
+  const headless = options.headless || !hasDisplay();
+  const debugPort = process.env.PLUMORA_DEBUG_PORT;
+  const isFirst = await prepareProfile(profile);
+  const args = [
+    `--app=${FIRST_PAGE}`,
+    `--user-data-dir=${profile}`,
+    ...(isFirst || headless ? [`--window-size=${SIZE}`] : []),
+    // The page's preferences belong to its origin, which a port that is another one each time would change.
+    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
+    "--force-dark-mode",
+    "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
+    "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
+    ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
+  ];
+  const call = () => start(browser, ["--remote-debugging-pipe", ...withUsual(args, headless)]);
+  return { program: call(), headless, again: call, lastWords: () => lastWords(browser, args, headless) };
+}
+
+function start(browser: string, args: string[]): ChildProcess {
+  const isGroup = process.platform !== "win32"; // or Ctrl+C in the studio's terminal ends it before the page has saved
+  const stdio = ["ignore", "ignore", "ignore", "pipe", "pipe"] as const;
+  const program = handleErrors(
+    spawn(browser, args, { stdio: [...stdio], detached: isGroup, env: browserEnvironment() }),
+  );
+  for (const pipe of program.stdio.slice(3)) if (pipe) handleErrors(pipe);
+  const end = () => {
+    try {
+      process.kill(isGroup ? -(program.pid as number) : (program.pid as number), "SIGKILL");
+    } catch {
+      // It has ended, or never began.
+    }
+  };
+  process.once("exit", end);
+  program.once("exit", () => process.off("exit", end));
+  return program;
+}
+
+/**
+ * A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. True when the
+ * browser has never been started with this profile.
+ */
+async function prepareProfile(profile: string): Promise<boolean> {
+  const owner = await readlink(join(profile, "SingletonLock")).catch(() => null); // Windows has none
+  if (owner !== null) {
+    const pid = Number(owner.split("-").at(-1));
+    for (const since = Date.now(); isRunning(pid) && Date.now() - since < LEFTOVER_LIMIT_MS; ) await wait(20);
+    for (const name of ["Lock", "Socket", "Cookie"]) await rm(join(profile, `Singleton${name}`), { force: true });
+  }
+  // Read at the browser's first start only; after that it writes its own.
+  const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
+  await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
+  return writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).then(
+    () => true,
+    (error: NodeJS.ErrnoException) => {
+      if (error.code !== "EEXIST") throw error;
+      return false;
+    },
+  );
+}
