@@ -55,6 +55,41 @@ describe("an adult is one however the arms are held", () => {
   });
 });
 
+describe("legs and waists don't pass for a neck that is covered", () => {
+  const head: Stroke = [130, 23, 130, 23, 26];
+  const arms: Stroke[] = [
+    [114, 54, 108, 112, 8],
+    [146, 54, 152, 112, 8],
+  ];
+  const side: Stroke[] = [
+    [130, 56, 130, 66, 24],
+    [130, 66, 130, 84, 18],
+    [130, 99, 130, 99, 25],
+    [130, 104, 130, 204, 15],
+  ];
+  const skirt = Array.from({ length: 30 }, (_, i): Stroke => [118 - i, 95 + 2 * i, 142 + i, 95 + 2 * i, 3]);
+  test.each<[string, Stroke[]]>([
+    ["long hair from the side", [[130, 23, 130, 50, 26], ...side]],
+    ["a hood from the side", [[130, 25, 130, 46, 32], ...side]],
+    ["long hair, and an arm held forward", [[130, 23, 130, 50, 26], [130, 56, 175, 70, 8], ...side]],
+    ["long hair over a dress", [[130, 23, 130, 50, 26], ...side, ...skirt]],
+    ["a helmet from the front, with short arms", [[130, 20, 130, 42, 28], ...BODY, ...arms]],
+  ])("%s", (_, strokes) => {
+    expect(measureBuild(figure([head, ...strokes])).head).toBeCloseTo(0.13, 2);
+  });
+});
+
+test("a slender figure may have a big head", () => {
+  const child = figure([
+    [130, 40, 130, 50, 54],
+    [130, 76, 130, 84, 12],
+    [130, 100, 130, 130, 36],
+    [121, 140, 121, 204, 12],
+    [139, 140, 139, 204, 12],
+  ]);
+  expect(measureBuild(child).head).toBeCloseTo(0.33, 1);
+});
+
 test("a squat figure with a big head is a stout one", () => {
   const squat = figure([
     [130, 66, 130, 66, 124],

@@ -29,6 +29,12 @@ type Run = { first: number; last: number };
 const STOUT = 0.55;
 /** How much of the height must be so wide: arms that are held out are wider than any body, but not as thick. */
 const STOUT_ROWS = 0.1;
+/** A body that is nowhere so wide, in shares of its height, is slender: its legs or its waist may pass for a neck. */
+const SLENDER = 0.4;
+/** Where the shoulders begin below a neck, in shares of the height. */
+const NECK_LENGTH = 0.1;
+/** No head is so many times as high as it is wide, all rows taken together: one arm that is held out doesn't count. */
+const LONGEST_HEAD = 2;
 /** Nothing but held-out arms makes a slender figure wider at its shoulders. */
 const ARMS_OUT = 0.45;
 /** How far from the figure's middle the gap between its legs may lie, in shares of its height. */
@@ -50,8 +56,9 @@ export function measureBuild(picture: Raster): BuildMeasures {
   };
 
   const widths = Array.from({ length: height }, (_, i) => bodyWidth(top + i)).sort((a, b) => b - a);
-  const stout = (widths[Math.floor(STOUT_ROWS * height)] ?? 0) / height > STOUT;
-  const head = headOf(rows, top, height) ?? (stout ? 0.36 : 0.13);
+  const breadth = (widths[Math.floor(STOUT_ROWS * height)] ?? 0) / height;
+  const stout = breadth > STOUT;
+  const head = headOf(rows, top, height, breadth <= SLENDER) ?? (stout ? 0.36 : 0.13);
   const { split, limb } = legsOf(rows, top, bottom, middle);
   const hipHeight = stout
     ? clamp((bottom - split + 1) / height + 0.06, 0.16, 0.4)
@@ -104,16 +111,20 @@ function middleOf(rows: readonly Run[][]): number {
 }
 
 /** The head's share, down to the narrowest place below something wider; nothing for a figure without a neck. */
-function headOf(rows: readonly Run[][], top: number, height: number): number | undefined {
+function headOf(rows: readonly Run[][], top: number, height: number, slender: boolean): number | undefined {
+  const widths = rows.slice(top).map(widthOf);
   let widest = 0;
+  let area = 0;
   let neck: { row: number; width: number } | undefined;
-  for (let row = top; row <= top + Math.round(0.6 * height); row++) {
-    const width = widthOf(rows[row] ?? []);
-    const isNeck = row >= top + 0.12 * height && width < 0.85 * widest;
+  for (const [row, width] of widths.slice(0, Math.round(0.6 * height) + 1).entries()) {
+    const below = widths.slice(row, row + Math.round(NECK_LENGTH * height) + 1);
+    const onShoulders = row * row < LONGEST_HEAD * area && width < 0.85 * Math.max(...below);
+    const isNeck = row >= 0.12 * height && width < 0.85 * widest && (!slender || onShoulders);
     if (isNeck && (!neck || width < neck.width)) neck = { row, width };
     widest = Math.max(widest, width);
+    area += width;
   }
-  return neck && clamp((neck.row - top) / height, 0.1, 0.5);
+  return neck && clamp(neck.row / height, 0.1, 0.5);
 }
 
 /** The row up to which the legs stand apart, and how thick one is halfway down. */
