@@ -1,10 +1,10 @@
-/** How a body made of any parts dies, so that it ends up lying on the ground, which is at 0 with y down. */
-import type { Rig, RigAnim } from "../design/records/rig.ts";
+/** How bodies die, so that they end up lying on the ground, which is at 0 with y down. */
+import type { Rig, RigAnim, RigKey } from "../design/records/rig.ts";
 import type { RigPart, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
 import { type ChannelMap, channelsAt, type PartChannels } from "./channels.ts";
 import { anim, cos, keys, type Poses, sin } from "./clips.ts";
-import { keptAboveGround, lowestOf, type Outline, pointsOf } from "./ground.ts";
+import { keptAboveGround, keyWith, lowestOf, type Outline, type Posed, pointsOf } from "./ground.ts";
 import { type Pair, partCorners } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
 
@@ -16,7 +16,7 @@ const ROUND = 1.15;
 
 const LENGTH = 0.9;
 const STAGGER = 0.3;
-const WHOLE = { r: 0, y: 0, sx: 1, sy: 1 };
+const UPRIGHT = { r: 0, sx: 1, sy: 1 };
 
 const LIMBS: readonly RigRole[] = ["arm", "hand", "leg", "wing", "tail", "weapon"];
 /** Degrees by which a limb droops that is spread out beside a body. */
@@ -24,6 +24,8 @@ const DROOP = 10;
 /** A limb turns by up to so many degrees before it props the body up, or sticks up from it, by a hundredth of its height. */
 const PROP = 10;
 const STICK = 3;
+/** What a weapon's turn costs, of a limb's: no hand holds it up any more. */
+const LOOSE = 0.1;
 const TURNS = Array.from({ length: 181 }, (_, i) => 2 * (i - 90));
 
 /** A body's legs, or its arms. A forearm, or a foot below its shin, is a piece of the one that it hangs from. */
@@ -48,86 +50,119 @@ export function fallOf(rig: Rig): Fall {
   return rig.parts.some((part) => isSpread(rig, part)) ? "sinks" : "flattens";
 }
 
-/** The clip from standing to a last pose, which is put on the ground with its limbs lying there too. */
+/** The death of a body made of any parts: from standing to a last pose, with its limbs lying on the ground too. */
 export function dying(rig: Rig, fall: Fall, stagger: Poses, end: Poses): RigAnim {
+  const body = bodyOf(rig, fall);
   // The trunk of what sinks down stays level, also when that is a head.
-  const level = fall === "sinks" ? bodyOf(rig, fall).trunk.map(({ name }) => name) : [];
+  const level = fall === "sinks" ? body.trunk.map(({ name }) => name) : [];
   const free = (poses: Poses) => Object.fromEntries(Object.entries(poses).filter(([name]) => !level.includes(name)));
-  const laid = laidDown(rig, fall, { ...free(end), "": { ...WHOLE, ...end[""] } });
-  const standing = Object.fromEntries(Object.keys(laid).map((name) => [name, name === "" ? WHOLE : { r: 0 }]));
-  const staggering = { ...standing, ...free(stagger), "": { ...WHOLE, ...stagger[""] } };
-  const all = outlineOf(rig, rig.parts);
-  const sunk = lowestOf(rig, posed(rig, staggering), all) - lowestOf(rig, posed(rig, standing), all);
-  staggering[""].y = -sunk || 0; // its feet stay on the ground; not a number when nothing shows
+  const [staggering, lying] = [free(stagger), free(end)];
+  const standing = Object.fromEntries(Object.keys({ ...staggering, ...lying }).map((name) => [name, { r: 0 }]));
   const clip = anim(
     "death",
     LENGTH,
     false,
     keys([
-      [0, standing],
-      [STAGGER, staggering],
-      [LENGTH, laid, "in"],
+      [0, { ...standing, "": { ...UPRIGHT, y: 0 } }],
+      [STAGGER, { ...standing, ...staggering, "": { ...UPRIGHT, ...stagger[""] } }],
+      [LENGTH, { ...lying, "": { ...UPRIGHT, ...end[""] } }, "in"],
     ]),
   );
-  return keptAboveGround(rig, clip, all);
+  return fallen(rig, clip, body, outlineOf(rig, rig.parts), fall);
 }
 
-function posed(rig: Rig, poses: Poses): ChannelMap {
-  const at = (name: string, channels: PartChannels) => ({ ...channels, ...poses[name] }) as PartChannels;
-  return new Map([...channelsAt(rig, undefined, 0)].map(([name, channels]) => [name, at(name, channels)]));
+/**
+ * The clip of a death, put on the ground wherever a pose of the whole rig doesn't say how high that is: on its feet, and in
+ * the end on its trunk.
+ */
+export function fallen(
+  rig: Posed,
+  clip: RigAnim,
+  body: Body,
+  outline: Outline,
+  fall?: Fall,
+  held: ReadonlySet<string> = new Set(),
+): RigAnim {
+  const own: Outline = (part) => (held.has(part.name) ? undefined : outline(part));
+  const ground = lowestOf(rig, channelsAt(rig, clip, 0), own);
+  if (!Number.isFinite(ground)) return clip; // nothing shows
+  const isOpen = ({ poses }: RigKey) => poses.some(({ part, y }) => part === "" && y === undefined);
+  const standing = clip.keys.map((key): RigKey => {
+    const channels = channelsAt(rig, clip, key.t);
+    const y = (channels.get("")?.y ?? 0) + ground - lowestOf(rig, channels, own);
+    return isOpen(key) ? keyWith(key, { "": { y } }) : key;
+  });
+  const last = clip.keys.at(-1);
+  if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, held);
+  const lying = laidDown(rig, channelsAt(rig, clip, last.t), body, own, fall);
+  // A turn that no earlier key sets would be there from the start.
+  const before = clip.keys.slice(0, -1).flatMap(({ poses }) => poses);
+  const isSet = (name: string) => name === "" || before.some(({ part, r }) => part === name && r !== undefined);
+  const start = channelsAt(rig, clip, 0);
+  const late = Object.keys(lying).filter((name) => !isSet(name));
+  const unturned = Object.fromEntries(late.map((name) => [name, { r: start.get(name)?.r ?? 0 }]));
+  const down = [...standing.slice(0, -1).map((key) => keyWith(key, unturned)), keyWith(last, lying)];
+  return keptAboveGround(rig, { ...clip, keys: down }, outline, held);
 }
 
-/** The pose with the trunk on the ground. Limbs turn as they must so as to lie there too. */
-function laidDown(rig: Rig, fall: Fall, end: Poses): Poses {
-  const laid = { ...end };
-  const { trunk, limbs } = bodyOf(rig, fall);
-  const { left, right, top, bottom } = boundsOf(pointsOf(rig, posed(rig, laid), outlineOf(rig, trunk)));
-  if (!Number.isFinite(bottom)) return laid; // nothing shows
-  laid[""] = { ...laid[""], y: -bottom };
+/** What puts the trunk of a pose on the ground, and turns the limbs that would hold it up. */
+function laidDown(rig: Posed, pose: ChannelMap, { trunk, limbs }: Body, outline: Outline, fall?: Fall): Poses {
+  const channels = new Map(pose);
+  const only = (parts: readonly RigPart[]): Outline => {
+    return (part) => (parts.some(({ name }) => name === part.name) ? outline(part) : undefined);
+  };
+  const { left, right, top, bottom } = boundsOf(pointsOf(rig, channels, only(trunk)));
+  if (!Number.isFinite(bottom)) return {}; // nothing shows
+  const whole = channels.get("") as PartChannels;
+  const changes: Poses = { "": { y: whole.y - bottom } };
+  channels.set("", { ...whole, y: whole.y - bottom });
   const height = rigHeight(rig);
   const legs = limbsOf(rig, "leg").map(({ name }) => name);
-  const hips = composeRig(rig, posed(rig, laid)).flatMap(({ name, m }) => (legs.includes(name) ? [m[4]] : []));
+  const hips = composeRig(rig, channels).flatMap(({ name, m }) => (legs.includes(name) ? [m[4]] : []));
   const middle = hips.length > 1 ? (Math.min(...hips) + Math.max(...hips)) / 2 : (left + right) / 2;
   for (const [limb, parts] of limbs) {
-    const channels = posed(rig, laid);
-    const points = pointsOf(rig, channels, outlineOf(rig, parts));
+    const points = pointsOf(rig, channels, only(parts));
     const place = composeRig(rig, channels).find(({ name }) => name === limb.name)?.m;
     if (points.length === 0 || !place) continue;
     const joint: Pair = [place[4], place[5]];
     const spread =
       fall === "sinks" && isSpread(rig, limb) ? spreadTurn(joint, points, middle, legs.includes(limb.name)) : 0;
     // A tail goes on pointing where it did, or the body would pass over it.
-    const from = fall === "topples" && roleOf(limb) === "tail" ? -(end[""]?.r ?? 0) : spread;
+    const from = fall === "topples" && roleOf(limb) === "tail" ? -whole.r : spread;
+    const stick = fall ? STICK : 0; // a plan's own ending may hold its legs up
     const costs = TURNS.map((turn) => {
       const angle = (from + turn) / 360;
       const [across, down] = [sin(angle), cos(angle)];
       const heights = points.map(([x, y]) => joint[1] + (x - joint[0]) * across + (y - joint[1]) * down);
       const [sunk, raised] = [Math.max(0, ...heights), Math.max(0, top - bottom - Math.min(...heights))];
-      return Math.abs(turn) + (100 * (PROP * sunk + STICK * raised)) / height;
+      return Math.abs(turn) * (roleOf(limb) === "weapon" ? LOOSE : 1) + (100 * (PROP * sunk + stick * raised)) / height;
     });
     const turn = from + (TURNS[costs.indexOf(Math.min(...costs))] ?? 0);
-    if (turn !== 0) laid[limb.name] = { r: (laid[limb.name]?.r ?? 0) + turn };
+    if (turn === 0) continue;
+    const posed = channels.get(limb.name) as PartChannels;
+    channels.set(limb.name, { ...posed, r: posed.r + turn });
+    changes[limb.name] = { r: posed.r + turn };
   }
-  return laid;
+  return changes;
 }
 
 /** Legs and wings go down to the sides of a body that sinks, and so does a neck, or the upper half of a centaur. */
-function isSpread(rig: Rig, part: RigPart): boolean {
+function isSpread(rig: Posed, part: RigPart): boolean {
   const role = roleOf(part);
   if (role === "leg" || role === "wing") return true;
   return isNeck(rig, part) || (role === "body" && carriesHead(rig, part) && isUpperHalf(rig, part));
 }
 
-function isNeck(rig: Rig, part: RigPart): boolean {
+function isNeck(rig: Posed, part: RigPart): boolean {
   return roleOf(part) === "other" && carriesHead(rig, part);
 }
 
-function carriesHead({ parts }: Rig, { name }: RigPart): boolean {
+function carriesHead({ parts }: Posed, { name }: RigPart): boolean {
   return parts.some((one) => one.parent === name && roleOf(one) === "head");
 }
 
 /** Whether a piece of the body stands upright on a wider one. */
-function isUpperHalf(rig: Rig, part: RigPart): boolean {
+function isUpperHalf(rig: Posed, part: RigPart): boolean {
   const sizeOf = (one: RigPart) => {
     const { left, right, top, bottom } = restBounds(rig, [one]);
     return { width: right - left, height: bottom - top };
@@ -138,7 +173,7 @@ function isUpperHalf(rig: Rig, part: RigPart): boolean {
 }
 
 /** Where parts are at rest. */
-function restBounds(rig: Rig, parts: readonly RigPart[]): ReturnType<typeof boundsOf> {
+function restBounds(rig: Posed, parts: readonly RigPart[]): ReturnType<typeof boundsOf> {
   return boundsOf(pointsOf(rig, channelsAt(rig, undefined, 0), outlineOf(rig, parts)));
 }
 
@@ -159,7 +194,7 @@ function boundsOf(points: readonly Pair[]): Record<"left" | "right" | "top" | "b
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
 }
 
-function outlineOf(rig: Rig, parts: readonly RigPart[]): Outline {
+function outlineOf(rig: Posed, parts: readonly RigPart[]): Outline {
   return (part) => (parts.includes(part) ? partCorners(rig, part) : undefined);
 }
 
@@ -170,26 +205,25 @@ function chainOf(parts: readonly RigPart[], part: RigPart, below: readonly RigPa
   return above && !chain.includes(above) ? chainOf(parts, above, chain) : chain;
 }
 
-type Body = { trunk: readonly RigPart[]; limbs: ReadonlyMap<RigPart, readonly RigPart[]> };
-
 /** What lies on the ground, and the limbs that give way to it: each with all that it carries, behind what it hangs from. */
+export type Body = { trunk: readonly RigPart[]; limbs: ReadonlyMap<RigPart, readonly RigPart[]> };
+
+export function bodyApart({ parts }: Pick<Rig, "parts">, isLimb: (part: RigPart) => boolean): Body {
+  const trunk: RigPart[] = [];
+  const limbs = new Map<RigPart, RigPart[]>();
+  for (const chain of parts.map((part) => chainOf(parts, part)).sort((a, b) => a.length - b.length)) {
+    const [part] = chain as [RigPart];
+    const limb = chain.find(isLimb);
+    if (limb) limbs.set(limb, [...(limbs.get(limb) ?? []), part]);
+    else trunk.push(part);
+  }
+  return { trunk, limbs };
+}
+
 function bodyOf(rig: Rig, fall: Fall): Body {
-  const { parts } = rig;
-  const chains = parts.map((part) => chainOf(parts, part)).sort((a, b) => a.length - b.length);
-  const split = (isLimb: (part: RigPart) => boolean): Body => {
-    const trunk: RigPart[] = [];
-    const limbs = new Map<RigPart, RigPart[]>();
-    for (const chain of chains) {
-      const [part] = chain as [RigPart];
-      const limb = chain.find(isLimb);
-      if (limb) limbs.set(limb, [...(limbs.get(limb) ?? []), part]);
-      else trunk.push(part);
-    }
-    return { trunk, limbs };
-  };
   const isLimb = (part: RigPart) => LIMBS.includes(roleOf(part));
   const lolls = (part: RigPart) => isLimb(part) || roleOf(part) === "head" || isSpread(rig, part);
   // A body can be all head, or nothing but limbs.
-  const bodies = { topples: [isLimb], sinks: [lolls, isLimb], flattens: [] }[fall].map(split);
-  return bodies.find(({ trunk }) => trunk.some(({ hidden }) => !hidden)) ?? { trunk: parts, limbs: new Map() };
+  const bodies = { topples: [isLimb], sinks: [lolls, isLimb], flattens: [] }[fall].map((one) => bodyApart(rig, one));
+  return bodies.find(({ trunk }) => trunk.some(({ hidden }) => !hidden)) ?? { trunk: rig.parts, limbs: new Map() };
 }

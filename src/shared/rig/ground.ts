@@ -3,11 +3,11 @@ import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
 import { round3, round4 } from "../numbers.ts";
 import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
-import { type Poses, posesOf } from "./clips.ts";
+import { type Poses, posesOf, turnAbout } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
 
-type Posed = Parameters<typeof composeRig>[0];
+export type Posed = Parameters<typeof composeRig>[0];
 
 /** The corners of what is drawn of a part, in its own space from the top left clockwise; nothing for one left out. */
 export type Outline = (part: RigPart) => readonly [Pair, Pair, Pair, Pair] | undefined;
@@ -16,6 +16,14 @@ export type Outline = (part: RigPart) => readonly [Pair, Pair, Pair, Pair] | und
 const MOMENTS = 50;
 /** How far the way between two keys may be off, in shares of the rig's height. */
 const SLACK = 0.004;
+/** And in degrees, for what is held. */
+const TURN_SLACK = 1.5;
+/** How far a held thing slides in the hand before it tips over, in shares of the rig's height, if it is long. */
+const SLIDE = 0.06;
+/** What is so many times as high as it is wide is long. */
+const LONG = 2;
+/** Degrees by which it can tip over. */
+const TIPS = Array.from({ length: 91 }, (_, i) => i);
 /** How deep a body may lie, in shares of its height, so that the mere corner of a foot doesn't prop it up. */
 const GIVE = 0.01;
 /** A bent limb can touch the ground anywhere along its sides. */
@@ -45,16 +53,20 @@ export function lowestOf(rig: Posed, channels: ChannelMap, outline: Outline): nu
   return Math.max(...pointsOf(rig, channels, outline).map(([, y]) => y));
 }
 
-/**
- * The clip with the whole rig moved up or down at each key, so that its feet are where they are at rest. When it `steps`, it
- * may leave the ground in between, and is moved as a whole.
- */
-export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline, steps: boolean): RigAnim {
+/** What steps may leave the ground in between, and is moved as a whole. */
+const ON_FEET = new Map(
+  Object.entries({ idle: "stands", land: "stands", focus: "stands", walk: "steps", run: "steps" }),
+);
+
+/** The clip with the whole rig moved up or down at each key, so that its feet are where they are at rest. */
+export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline): RigAnim {
+  const how = ON_FEET.get(clip.name);
+  if (!how) return clip;
   const ground = lowestOf(rig, channelsAt(rig, undefined, 0), feet);
   if (!Number.isFinite(ground)) return clip; // none shows
   const gaps = clip.keys.map(({ t }) => ground - lowestOf(rig, channelsAt(rig, clip, t), feet));
   const keys = clip.keys.map((key, i): RigKey => {
-    const down = steps ? Math.min(...gaps) : (gaps[i] ?? 0);
+    const down = how === "steps" ? Math.min(...gaps) : (gaps[i] ?? 0);
     const poses = key.poses.map((pose) => (pose.part === "" ? { ...pose, y: round3((pose.y ?? 0) + down) } : pose));
     return { ...key, poses };
   });
@@ -63,7 +75,7 @@ export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline, steps: bool
 
 /**
  * The clip with the whole rig lifted, at each moment, by what it would sink into the ground that it first stands on. What
- * is held doesn't prop it up, but slides in the hand.
+ * is held doesn't prop it up: it slides in the hand, and what is long tips over.
  */
 export function keptAboveGround(
   rig: Posed,
@@ -71,10 +83,13 @@ export function keptAboveGround(
   outline: Outline,
   held: ReadonlySet<string> = new Set(),
 ): RigAnim {
+  const start = channelsAt(rig, clip, 0);
+  if (!Number.isFinite(lowestOf(rig, start, outline))) return clip; // nothing shows
   const body: Outline = (part) => (held.has(part.name) ? undefined : outline(part));
   const height = rigHeight(rig);
-  const ground = Math.max(GIVE * height, lowestOf(rig, channelsAt(rig, clip, 0), body));
+  const ground = Math.max(GIVE * height, lowestOf(rig, start, body));
   const sunk = (channels: ChannelMap, what: Outline) => Math.max(0, lowestOf(rig, channels, what) - ground);
+  const way = (channelsAt(rig, clip, clip.length).get("")?.r ?? 0) < 0 ? -1 : 1;
   let sinks = false;
   const liftedAt = (t: number): Poses => {
     const channels = channelsAt(rig, clip, t);
@@ -87,46 +102,70 @@ export function keptAboveGround(
     };
     const whole = lift("", sunk(channels, body));
     const things = rig.parts.filter(({ name }) => held.has(name));
-    return Object.fromEntries([whole, ...things.map(({ name }) => lift(name, sunk(channels, onlyOf(outline, name))))]);
+    const slid = things.map((part) => {
+      const pose = channels.get(part.name) as PartChannels;
+      const r = pose.r + way * tipOf(rig, channels, part, outline, ground + SLIDE * height, way);
+      channels.set(part.name, { ...pose, r });
+      const [name, place] = lift(part.name, sunk(channels, onlyOf(outline, part.name)));
+      return [name, { ...place, r }] as const;
+    });
+    return Object.fromEntries([whole, ...slid]);
   };
 
   const keys = clip.keys.flatMap((key, i): RigKey[] => {
     const from = clip.keys[i - 1]?.t ?? key.t;
-    const count = Math.ceil(((key.t - from) * MOMENTS) / clip.length);
+    const count = Math.floor(((key.t - from) * MOMENTS) / clip.length);
     const moments = Array.from({ length: count + 1 }, (_, k) => {
       const t = count === 0 ? key.t : round4(from + ((key.t - from) * k) / count);
       return { t, poses: liftedAt(t) };
     });
-    const between = turningPoints(moments, key.ease, SLACK * height);
-    const moves = posesOf(moments.at(-1)?.poses ?? {});
-    const others = key.poses.filter(({ part }) => !moves.some((move) => move.part === part));
-    const merged = moves.map((move) => ({ ...key.poses.find(({ part }) => part === move.part), ...move }));
+    const between = turningPoints(moments, key.ease, { x: SLACK * height, y: SLACK * height, r: TURN_SLACK });
     return [
       ...between.map(({ t, poses }): RigKey => ({ t, ease: "linear", poses: posesOf(poses) })),
-      { ...key, poses: [...merged, ...others] },
+      keyWith(key, moments.at(-1)?.poses ?? {}),
     ];
   });
   return sinks ? { ...clip, keys } : clip;
 }
 
+/** A key that sets some channels too. */
+export function keyWith(key: RigKey, poses: Poses): RigKey {
+  const moves = posesOf(poses);
+  const others = key.poses.filter(({ part }) => !moves.some((move) => move.part === part));
+  const merged = moves.map((move) => ({ ...key.poses.find(({ part }) => part === move.part), ...move }));
+  return { ...key, poses: [...merged, ...others] };
+}
+
+/** The least turn that keeps a long thing from reaching deeper than that. */
+function tipOf(rig: Posed, channels: ChannelMap, part: RigPart, outline: Outline, deepest: number, way: 1 | -1) {
+  const [[left, top] = [0, 0], , [right, bottom] = [0, 0]] = outline(part) ?? [];
+  const place = composeRig(rig, channels).find(({ name }) => name === part.name)?.m;
+  if (!place || bottom - top < LONG * (right - left)) return 0;
+  const grip = { x: place[4], y: place[5] };
+  const points = pointsOf(rig, channels, onlyOf(outline, part.name));
+  const depths = TIPS.map((turn) => Math.max(...points.map(([x, y]) => turnAbout({ x, y }, grip, way * turn).y)));
+  const least = Math.max(deepest, Math.min(...depths));
+  return depths.findIndex((depth) => depth <= least);
+}
+
 type Moment = { t: number; poses: Poses };
 
 /** The moments between the first and the last that need keys, so that the way from key to key follows them all. */
-function turningPoints(moments: readonly Moment[], kind: RigEase, slack: number): Moment[] {
+function turningPoints(moments: readonly Moment[], kind: RigEase, slack: Record<"x" | "y" | "r", number>): Moment[] {
   const [first, last] = [moments[0], moments.at(-1)];
   if (!first || !last || moments.length < 3) return [];
   const offs = moments.map(({ t, poses }) => {
     const share = ease(kind, (t - first.t) / (last.t - first.t));
     const gaps = Object.entries(poses).flatMap(([name, pose]) =>
-      (["x", "y"] as const).map((channel) => {
+      (["x", "y", "r"] as const).map((channel) => {
         const [a, b] = [first.poses[name]?.[channel] ?? 0, last.poses[name]?.[channel] ?? 0];
-        return Math.abs((pose[channel] ?? 0) - a - (b - a) * share);
+        return Math.abs((pose[channel] ?? 0) - a - (b - a) * share) / slack[channel];
       }),
     );
     return Math.max(...gaps);
   });
   const worst = Math.max(...offs.slice(1, -1));
-  if (worst <= slack) return [];
+  if (worst <= 1) return [];
   const at = offs.indexOf(worst, 1);
   const [before, after] = [moments.slice(0, at + 1), moments.slice(at)];
   return [...turningPoints(before, "linear", slack), moments[at] as Moment, ...turningPoints(after, kind, slack)];

@@ -84,6 +84,35 @@ test("each leg steps against the one on the body's other side", () => {
   }
 });
 
+test("a blow lands in front, whichever way the striker points at rest", () => {
+  const legs = { leg_left: part(-5, -42, 12, 42), leg_right: part(5, -42, 12, 42) };
+  const bare = { torso: part(0, -40, 24, 45, above), ...legs, arm: part(0, -80, 9, 32) };
+  const armed = { ...bare, sword: part(4, -50, 40, 6, { pivot: { x: 0, y: 0.5 } }) };
+  for (const [name, parts] of Object.entries({ arm: bare, sword: armed })) {
+    const rig = withRoleClips(rigOf(parts), 100);
+    const wayAt = (t: number) => {
+      const m = sampleRig(rig, "attack", t).find((state) => state.name === name)?.m ?? [0, 0, 0, 0];
+      return name === "arm" ? [m[2], m[3]] : [m[0], m[1]]; // along the arm, or the blade
+    };
+    expect(wayAt(0.03)[1]).toBeLessThan(-0.9);
+    for (const t of [0.14, 0.17, 0.2]) expect(wayAt(t)[0]).toBeGreaterThan(0.8);
+  }
+});
+
+test("a dead knight's sword lies beside him", () => {
+  const knight = {
+    torso: part(0, -40, 24, 45, above),
+    head: part(0, -42, 24, 24, { ...above, parent: "torso" }),
+    leg_left: part(-5, -42, 12, 42),
+    leg_right: part(5, -42, 12, 42),
+    arm: part(0, -38, 9, 32, { parent: "torso" }),
+    sword: part(0, 30, 35, 6, { pivot: { x: 0, y: 0.5 }, parent: "arm" }),
+  };
+  const dead = withRoleClips(rigOf(knight), 100);
+  const m = sampleRig(dead, "death", 0.9).find(({ name }) => name === "sword")?.m;
+  expect(Math.abs(m?.[1] ?? 1)).toBeLessThan(0.4); // the blade's rise
+});
+
 test("a dead snake keeps its shape, and a dead spider's legs lie to both sides", () => {
   const snake = rigOf({
     body: part(0, 0, 60, 12, above),

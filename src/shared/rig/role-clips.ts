@@ -2,10 +2,12 @@
 import type { Rig, RigAnim } from "../design/records/rig.ts";
 import type { RigPart, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
+import { channelsAt } from "./channels.ts";
 import { anim, cos, cycle, hit, keys, type Poses, sin, steps } from "./clips.ts";
 import { dying, fallOf, isOnPaws, limbsOf } from "./dying.ts";
 import { keptOnFeet, type Outline } from "./ground.ts";
-import { partCorners } from "./limbs.ts";
+import { apply, partCorners } from "./limbs.ts";
+import { composeRig } from "./pose.ts";
 
 export const ROLE_CLIPS = [
   "idle",
@@ -85,17 +87,9 @@ export function roleClips(rig: Rig, height: number, names: readonly string[] = R
   const flies = cast.legs.length === 0 && cast.wings.length > 0;
   return ROLE_CLIPS.filter(makes).map((name) => {
     const clip = CLIPS[name](cast, s, rig);
-    const how = flies ? undefined : ON_FEET[name];
-    return how ? keptOnFeet(rig, clip, feet, how === "steps") : clip;
+    return flies ? clip : keptOnFeet(rig, clip, feet);
   });
 }
-
-const ON_FEET: Partial<Record<RoleClip, "stands" | "steps">> = {
-  idle: "stands",
-  land: "stands",
-  walk: "steps",
-  run: "steps",
-};
 
 type Scale = (distance: number) => number;
 
@@ -192,7 +186,8 @@ const CLIPS: Record<RoleClip, (cast: Cast, s: Scale, rig: Rig) => RigAnim> = {
         ],
       ]),
     ),
-  attack: ({ legs, striker, level }, s) => (striker ? strike(striker, legs.length > 0, level ? 0 : 6) : lunge(s)),
+  attack: ({ legs, striker, level }, s, rig) =>
+    striker ? strike(striker, restAngle(rig, striker.name), legs.length > 0, level ? 0 : 6) : lunge(s),
   hurt: ({ legs, heads, level }) =>
     anim(
       "hurt",
@@ -288,13 +283,24 @@ function gait({ legs, arms, heads, wings, tails, cloaks, level }: Cast, s: Scale
   return anim(name, how.length, true, paces, { events, stride });
 }
 
-/** A weapon or an arm swings; with legs, they go on running under it. */
-function strike({ name, hidden }: Member, over: boolean, lean: number): RigAnim {
+/** Which way a part points at rest, from its joint to its middle: 0 is forward, 90 down. */
+function restAngle(rig: Rig, name: string): number {
+  const place = composeRig(rig, channelsAt(rig, undefined, 0)).find((state) => state.name === name);
+  const part = place && rig.parts[place.index];
+  if (!part) return 0;
+  const [from, , to] = partCorners(rig, part);
+  const [x, y] = apply(place.m, (from[0] + to[0]) / 2, (from[1] + to[1]) / 2);
+  return (Math.atan2(y - place.m[5], x - place.m[4]) * 180) / Math.PI;
+}
+
+/** A weapon or an arm swings from above its head to before it; with legs, they go on running under it. */
+function strike({ name, hidden }: Member, rest: number, over: boolean, lean: number): RigAnim {
+  const [raised, struck] = [-100 - rest, 30 - rest];
   const swing = keys([
-    [0, { [name]: { r: -100, ...(hidden && { show: true }) }, "": { r: lean } }, "step"],
-    [0.05, { [name]: { r: -100 } }, "linear"],
-    [0.14, { [name]: { r: 30 }, "": { r: 0 } }, "out"],
-    [0.2, { [name]: { r: 30 } }, "linear"],
+    [0, { [name]: { r: raised, ...(hidden && { show: true }) }, "": { r: lean } }, "step"],
+    [0.05, { [name]: { r: raised } }, "linear"],
+    [0.14, { [name]: { r: struck }, "": { r: 0 } }, "out"],
+    [0.2, { [name]: { r: struck } }, "linear"],
     [0.31, { [name]: { r: 0 } }],
     ...(hidden ? keyOf(0.32, { [name]: { show: false } }) : []),
   ]);

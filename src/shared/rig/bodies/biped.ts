@@ -361,9 +361,9 @@ export function buildBiped(fit: Fit): BuiltRig {
           [
             1,
             {
-              "": { r: 88, y: 0.3 * H },
-              leg_front: { r: -10, b: 20, f: 0 },
-              leg_back: { r: 6, b: 12, f: 0 },
+              "": { r: 88 },
+              leg_front: { r: -24, b: 4, f: 0 },
+              leg_back: { r: -24, b: 2, f: 0 },
               head: { r: 0 },
               torso: { r: 0 },
               arm_front: { r: -172, b: -6 },

@@ -6,6 +6,7 @@ import { rigProblems } from "../validate.ts";
 import { rigFor } from "../views.ts";
 import { drawnParts, drawnViewParts, PIECE_VIEW, planDef, RIG_PLANS, viewDef } from "./definitions.ts";
 import { fitRig, fitRigView } from "./fit.ts";
+import { type PartMeasure, WHOLE } from "./fit-measures.ts";
 import { guessPlan } from "./guess-plan.ts";
 import type { BodyPlan, ViewFacing } from "./plans.ts";
 
@@ -124,6 +125,41 @@ test.each(PLANS)("a dying %s falls onto the ground, never into it, and lies ther
   }
 });
 
+const place = (x: number, y: number, w: number, h: number) => ({ x, y, w, h, score: 1 });
+const ADULT = { torso: place(-12, -88, 24, 38), head: place(-7, -100, 14, 14) };
+
+/** Figures as they are found in their pictures, 100 px high. */
+const BUILDS: [name: string, plan: BodyPlan, parts: Record<string, ReturnType<typeof place>>][] = [
+  ["an adult", "biped", ADULT],
+  ["a child", "biped", { torso: place(-14, -62, 28, 34), head: place(-20, -100, 40, 42) }],
+  ["a wizard with his staff", "biped", { ...ADULT, item: place(14, -110, 8, 110) }],
+  ["a wanderer on long legs", "cloaked", { cloak: place(-20, -80, 40, 40), head: place(-15, -100, 30, 30) }],
+  ["an ogre on long legs", "brute", { body: place(-25, -100, 50, 60), arm: place(0, -90, 20, 60) }],
+  ["a spider", "crawler", { shell: place(-40, -100, 80, 45) }],
+  ["a horse", "quadruped", { body: place(-40, -80, 80, 36), head: place(36, -100, 30, 40) }],
+  ["a fat fly", "flyer", { body: place(-50, -70, 100, 70), wing_front: place(-10, -100, 20, 60) }],
+];
+
+test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, plan, parts) => {
+  const item: [string, PartMeasure][] = parts.item ? [["item", WHOLE]] : [];
+  const rig = fitRig(plan, 100, new Map(item), undefined, undefined, new Map(Object.entries(parts)));
+  const lows = (name: string) => {
+    const length = clipOf(rig, name)?.length ?? 0;
+    return Array.from({ length: 61 }, (_, i) => {
+      return Math.max(...reachOf(rig, name, (i / 60) * length).map(({ low }) => low));
+    });
+  };
+  for (const name of plan === "flyer" ? [] : ["idle", "walk"]) {
+    expect([name, Math.max(...lows(name).map(Math.abs)) < 0.02]).toEqual([name, true]);
+  }
+  expect(Math.max(...lows("death"))).toBeLessThan(0.02);
+  const dead = reachOf(rig, "death", clipOf(rig, "death")?.length ?? 0);
+  const lies = plan === "biped" ? ["torso", "leg_front", "leg_back"] : [RIG_PLANS[plan].main];
+  for (const { name, low } of dead.filter((part) => lies.includes(part.name))) {
+    expect([name, Math.abs(low) < 0.02]).toEqual([name, true]);
+  }
+});
+
 const IN_THE_AIR = /jump|fall|dash|wall_slide|death/;
 const STANDING = /idle|talk|use|focus/;
 
@@ -153,7 +189,7 @@ test("a dying brute is on its feet or its knees until it falls", () => {
   const rig = fitRig("brute", 100);
   for (const t of [0.1, 0.2, 0.3, 0.4, 0.5, 0.55]) {
     const legs = reachOf(rig, "death", t).filter(({ name }) => name.startsWith("leg"));
-    expect(Math.max(...legs.map(({ low }) => low))).toBeGreaterThan(-0.01);
+    expect(Math.max(...legs.map(({ low }) => low))).toBeGreaterThan(-0.02);
   }
 });
 

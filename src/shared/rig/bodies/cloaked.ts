@@ -40,8 +40,6 @@ export function buildCloaked(fit: Fit): BuiltRig {
   const hipDown = 0.74 * cloak.h;
   const collarY = -(0.98 * leg.h + hipDown);
   const hand = { x: s(7), y: collarY + 0.55 * cloak.h };
-  /** How far the whole figure goes down so that its feet stay on the ground while it and its cloak stretch. */
-  const onFeet = (sy: number, cloakSy = 1) => 0.98 * leg.h * (1 - sy) + hipDown * sy * (1 - cloakSy);
   const trail = { lift: 0, stiffness: 45, damping: 7 };
   const flare = { part: "cloak", amount: 0, speed: s(700), stiffness: 36, damping: 7 };
   return {
@@ -71,11 +69,10 @@ export function buildCloaked(fit: Fit): BuiltRig {
         true,
         cycle(2.6, 8, (u) => {
           const b = sin(u);
-          const [sy, cloakSy] = [1 + 0.025 * b, 1 + 0.03 * b];
           return {
-            "": { y: onFeet(sy, cloakSy), sx: 1 - 0.012 * b, sy },
+            "": { sx: 1 - 0.012 * b, sy: 1 + 0.025 * b },
             head: { y: s(0.9) * b, r: 1.2 * b },
-            cloak: { sy: cloakSy, skew: 1.7 * sin(u + 0.25) },
+            cloak: { sy: 1 + 0.03 * b, skew: 1.7 * sin(u + 0.25) },
             leg_back: { r: -4 },
             leg_front: { r: 4 },
           };
@@ -156,8 +153,8 @@ export function buildCloaked(fit: Fit): BuiltRig {
         0.18,
         false,
         keys([
-          [0, { "": { y: onFeet(0.9), sx: 1.1, sy: 0.9 }, leg_back: { r: 20 }, leg_front: { r: -20 } }],
-          [0.18, { "": { y: 0, sx: 1, sy: 1 }, leg_back: { r: 0 }, leg_front: { r: 0 } }],
+          [0, { "": { sx: 1.1, sy: 0.9 }, leg_back: { r: 20 }, leg_front: { r: -20 } }],
+          [0.18, { "": { sx: 1, sy: 1 }, leg_back: { r: 0 }, leg_front: { r: 0 } }],
         ]),
       ),
       swing("attack", -105, 12, { r: 10, sx: 1, sy: 1 }, [0, 0.07]),
@@ -179,7 +176,7 @@ export function buildCloaked(fit: Fit): BuiltRig {
         0.5,
         true,
         cycle(0.5, 8, (u) => ({
-          "": { r: 0.6 * sin(10 * u), y: onFeet(0.92, 0.9), sx: 1.04, sy: 0.92 },
+          "": { r: 0.6 * sin(10 * u), sx: 1.04, sy: 0.92 },
           head: { r: 14, y: s(3) },
           cloak: { sy: 0.9 },
         })),
@@ -196,14 +193,11 @@ export function buildCloaked(fit: Fit): BuiltRig {
         false,
         keys([
           [0, { "": { r: 0, y: 0, sy: 1 }, head: { r: 0 }, leg_back: { r: 0 }, leg_front: { r: 0 } }],
-          [
-            0.3,
-            { "": { r: -12, y: onFeet(0.9), sy: 0.9 }, head: { r: -20 }, leg_back: { r: 30 }, leg_front: { r: -30 } },
-          ],
+          [0.3, { "": { r: -12, sy: 0.9 }, head: { r: -20 }, leg_back: { r: 30 }, leg_front: { r: -30 } }],
           [
             0.9,
             {
-              "": { r: -88, sy: 1, y: -(collarY + hipDown) - cloak.w / 2 },
+              "": { r: -88, sy: 1 },
               head: { r: -4 },
               leg_back: { r: 6 },
               leg_front: { r: -6 },

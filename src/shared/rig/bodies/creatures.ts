@@ -18,7 +18,6 @@ export function buildBrute(fit: Fit): BuiltRig {
   const legPivot = fit.joint("leg_front", "top", 0.5, 0.03);
   const hipY = -0.97 * leg.h;
   const bodyY = hipY + 0.37 * leg.h;
-  const kneeling = -bodyY - 0.03 * body.h;
   return {
     parts: [
       { name: "leg_back", at: { x: s(-9), y: hipY }, pivot: legPivot },
@@ -94,12 +93,8 @@ export function buildBrute(fit: Fit): BuiltRig {
         false,
         keys([
           [0, { "": { r: 0, y: 0 }, leg_back: { r: 0 }, leg_front: { r: 0 }, arm: { r: REST_ARM } }],
-          [0.44, { "": { r: 0, y: kneeling }, leg_back: { r: 70 }, leg_front: { r: 80 }, arm: { r: -66 } }],
-          [
-            1.1,
-            { "": { r: 88, y: s(2) - body.w / 2 }, leg_back: { r: -45 }, leg_front: { r: -25 }, arm: { r: -172 } },
-            "in",
-          ],
+          [0.44, { "": { r: 0 }, leg_back: { r: 70 }, leg_front: { r: 80 }, arm: { r: -66 } }],
+          [1.1, { "": { r: 88 }, leg_back: { r: -45 }, leg_front: { r: -25 }, arm: { r: -172 } }, "in"],
         ]),
       ),
     ],
@@ -113,17 +108,21 @@ export function buildCrawler(fit: Fit): BuiltRig {
   const s = (px: number) => fit.s(px, CRAWLER_H);
   const [shell, leg] = [fit.box("shell"), fit.box("leg_f0")];
   const legPivot = fit.joint("leg_f0", "top", 0.5, 0.02);
-  const hipY = -0.95 * leg.h;
+  const hipY = -0.98 * leg.h + Math.min(0.03 * leg.h, s(0.41)); // a leg's tip is thin
   const shellBottom = hipY + 0.45 * leg.h;
   const columns = [-0.29, -0.05, 0.2].map((share) => share * shell.w);
+  /** A long leg swings less: its foot goes as far over the ground. */
+  const swing = Math.min(32, (Math.asin(Math.min(1, s(7.24) / leg.h)) * 180) / Math.PI);
   /** The outer legs step together, the middle ones against them, the far row a little later. */
-  const legs = (u: number, swing: number, lift: number): Poses => {
+  const legs = (u: number, angle: number, lift: number): Poses => {
     const pose = (row: "b" | "f", column: number) => {
       const phase = u + (column === 1 ? 0.5 : 0) + (row === "b" ? 0.1 : 0);
-      return { r: swing * sin(phase), y: -lift * Math.max(0, -cos(phase)) };
+      return { r: angle * sin(phase), y: -lift * Math.max(0, -cos(phase)) };
     };
     return Object.fromEntries(ROWS.flatMap((row) => COLUMNS.map((i) => [`leg_${row}${i}`, pose(row, i)])));
   };
+  const curled = (r: number): Poses =>
+    Object.fromEntries(ROWS.flatMap((row) => COLUMNS.map((i) => [`leg_${row}${i}`, { r: i === 1 ? -r : r }])));
   return {
     parts: [
       ...ROWS.flatMap((row) =>
@@ -155,7 +154,7 @@ export function buildCrawler(fit: Fit): BuiltRig {
         0.35,
         true,
         cycle(0.35, 8, (u) => ({
-          ...legs(u, 32, s(2)),
+          ...legs(u, swing, s(2)),
           shell: { y: -s(1.2) * Math.abs(sin(u)), r: 2 * sin(2 * u) },
         })),
         { stride: s(22) },
@@ -167,19 +166,9 @@ export function buildCrawler(fit: Fit): BuiltRig {
         0.6,
         false,
         keys([
-          [0, { "": { r: 0, y: 0 } }],
+          [0, { "": { r: 0, y: 0 }, ...curled(0) }],
           [0.18, { "": { r: 90, y: -s(10) } }, "out"],
-          [
-            0.35,
-            {
-              "": { r: 180, y: -shellBottom },
-              ...Object.fromEntries(
-                ROWS.flatMap((row) => COLUMNS.map((i) => [`leg_${row}${i}`, { r: i === 1 ? -40 : 40 }])),
-              ),
-            },
-            "in",
-          ],
-          [0.6, { "": { r: 180, y: -shellBottom } }, "linear"],
+          [0.35, { "": { r: 180 }, ...curled(40) }, "in"],
         ]),
       ),
     ],
@@ -240,7 +229,7 @@ export function buildFlyer(fit: Fit): BuiltRig {
         0.8,
         false,
         keys([
-          [0, { "": { r: 0 }, wing_front: { r: -25 }, wing_back: { r: -15 } }],
+          [0, { "": { r: 0, y: 0 }, wing_front: { r: -25 }, wing_back: { r: -15 } }],
           [0.8, { "": { r: 162 }, wing_front: { r: -80 }, wing_back: { r: -60 } }, "out"],
         ]),
       ),
@@ -396,8 +385,8 @@ export function buildQuadruped(fit: Fit): BuiltRig {
         false,
         keys([
           [0, { "": { r: 0, y: 0 }, ...sprawled(0), head: { r: 0 } }],
-          [0.55, { "": { y: 0.28 * leg.h }, ...sprawled(45) }, "in"],
-          [0.9, { "": { r: 0, y: 0.72 * leg.h }, ...sprawled(80), head: { r: 30 } }, "linear"],
+          [0.55, { "": { r: 0 }, ...sprawled(45) }, "in"],
+          [0.9, { "": { r: 0 }, ...sprawled(80), head: { r: 30 } }, "linear"],
         ]),
       ),
     ],

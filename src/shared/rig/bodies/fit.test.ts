@@ -92,6 +92,21 @@ describe("parts lie where the art has them", () => {
     ]);
   });
 
+  test("a staff is held where the hand is, and a bag at its top", () => {
+    const gripOf = (item: Placement) => {
+      const rig = fitted(
+        [
+          ["torso", place(-12, -88, 24, 38)],
+          ["item", item],
+        ],
+        [["item", whole(1)]],
+      );
+      return partOf(rig, "item")?.pivot;
+    };
+    expect(gripOf(place(14, -110, 8, 110))?.y).toBeCloseTo(0.54, 1);
+    expect(gripOf(place(-10, -46, 20, 20))?.y).toBeCloseTo(0, 1);
+  });
+
   test("a limb found on one side stands mirrored on the other", () => {
     const arm = place(20, -70, 8, 30, { joint: { x: 24, y: -70 }, turn: -30 });
     const placements = new Map([

@@ -6,12 +6,13 @@ import type { Rig, RigAnim, RigMotion, RigView } from "../../design/records/rig.
 import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
 import { round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
-import { keptAboveGround, type Outline } from "../ground.ts";
+import { bodyApart, fallen } from "../dying.ts";
+import { keptAboveGround, keptOnFeet, type Outline } from "../ground.ts";
 import { partWidth } from "../limbs.ts";
 import { scaleSide, viewOf } from "../views.ts";
 import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
 import { Fit, type Gait, type PartMeasure, WHOLE } from "./fit-measures.ts";
-import type { BodyPlan, PlanPart, ViewFacing } from "./plans.ts";
+import type { BodyPlan, PlanPart, PlanParts, ViewFacing } from "./plans.ts";
 import { cosOf, type Placement, restTurn, sinOf, snapToArt } from "./snap.ts";
 
 type ByName<Value> = ReadonlyMap<string, Value>;
@@ -111,7 +112,7 @@ function fitWith(
       role: part.role,
       description: part.of === undefined ? descriptionOf(part, subject) : "",
       at: rounded(snap?.places.get(name) ?? at),
-      pivot: rounded(pivot),
+      pivot: rounded(snap?.grips.get(name) ?? pivot),
       height: heights.get(name) ?? LEAST_SIZE,
       ...(width !== undefined && { width }),
       ...(Math.abs(turn) > 0.01 && { turn }),
@@ -129,7 +130,7 @@ function fitWith(
   const used = new Set(parts.filter(({ image }) => image).map(({ name }) => name));
   const spare = [...pictures].filter(([name]) => !used.has(name)).map(([name, image]) => ({ name, image }));
   const motion = motionOf(built.motion, snap?.moved);
-  const anims = movesOf(built.anims, { plan, parts, motion }, planParts, measures);
+  const anims = movesOf(built.anims, { plan, parts, motion }, { main, parts: planParts }, measures);
   return {
     plan,
     height: round4(height),
@@ -142,26 +143,33 @@ function fitWith(
   };
 }
 
-/** What a builder's clips are on a rig: its dying keep out of the ground. */
+/** What a builder's clips are on a rig of any build: its dying end up on the ground. */
 function movesOf(
   built: readonly RigAnim[],
   { plan, parts, motion }: Pick<Rig, "plan" | "parts" | "motion">,
-  planParts: readonly PlanPart[],
+  { main, parts: planParts }: PlanParts,
   measures: ByName<PartMeasure>,
 ): RigAnim[] {
   const measureOf = ({ name }: Pick<RigPart, "name">) => measures.get(name) ?? WHOLE;
   const shaped = parts.map((part) => ({ ...part, width: part.width ?? part.height * measureOf(part).aspect }));
   const held = new Set(planParts.filter(({ holding }) => holding).map(({ name }) => name));
   const outline: Outline = (part) => drawnCorners(part, measureOf(part));
+  const rig = { plan, parts: shaped, motion };
+  const body = bodyApart(rig, ({ name }) => name !== main);
+  const feet: Outline = (part) => (part.role === "leg" ? outline(part) : undefined);
+  const things: Outline = (part) => (held.has(part.name) ? outline(part) : undefined);
+  const hasKnees = parts.some(({ role, bend }) => role === "leg" && bend); // they put each foot in its place
   return built.map((one) => {
-    if (one.name === "death") return keptAboveGround({ plan, parts: shaped, motion }, one, outline, held);
-    return one.stride === undefined ? one : { ...one, stride: speed(one.stride) };
+    if (one.name === "death") return fallen(rig, one, body, outline, undefined, held);
+    const clip = hasKnees ? one : keptOnFeet(rig, one, feet);
+    if (clip.stride === undefined) return clip;
+    return { ...keptAboveGround(rig, clip, things, held), stride: speed(clip.stride) };
   });
 }
 
 /** The moves that a plan gives to a rig of this shape, which was fitted to something that nobody has at hand. */
 export function movesFor(plan: BodyPlan, rig: Rig, height: number): RigAnim[] {
-  const { parts: planParts, build } = RIG_PLANS[plan];
+  const { build, ...planParts } = RIG_PLANS[plan];
   const measures = new Map(
     rig.parts.map((part): [string, PartMeasure] => {
       const { image } = rig.parts.find(({ name }) => name === part.of) ?? part;
@@ -327,7 +335,7 @@ function lengthenLegs(
   measures: ByName<PartMeasure>,
   { placed, heights, widths }: Sizes,
 ): void {
-  const legs = parts.filter(({ role, parent }) => role === "leg" && parent === undefined);
+  const legs = parts.filter(({ role }) => role === "leg");
   const found = legs.flatMap(({ name }) => {
     const { joint, turn = 0, ...placement } = placed.get(name) ?? {};
     return joint ? [{ name, joint, turn, ...(placement as Placement) }] : [];

@@ -288,7 +288,7 @@ function buildFrontBack(fit: Fit, { walk, run }: Gait, behind: boolean): BuiltRi
           [
             1,
             {
-              "": { r: 84, y: L - torso.w / 2 - 0.15 * arm.w },
+              "": { r: 84 },
               leg_right: { y: 0, sy: 1 },
               leg_left: { y: 0, sy: 1 },
               head: { r: 6 },
