@@ -79,6 +79,11 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
   const channels = useMemo(() => channelsAt(rig, move, move ? wrapTime(move, time) : 0), [rig, move, time]);
   const states = useMemo(() => composeRig(rig, channels), [rig, channels]);
 
+  const player = useMemo(() => new RigPlayer(rig), [rig]);
+  useEffect(() => {
+    if (!paused) player.play(animName, true);
+  }, [player, animName, paused]);
+
   useEffect(() => {
     const pen = canvas.current?.getContext("2d");
     if (!pen) return;
@@ -88,17 +93,16 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
       draw(states, selected);
       return;
     }
-    const player = new RigPlayer(rig, animName);
     let last = performance.now();
     let frame = requestAnimationFrame(function tick(now) {
       player.step(Math.min(0.05, (now - last) / 1000), { vx: speed * facing, vy: 0, facing });
       last = now;
-      if (player.finished) player.play(animName, true);
+      if (player.finished) player.play(player.name, true);
       draw(player.pose());
       frame = requestAnimationFrame(tick);
     });
     return () => cancelAnimationFrame(frame);
-  }, [rig, pictures, view, facing, k, pixel, isPosed, states, selected, animName, speed]);
+  }, [rig, player, pictures, view, facing, k, pixel, isPosed, states, selected, speed]);
 
   /** Where the pointer is, in the rig's own space. */
   function placeOf({ clientX, clientY, currentTarget }: PointerEvent): Pair {
@@ -180,11 +184,12 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
   }
 
   function choose(name: string): void {
-    const stride = rig.anims.find((anim) => anim.name === name)?.stride;
+    const { stride, layer } = rig.anims.find((anim) => anim.name === name) ?? {};
+    player.play(name, true); // also the one that was chosen last
     setAnimName(name);
     setTime(0);
     setSelected(undefined);
-    setSpeed(stride ? speed || Math.round(2 * stride) : 0);
+    if (layer !== "over") setSpeed(stride ? speed || Math.round(2 * stride) : 0); // what it plays over goes on
   }
 
   return (

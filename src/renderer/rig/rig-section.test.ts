@@ -59,6 +59,18 @@ test("posing: a drag is one change, and a key that is held counts each time", as
   expect(await changes()).toBe(before); // nobody sees at which time it would be
 });
 
+test("a strike plays over the move that was playing, which then goes on", async () => {
+  const picture = () => page.$eval("canvas", (canvas) => canvas.toDataURL());
+  await page.click("[aria-label=Moves] button::-p-text(walk)");
+  await page.click("[aria-label=Moves] button::-p-text(attack)");
+  await settled();
+  await settled(); // it is over by now
+  const before = await picture();
+  await page.waitForFunction(
+    "document.querySelector('canvas').toDataURL() !== before".replace("before", JSON.stringify(before)),
+  );
+});
+
 test("a pose goes to no other move when its own is removed under the hand", async () => {
   await page.click("button::-p-text(Pose)");
   await page.mouse.move(...(await place(0.5, 0.84)));
