@@ -418,7 +418,7 @@ export class ProjectSession {
   /** As `notSaved`, after one more try to save them. */
   async unsaved(): Promise<string | null> {
     await this.#companion?.save?.();
-    return this.#saver.unsaved();
+    return (await this.#saver.unsaved()) ?? (this.threads.notSaved && this.threads.saveAll());
   }
 
   /** What is paid for and would be lost if the studio ended now, as a sentence; null when there is nothing. */
