@@ -46,8 +46,6 @@ function soundProblem(answer: Answer, subject: "sound" | "music"): Error {
   return Object.assign(new Error(String(message)), { status: problem.status });
 }
 
-const SUNG = /\b(?:vocals?|sing|singing|sung|singer|lyrics|choir|chant|chanting|rap|rapping)\b/i;
-
 /** The request for a track of the game. */
 export function musicPrompt(sound: Pick<Sound, "name" | "prompt" | "kind" | "loop">): string {
   const own = (sound.prompt?.trim() || `${sound.name}: music for a video game`).replace(/[\s.]+$/, "");
@@ -57,7 +55,7 @@ export function musicPrompt(sound: Pick<Sound, "name" | "prompt" | "kind" | "loo
     loops
       ? "Background music for a video game, made to loop: a steady tempo the whole way, no fade-in, no fade-out and no ending."
       : "Music for a moment of a video game, played once: a short piece with a clear ending.",
-    ...(SUNG.test(own) ? [] : ["Instrumental only, no vocals."]),
+    "Instrumental only, no vocals, except for voices that the description asks for.",
     ...(loops ? ["About 90 seconds long."] : []),
   ].join(" ");
 }

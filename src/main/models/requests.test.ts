@@ -254,16 +254,14 @@ test("the sound services' own words are shown, but for what the studio words its
   await expect(sound()).rejects.toMatchObject({ message: "Out of credits.", status: 402 });
 });
 
-test("music is asked to loop, to end, to be sung", () => {
+test("music is asked to loop, or to end", () => {
   const loop =
     "Background music for a video game, made to loop: a steady tempo the whole way, no fade-in, no fade-out and no ending.";
   const harp = { name: "Inn", kind: "music", prompt: "A calm harp at 80 BPM. . ." } as const;
-  expect(musicPrompt(harp)).toBe(`A calm harp at 80 BPM. ${loop} Instrumental only, no vocals. About 90 seconds long.`);
-  expect(musicPrompt({ name: "Chapel", kind: "music", prompt: "A choir" })).toBe(
-    `A choir. ${loop} About 90 seconds long.`,
-  );
+  const voices = "Instrumental only, no vocals, except for voices that the description asks for.";
+  expect(musicPrompt(harp)).toBe(`A calm harp at 80 BPM. ${loop} ${voices} About 90 seconds long.`);
   const fanfare = musicPrompt({ name: "Victory", kind: "music", loop: false });
-  expect(fanfare).toMatch(/^Victory: music for a video game\. .* clear ending\. Instrumental only, no vocals\.$/);
+  expect(fanfare).toMatch(/^Victory: music for a video game\. .* clear ending\. Instrumental only, no vocals, .*\.$/);
   const tempos = [harp.prompt, "1300bpm", "120 bpm", "39 bpm", undefined].map(askedBpm);
   expect(tempos).toEqual([80, undefined, 120, undefined, undefined]);
 });

@@ -14,8 +14,8 @@ import {
   presetFor,
 } from "../../shared/moves/presets.ts";
 import { EMPTY_HANDS, HAND_MARKER } from "./hands.ts";
-import { facingOf, flies, isActor } from "./objects.ts";
-import { cutOutNote, keyBackground, promptOf, SHEET_IS_EXTRA } from "./words.ts";
+import { facingOf, isActor } from "./objects.ts";
+import { BUT_ITS_OWN, cutOutNote, keyBackground, looksOf, promptOf, SHEET_IS_EXTRA } from "./words.ts";
 
 /** Where on a three-view sheet a facing is drawn. */
 const VIEW_NAME: Readonly<Record<Facing, string>> = {
@@ -58,7 +58,24 @@ function animationWords(design: Design, object: BoardNode, animation: Animation,
   };
 }
 
-/** Presets tell what a body with arms and legs does. Neither a torch nor a bat has much to do with them. */
+const IN_THE_AIR = /\b(?:flying|hover(?:s|ing)?|float(?:s|ing))\b/i;
+const FLYER = /\b(?:fly|flies|drift\w*|bats?|birds?|wasps?|bees?|moths?|ghosts?)\b(?!-)/i;
+
+/**
+ * Whether a figure is in the air when it does nothing. Its moves are worded after that, so it isn't guessed from what else
+ * its description names: frogs catch flies, and goblins swing bats.
+ */
+export function flies(object: BoardNode): boolean {
+  const { kind, name, rig, animations } = object;
+  if (!isActor(object)) return false;
+  if (rig) return rig.plan === "flyer";
+  if (IN_THE_AIR.test(name)) return true;
+  if (kind !== "creature") return false;
+  const does = (move: RegExp) => animations.some((animation) => move.test(animation.name));
+  return FLYER.test(name) || IN_THE_AIR.test(looksOf(object)) || (does(/^(?:fly|hover|flap)/i) && !does(/walk|run/i));
+}
+
+/** Presets tell what a body with arms and legs does. A torch has nothing to do with them, and a slime not much. */
 function whatHappens(object: BoardNode, animation: Animation, empty: boolean): string {
   const { name, description } = animation;
   const own = ownWords(animation);
@@ -69,7 +86,9 @@ function whatHappens(object: BoardNode, animation: Animation, empty: boolean): s
     return `${preset.name === "idle" ? "Hovering on the spot" : "Flying forward"}, its wings or body beating in a steady rhythm.`;
   }
   const poses = (empty && preset.bodyOnly) || preset.description;
-  return animation.frames === preset.frames ? poses : unnumbered(poses);
+  const told = animation.frames === preset.frames ? poses : unnumbered(poses);
+  const isAnimal = object.kind === "creature" && !object.humanoid;
+  return isAnimal ? `${told} A body that is built differently makes the move in its own way.` : told;
 }
 
 /** The numbers count the preset's own frames. */
@@ -97,6 +116,11 @@ type Attached = {
   sheet?: boolean;
 };
 
+/** Of a sign that is animated, the picture shows the words. */
+function backgroundOf(object: BoardNode): string {
+  return keyBackground(object).replace(BUT_ITS_OWN, "except for words that the reference shows on it");
+}
+
 /** The strip that is drawn: its place, its first frame, and one past its last. */
 type Strip = { index: number; from: number; to: number };
 
@@ -114,9 +138,9 @@ export function animationPrompt(
   const count = part ? part.to - part.from : frames;
   return promptOf([
     `A sprite sheet of one 2D game animation: exactly ${count} frames of ${words.source}, animation "${name}", ${words.direction}.${part ? stripNote(part, frames) : ""} ${words.what}`,
-    `Layout: the ${count} frames side by side in one horizontal row, in order from left to right, evenly spaced with clear empty space between them. Every frame at the same scale, the whole ${words.subject} visible in each${footing(object, name, "feet on the same ground line", "at the same height")}.`,
+    `Layout: the ${count} frames side by side in one horizontal row, in order from left to right, evenly spaced with clear empty space between them. Every frame at the same scale, the whole ${words.subject} visible in each${footing(object, name, "feet on the same ground line (at the same height if it flies or swims)", "at the same height")}.`,
     ...closing(design, words, attached),
-    `${keyBackground(object)} No motion trails joining frames, no frame borders, no numbers.`,
+    `${backgroundOf(object)} No motion trails joining frames, no frame borders, no numbers but its own.`,
   ]);
 }
 
@@ -131,7 +155,7 @@ function stripNote({ index, from, to }: Strip, frames: number): string {
 function footing(object: BoardNode, animation: string, standing: string, other: string): string {
   if (object.kind === "effect") return "";
   const part = jumpPartOf(animation);
-  const stands = isActor(object) && !flies(object) && part !== "rise" && part !== "descent";
+  const stands = isActor(object) && part !== "rise" && part !== "descent";
   return stands ? `, ${standing}` : other && `, ${other}`;
 }
 
@@ -178,8 +202,8 @@ export function animationFramePrompt(
   return promptOf([
     `One frame of a 2D game animation: frame ${index + 1} of ${frames} of ${words.source}, animation "${name}", ${words.direction}.${back} The whole animation: ${words.what}`,
     pictures.map((picture, at) => `The ${ORDINAL[at]} ${picture}`).join(" "),
-    `Exactly one ${words.subject}, the whole of it visible, centred${footing(object, name, "feet on the ground line", "")}, at the same scale as the reference.`,
+    `Exactly one ${words.subject}, the whole of it visible, centred${footing(object, name, "feet on the ground line unless it flies or swims", "")}, at the same scale as the reference.`,
     ...closing(design, words, attached),
-    `${keyBackground(object)} No motion trails, no frame borders, no numbers.`,
+    `${backgroundOf(object)} No motion trails, no frame borders, no numbers but its own.`,
   ]);
 }

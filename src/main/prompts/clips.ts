@@ -4,8 +4,9 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import { moveFor } from "../../shared/moves/library.ts";
 import { jumpPartOf, presetFor } from "../../shared/moves/presets.ts";
-import { ownWords } from "./animations.ts";
-import { flies, isActor } from "./objects.ts";
+import { flies, ownWords } from "./animations.ts";
+import { EMPTY_HANDS } from "./hands.ts";
+import { isActor } from "./objects.ts";
 import { capital, lineOf, looksOf, withoutStop } from "./words.ts";
 
 /** Whether a clip loops, comes back to its first pose, or ends in another one. */
@@ -14,7 +15,9 @@ export type ClipKind = "loop" | "return" | "through";
 type Move = Pick<Animation, "name" | "description" | "loop">;
 
 const RETURNS =
-  /attack|hit|hurt|strike|slash|cast|shoot|fire|block|parry|punch|kick|bite|throw|thrust|stab|swing(?!\w* (?:open|shut))|flinch|recoil|stagger|dodge|taunt|roar/i;
+  /attack|hit|hurt|strike|slash|cast(?!le)|shoot|fire|block|parry|punch|kick|bite|throw|thrust|stab|swing(?!\w* (?:open|shut))|flinch|recoil|stagger|dodge|taunt|roar/i;
+/** In a description, "white" is no hit. */
+const TOLD_TO_RETURN = new RegExp(`\\b(?:${RETURNS.source})`, "i");
 const STRIKES = /attack|strike|slash|swing|punch|kick|stab|thrust|shoot|cast|throw|bite|lunge|smash|chop/i;
 const STRIDES = /walk|run|jog|dash|sprint|patrol|wander|march|sneak|creep/i;
 const ROLLS = /roll|tumble|somersault|dodge/i;
@@ -24,20 +27,23 @@ const ARM_WORDS = /\b(?:arms?|hands?|elbows?|fists?)\b/i;
 const ROLL_TRAVEL =
   /\b(?:along|across|over|on) the (?:ground|floor)\b|\brolls? (?:forward|ahead|along|across|away|over)\b/i;
 
+/** The names of moves that end in another state. */
+const ENDS = /open|clos(?:e|ing)|break|burst|explo[ds]|shatter|collaps/i;
+
 /** The name decides. Descriptions speak of much else: a death begins with a hard hit. */
 export function clipKindOf({ loop, name, description }: Move): ClipKind {
   if (loop) return "loop";
   if (/death|defeat|(?<![a-z])die/i.test(name)) return "through";
   if (RETURNS.test(name)) return "return";
-  if (/open|close/i.test(name)) return "through";
-  return RETURNS.test(description) ? "return" : "through";
+  if (ENDS.test(name)) return "through";
+  return TOLD_TO_RETURN.test(description) ? "return" : "through";
 }
 
-/** Whether a new animation repeats when nobody has said so: an attack or a death that looped would never end. */
+/** Whether a new animation repeats when nobody has said so: an attack or an explosion that looped would never end. */
 export function loopsUnasked(animation: Pick<Animation, "name" | "move">): boolean {
   const { name } = animation;
   const known = presetFor(name) ?? moveFor(animation);
-  return known?.loop ?? clipKindOf({ name, description: "", loop: false }) !== "return";
+  return known?.loop ?? !(ENDS.test(name) || RETURNS.test(name));
 }
 
 export function clipSeconds(model: string, kind: ClipKind): number {
@@ -100,6 +106,8 @@ const IDLE_LIMITS =
   "Only a tiny movement: its feet stay planted, it never lifts a foot, bends, hunches, leans, crouches, turns, dances or laughs, and its face doesn't change";
 
 type ClipOptions = {
+  /** The picture shows it with empty hands, whatever its description has in them. */
+  empty?: boolean;
   /** The picture shows the object's three views side by side, and the clip animates them together. */
   views?: boolean;
   /** The hand marker's colour, when the marker stays in the picture. */
@@ -112,14 +120,16 @@ type ClipOptions = {
 
 export function videoAnimationPrompt(object: BoardNode, animation: Move, options: ClipOptions = {}): string {
   const kind = clipKindOf(animation);
+  const { facing, marker, empty = false } = options;
+  const hands = empty ? EMPTY_HANDS : "";
   const end = LOOK_END.replace("plain white", `plain ${options.backdrop ?? "white"}`);
-  if (options.views && kind === "loop") return lineOf([threeViews(object, animation), end, NOTHING_NEW]);
+  if (options.views && kind === "loop") return lineOf([threeViews(object, animation, empty), hands, end, NOTHING_NEW]);
 
-  const { facing, marker } = options;
   const seen = facing ? `, ${SEEN[facing]}` : "";
   return lineOf([
-    `${sentence(subjectOf(object))}${seen}.`,
+    `${sentence(subjectOf(object, empty))}${seen}.`,
     bodyOf(object, animation, kind, facing),
+    hands,
     marker ? "A small bright square on its front hand moves with the hand." : "",
     ...styleOf(object, end),
   ]);
@@ -148,10 +158,10 @@ function kindWord(object: BoardNode, other: string): string {
 }
 
 /** The figure in a few words: what its looks say first. */
-function subjectOf(object: BoardNode): string {
+function subjectOf(object: BoardNode, empty: boolean): string {
   const looks = looksOf({ ...object, name: "" }).replace(/\s*\([^)]*\)/g, "");
   const first = looks.split(/[;:.,]/, 1)[0]?.trim() ?? "";
-  return first && first.length <= 90
+  return first && first.length <= 90 && !empty
     ? `${object.name}, ${first.charAt(0).toLowerCase()}${first.slice(1)}`
     : `${object.name}, the ${kindWord(object, "object")} in the picture`;
 }
@@ -173,7 +183,12 @@ function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Fac
   if (isActor(object) && kind !== "loop" && jumpPartOf(name)) {
     return `${said}: it jumps straight up and lands back on the same spot, its knees bending to take the landing, then stands.`;
   }
-  if (idles) return `${said}. Only its shoulders rise and fall gently, and it stays standing in place.`;
+  if (idles) {
+    const rest = hasShoulders(object)
+      ? "Only its shoulders rise and fall gently, and it stays standing in place."
+      : "Only its body rises and falls gently, and it stays in place.";
+    return `${said}. ${rest}`;
+  }
   if (kind === "loop") {
     const place = walks ? "in place as if on a treadmill" : "in place";
     return `${said}, ${place}, at one steady pace the whole time, staying in the middle of the picture.${strides ? " Its arms hang down at its sides." : ""}`;
@@ -187,8 +202,13 @@ function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Fac
     : `${said}, once, and ends in its final pose.`;
 }
 
+/** Of a creature that isn't like a person, nobody knows: it may be a fish or a slime. */
+function hasShoulders({ kind, humanoid }: BoardNode): boolean {
+  return kind === "character" || humanoid === true;
+}
+
 function plainAction(object: BoardNode, animation: Move, idles: boolean): string {
-  if (idles) return "it stands and breathes slowly";
+  if (idles) return hasShoulders(object) ? "it stands and breathes slowly" : "it rests and breathes slowly";
   const name = moveName(animation);
   const own = `it does its ${name} move`;
   if (!isActor(object)) return own;
@@ -203,10 +223,10 @@ function asFlight(object: BoardNode, animation: Move): string {
 }
 
 /** One figure drawn three times side by side, which a clip must not take for three. */
-function threeViews(object: BoardNode, animation: Move): string {
+function threeViews(object: BoardNode, animation: Move, empty: boolean): string {
   const one = kindWord(object, "figure");
   const move = moveName(animation);
-  const who = `${object.name}, ${withoutStop(looksOf(object))}`;
+  const who = empty ? object.name : `${object.name}, ${withoutStop(looksOf(object))}`;
   const isAirborne = flies(object);
   const idles = !isAirborne && IDLES.test(animation.name);
   const intro = `The picture is a turnaround of one ${one}, ${who}: the same ${one} drawn three times side by side, from the front, from the side and from behind, like a character sheet. They are not three different ${one}s, and they never interact.`;

@@ -6,10 +6,10 @@ import { byKey } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Character, LoreEntry, Panel } from "../../shared/design/records/story.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
-import { flies } from "./objects.ts";
 import {
   article,
   asSentence,
+  BUT_ITS_OWN,
   COPY_NOTHING,
   cameraWords,
   gameOf,
@@ -30,14 +30,14 @@ const SHEET_BACKGROUND =
 
 /** An object, or a Story entry that is drawn as one. */
 export type SheetSubject = Pick<BoardNode, "name" | "kind" | "imagePrompt" | "description"> &
-  Partial<Pick<BoardNode, "held" | "rig">>;
+  Partial<Pick<BoardNode, "held">>;
 
 export function conceptSheetPrompt(design: Design, subject: SheetSubject, { references }: ConceptOptions): string {
   const { name, held } = subject;
   const isCreature = subject.kind === "creature";
   const who = isCreature ? "creature" : "character";
   const kind = { kind: subject.kind, format: "sprite" } as const;
-  const feet = isCreature ? "standing on the same ground line" : "feet on the same ground line";
+  const feet = `${isCreature ? "standing" : "feet"} on the same ground line (at the same height if it flies or swims)`;
   const stance = isCreature
     ? "in its natural stance (on all fours, coiled, hovering: however it stands), relaxed, nothing in motion"
     : "standing upright in a neutral, relaxed pose, arms slightly away from the body so the silhouette reads, nothing in motion";
@@ -55,14 +55,14 @@ export function conceptSheetPrompt(design: Design, subject: SheetSubject, { refe
         ]),
     `The ${who}: ${name}. ${looksOf(subject)}`,
     camera && `In the game it is seen as in ${camera}; this sheet shows it from every side.`,
-    `Show exactly this one ${who} four times, side by side in one row, left to right, all at the same size and scale, ${flies(subject) ? "at the same height" : feet}, with clear space between the views, ${stance}:`,
+    `Show exactly this one ${who} four times, side by side in one row, left to right, all at the same size and scale, ${feet}, with clear space between the views, ${stance}:`,
     "1. front view, facing the viewer",
     "2. three-quarter view, turned halfway to the right",
     "3. side view, in profile facing right",
     "4. back view, facing away",
     `The same design in every view: identical proportions, costume, colours, markings and silhouette, as one ${who} turned around. Full colour, fully rendered at the game's level of detail, the whole ${who} visible in each view, nothing cut off by the edges.`,
     `Optionally, small beside the row: a close-up of the face or head with its usual expression.${held ? " If it carries a weapon or tool, it's in its hand in every view." : ""}`,
-    "It's an illustration for the designer to approve: if there are view labels, they are tiny plain words under the views (FRONT, 3/4, SIDE, BACK); no other text, no arrows, no measurements, no colour codes.",
+    `It's an illustration for the designer to approve: if there are view labels, they are tiny plain words under the views (FRONT, 3/4, SIDE, BACK); no other text, no arrows, no measurements, no colour codes, ${BUT_ITS_OWN}.`,
     SHEET_BACKGROUND,
     references ? COPY_NOTHING : "",
   ]);

@@ -184,13 +184,15 @@ function uiFocus({ concept, mechanics, board }: Design): string {
     ...mechanics.map(({ name, description }) => `${name} ${description}`),
     ...board.filter(({ kind }) => kind === "ui").map(({ name }) => name),
   ].join(" ");
+  const hud = "the HUD over a bit of play: health, money and the items or abilities in hand, crisp and readable";
   if (/\b(?:cards?|deck)\b/i.test(words)) {
-    return "one of the game's playing cards, large and centred, with its art, name, cost and numbers, and a few more fanned behind it";
+    // Ships have decks, and doors key cards.
+    return `one of the game's playing cards, large and centred, with its art, name, cost and numbers, and a few more fanned behind it (or, if it isn't played with cards, ${hud})`;
   }
   if (/\bdialogue|visual novel\b/i.test(words)) {
     return "a dialogue box at the bottom of a scene, a speaker's portrait beside it and two answers to pick from";
   }
-  return "the HUD over a bit of play: health, money and the items or abilities in hand, crisp and readable";
+  return hud;
 }
 
 function uiLook({ style }: Design): string {

@@ -16,8 +16,10 @@ import { percent } from "../../shared/scale/text.ts";
 import { HELD_POSE, isHeldItem } from "./hands.ts";
 import { isInWorld, markingHow, piecesKey, tileHow } from "./pieces.ts";
 import {
+  BUT_ITS_OWN,
   COPY_NOTHING,
   COPY_STYLE_ONLY,
+  cameraLine,
   capital,
   cutOutNote,
   FRAME_NOTE,
@@ -30,6 +32,7 @@ import {
   referencesLead,
   STYLE_REFERENCES_NOTE,
   styleLine,
+  withoutStop,
 } from "./words.ts";
 
 const POSE: Readonly<Partial<Record<BoardNode["kind"], string>>> = {
@@ -92,6 +95,7 @@ function ledSpritePrompt(design: Design, object: BoardNode, { frame = false, she
   return promptOf([
     referencesLead(`a new ${thing}`),
     styleLine(design, object),
+    kind === "ui" ? "" : cameraLine(design),
     `The ${thing}: ${name}. ${looksOf(object)}`,
     ledPose(design, object),
     isPixelArt(design.style)
@@ -127,33 +131,11 @@ export function facingOf({ style }: Design, object: Pick<BoardNode, "kind">): st
 
 function worldLines(object: BoardNode, framed: boolean): string[] {
   if (!isInWorld(object)) return [];
-  return [framed ? FRAME_NOTE : "", lightNote(framed), nothingUnder(object)];
+  return [framed ? FRAME_NOTE : "", lightNote(framed), NOTHING_UNDER];
 }
 
 const NOTHING_UNDER =
-  "Nothing under it: no ground, grass, stones, snow, puddle or shadow beneath it; it ends where it ends, and the game stands it on its own ground.";
-
-function nothingUnder(object: BoardNode): string {
-  const place = flies(object) ? "flies it over its own ground" : hangs(object) ? "hangs it in its own scenes" : "";
-  return place ? NOTHING_UNDER.replace("stands it on its own ground", place) : NOTHING_UNDER;
-}
-
-const FLYER = /\b(?:fly|flies|flying|hover\w*|float\w*|drift\w*|bats?|birds?|wasps?|bees?|moths?|ghosts?)\b/i;
-
-/** Whether a figure is in the air when it does nothing. A person's words tell of much else that flies. */
-export function flies(object: Pick<BoardNode, "kind" | "name" | "imagePrompt" | "description" | "rig">): boolean {
-  if (!isActor(object)) return false;
-  if (object.rig) return object.rig.plan === "flyer";
-  return FLYER.test(object.kind === "creature" ? `${object.name} ${looksOf(object)}` : object.name);
-}
-
-function hangs({ kind, ...object }: BoardNode): boolean {
-  return (
-    kind === "prop" &&
-    (/\b(?:hanging|ceiling|chandelier|sconce|wall(?= (?!of\b)\w))\b/i.test(object.name) ||
-      /\b(?:hangs|mounted|fixed) (?:from|on|over|to)\b|^(?:an? )?(?:\w+ )?hanging\b|\bbracket\b/i.test(looksOf(object)))
-  );
-}
+  "Nothing under it: no ground, grass, stones, snow, puddle or shadow beneath it; it ends where it ends, and the game stands it on its own ground, unless it hangs, floats or flies.";
 
 function sizeNote(design: Design, object: BoardNode): string {
   const { style } = design;
@@ -172,19 +154,18 @@ function sizeNote(design: Design, object: BoardNode): string {
 /** A character or creature of a game seen from above, from three sides. */
 export function turnaroundPrompt(design: Design, object: BoardNode): string {
   const seen = design.style.camera === "isometric" ? "isometric" : "top-down";
-  const line = flies(object) ? "at the same height" : "feet on the same ground line";
   return promptOf([
     `A character sheet for a 2D ${seen} game: ${object.name}. ${looksOf(object)}`,
     gameOf(design),
     lookOf(design),
-    `Show the same character three times in one row, left to right, at the same size, ${line}, with clear space between them, ${POSE[object.kind] ?? "in a neutral pose"} in each:`,
+    `Show the same character three times in one row, left to right, at the same size, feet on the same ground line (at the same height if it flies or swims), with clear space between them, ${POSE[object.kind] ?? "in a neutral pose"} in each:`,
     "1. facing the camera (front view, seen from slightly above)",
     "2. facing right (side profile)",
     "3. facing away from the camera (back view)",
     "Identical design, proportions and colours in all three views.",
     sizeNote(design, object),
     cutOutNote(design),
-    `${keyBackground(object)} No labels.`,
+    `${keyBackground(object)} No labels beside the views.`,
   ]);
 }
 
@@ -211,7 +192,7 @@ function tilePrompt(design: Design, object: BoardNode, { references, frame }: At
     return promptOf([
       `A seamless, tileable square texture for a 2D game: ${looksOf(object)}`,
       ...game,
-      `It fills the whole image edge to edge and repeats seamlessly when tiled, with no border and no single object in the middle.${pixel} No text.`,
+      `It fills the whole image edge to edge and repeats seamlessly when tiled, with no border and no single object in the middle.${pixel} No text, ${BUT_ITS_OWN}.`,
     ]);
   }
   const pixel = isPixelArt(style) ? ` Drawn as ${w * tile}x${h * tile} art pixels.` : "";
@@ -228,13 +209,10 @@ const BACKDROP_ONLY = {
   sky: "Only what lies far behind the play area: the sky and the far distance, fading into soft atmosphere. The game draws its own ground, platforms, walls and props in front of it, so none of them appear: no ground surface, grass edge, cliffs, platforms, rocks or props near the camera. Even from left to right with no single focal object, soft and lower in contrast than the game's pieces. No characters, no UI, no text.",
   band: "Only a band of distant scenery along the bottom of the image, behind the play area, running off both side edges, with the sky above it. The game draws its own ground, platforms, walls and props in front of it, so none of them appear: no ground surface, grass edge, cliffs, platforms or props near the camera. No characters, no UI, no text.",
   under:
-    "Seen from straight above: the ground far below or around the map, an even texture filling the image edge to edge and repeating in every direction. No walls, paths, buildings, props or characters, no UI, no text.",
+    "Seen from straight above: the ground (or whatever the scene has in its place) far below or around the map, an even texture filling the image edge to edge and repeating in every direction. No walls, paths, buildings, props or characters, no UI, no text.",
   stage:
     "A painted scene the characters stand in front of: unless the scene says otherwise, a flat, clear floor across the lower quarter and the scenery above it. No characters, no UI, no text.",
 };
-
-/** Some maps float. */
-const AIR = /\b(?:sky|skies|clouds?|stars?|starry|space|void|sea|ocean|water)\b/i;
 
 const STAGE_LIGHT =
   "Composition and light, unless the scene says otherwise: where the characters stand is lit in a pool of light in the middle; the walls and the top fall into deep shadow toward the edges; a few strong accents of coloured light; dark shapes framing the bottom edge. Big, clearly designed shapes with crisp edges and a strong value structure, not an even haze.";
@@ -245,8 +223,7 @@ function backdropKind(depth: BackdropDepth): keyof typeof BACKDROP_ONLY {
 
 function backgroundPrompt(design: Design, object: BoardNode, { references }: Attached): string {
   const kind = backdropKind(backdropDepthOf(design.style, object));
-  const isAir = kind === "under" && AIR.test(`${object.name} ${looksOf(object)}`);
-  const only = isAir ? BACKDROP_ONLY.under.replace("the ground far below", "what lies far below") : BACKDROP_ONLY[kind];
+  const only = `${withoutStop(BACKDROP_ONLY[kind])}, ${BUT_ITS_OWN}.`;
   if (!references) {
     return promptOf([`A full-screen 2D game backdrop: ${looksOf(object)}`, gameOf(design), lookOf(design), only]);
   }

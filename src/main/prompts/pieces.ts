@@ -6,6 +6,7 @@ import { isPixelArt } from "../../shared/look/styles.ts";
 import { displayHeight, tileSize } from "../../shared/scale/sizes.ts";
 import {
   COPY_NOTHING,
+  cameraLine,
   cameraWords,
   cutOutNote,
   FRAME_NOTE,
@@ -51,7 +52,7 @@ export function piecesPrompt(design: Design, objects: readonly BoardNode[], atta
     ? [
         referencesLead(`${count} new, separate ${pieces} of game art`, count > 1),
         styleLine(design, objects[0]),
-        camera && `The camera: ${camera}.`,
+        cameraLine(design),
       ]
     : [
         `A sprite sheet of ${count} separate game ${pieces} for the 2D game "${title}"${camera && `, ${camera}`}.`,

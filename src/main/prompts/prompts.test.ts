@@ -5,7 +5,7 @@ import { Animation } from "../../shared/design/records/animation.ts";
 import type { Camera } from "../../shared/design/records/style.ts";
 import { presetFor } from "../../shared/moves/presets.ts";
 import { animationFramePrompt, animationPrompt } from "./animations.ts";
-import { clipKindOf, clipSeconds, videoAnimationPrompt } from "./clips.ts";
+import { clipKindOf, clipSeconds, loopsUnasked, videoAnimationPrompt } from "./clips.ts";
 import { characterConceptPrompt, conceptSheetPrompt, storyLineOf } from "./concept-sheets.ts";
 import { coverPrompt, snapshotPrompt } from "./game-pictures.ts";
 import { piecesHands, withHands } from "./hands.ts";
@@ -96,10 +96,10 @@ describe("what is said of an object is true of it", () => {
     }).join("\n\n");
 
   test.each([
-    ["hero", /feet on the same ground line/, /a isometric|flies it/],
-    ["bat", /flies it over its own ground/, /feet on|stands it/],
-    ["torch", /hangs it in its own scenes/, /stands it/],
-    ["sign", /No writing but what is described on it/, /No writing anywhere/],
+    ["hero", /feet on the same ground line/, /a isometric/],
+    ["bat", /ground line \(at the same height if it flies or swims\)/, /own ground\.|ground line,/],
+    ["torch", /on its own ground, unless it hangs/, /own ground\./],
+    ["sign", /No writing anywhere: .*, except for words that the description puts on it\./, /colour codes\./],
     ["button", /\d+ px tall on screen, 10% of the screen height/, /grid cells|Nothing under it/],
     ["door", /An exact 1:2 rectangle \(1 cell wide, 2 tall\)/, /seamless|no ground/],
     ["floor", /an exact 3:1 rectangle covering 3x1 cells of floor/, /square texture|the square's|no ground/],
@@ -107,6 +107,17 @@ describe("what is said of an object is true of it", () => {
   ])("a %s", (key, said, unsaid) => {
     expect(drawn(key)).toMatch(said);
     expect(drawn(key)).not.toMatch(unsaid);
+  });
+
+  test.each([
+    ["torch", true],
+    ["coin", true],
+    ["boss", true],
+    ["button", false],
+  ])("a %s after references: how the game is seen is told: %s", (key, told) => {
+    const design = tavernGame({}, "side");
+    const prompt = objectImagePrompt(design, objectOf(design, key), { references: true });
+    expect(/^The camera: a side-view game/m.test(prompt)).toBe(told);
   });
 
   test("a square floor is a texture, in pixel art of the game's pixels", () => {
@@ -137,10 +148,35 @@ describe("what is said of an object is true of it", () => {
     ["torch", move("fall", false, "Falls off the wall"), /Falls off the wall, once/, /jumps|knees/],
     ["bat", move("idle", true), /It flies on the spot/, /stands|breathes|treadmill/],
     ["boss", move("attack", false), /Cellar King, an enormous toad, seen from the front/, /crowned/],
+    ["boss", move("idle", true), /It rests and breathes slowly\. Only its body rises/, /stand|shoulders/],
   ])("a filmed %s", (key, animation, said, unsaid) => {
     const prompt = videoAnimationPrompt(objectOf(tavernGame(), key), animation, { facing: "down" });
     expect(prompt).toMatch(said);
     expect(prompt).not.toMatch(unsaid);
+  });
+
+  test.each([
+    ["Frog", "creature", { imagePrompt: "A fat frog that catches flies" }, false],
+    ["Goblin", "creature", { description: "Swings a spiked wooden bat" }, false],
+    ["Bee keeper", "character", {}, false],
+    ["Bat-eared fox", "creature", {}, false],
+    ["Barn owl and bats", "creature", {}, true],
+    ["Eye", "creature", { imagePrompt: "A single eye that hovers" }, true],
+    ["コウモリ", "creature", { animations: [move("fly", true)] }, true],
+    ["Dragon", "creature", { animations: [move("walk", true), move("fly", true)] }, false],
+  ])("a %s (%s, %o) is filmed flying where it should walk: %s", (name, kind, fields, flies) => {
+    const { board } = Design.parse({ ...tavernGame(), board: [{ id: "n_1", key: "one", name, kind, ...fields }] });
+    const prompt = board[0] && videoAnimationPrompt(board[0], move("walk", true));
+    expect(prompt).toContain(flies ? "It flies on the spot" : "It walks at an easy, steady pace");
+  });
+
+  test("a sword that the picture doesn't show isn't in the film either", () => {
+    const knight = { ...objectOf(tavernGame(), "hero"), imagePrompt: "A knight holding a huge sword" };
+    for (const views of [false, true]) {
+      const prompt = videoAnimationPrompt(knight, move("salute", true), { empty: true, views });
+      expect(prompt).toContain("Empty-handed: holds no tool, weapon or item in any frame, even if one is described");
+      expect(prompt).not.toContain("sword");
+    }
   });
 
   test.each([
@@ -187,10 +223,18 @@ test.each([
   ["special", "He swings his axe", "return"],
   ["dodge_roll", "", "return"],
   ["wave", "", "through"],
+  ["bow", "Bows before the castle in his white coat", "through"],
+  ["explode", "Hit by a shot, it bursts", "through"],
 ] as const)("a one-off %s (%s) is of the kind %s", (name, description, kind) => {
   expect(clipKindOf({ name, description, loop: false })).toBe(kind);
   expect(clipKindOf({ name, description, loop: true })).toBe("loop");
   expect([clipSeconds("kwaivgi/x", kind), clipSeconds("kwaivgi/x", "loop")]).toEqual([3, 4]);
+});
+
+test("new animations loop, but for blows and what ends in another state", () => {
+  const once = ["attack", "headbutt_strike", "open", "close", "break_apart", "burst", "explode", "shatter", "collapse"];
+  const loops = ["walk", "spin", "burn", "glow"];
+  expect([...once, ...loops].filter((name) => loopsUnasked({ name }))).toEqual(loops);
 });
 
 test("a followed study says what it knows of each kind, after the game's own notes", () => {

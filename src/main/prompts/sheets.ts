@@ -143,7 +143,7 @@ function partsEnd(design: Design, { sheet, styleReferences }: Attached): string[
       ? `The ${sheet ? "pictures after it" : "later attached pictures"} are style references (art style and rendering only, not their content).`
       : "",
     cutOutNote(design),
-    "Background: solid flat pure magenta (#FF00FF) between and around the parts, right up to each part's outline: no paper, card or panel behind a part. No shadows on the background, no text, no labels, no numbers.",
+    "Background: solid flat pure magenta (#FF00FF) between and around the parts, right up to each part's outline: no paper, card or panel behind a part. No shadows on the background, no text, no labels, no numbers but the part's own.",
   ];
 }
 

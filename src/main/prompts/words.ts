@@ -23,9 +23,11 @@ export const STYLE_REFERENCES_NOTE =
 export const FRAME_NOTE =
   "One attached picture is a screenshot of this game, a moment of play at its own scale: paint this so it could be cut straight out of that screenshot, in its colours, with its brushwork and only as much detail as things that size show there. Never draw the screenshot itself or any scene from it: only what's asked for.";
 
+/** Signs, shirts and bottles have words of their own, in any language. */
+export const BUT_ITS_OWN = "except for words that the description puts on it";
+
 /** Cut-out art is keyed by this colour, so the line stands last, where later steps look for it. */
-const KEY_BACKGROUND =
-  "Background: solid flat pure magenta (#FF00FF) everywhere around the subject, right up to its outline. Gaps and holes through the subject (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the subject. Only the subject is drawn: no paper, page, card, canvas or frame under it, no shadow, no ground, no scenery, no gradient, no border. No writing anywhere: no text, labels, notes, arrows, measurements or colour codes.";
+const KEY_BACKGROUND = `Background: solid flat pure magenta (#FF00FF) everywhere around the subject, right up to its outline. Gaps and holes through the subject (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the subject. Only the subject is drawn: no paper, page, card, canvas or frame under it, no shadow, no ground, no scenery, no gradient, no border. No writing anywhere: no text, labels, notes, arrows, measurements or colour codes, ${BUT_ITS_OWN}.`;
 
 /** The two faults for which a figure is asked for again. */
 export const NOT_ON_A_CARD =
@@ -41,15 +43,8 @@ export const SHEET_IS_FIRST_ONE =
 export const SHEET_IS_EXTRA =
   "The last attached image is this character's concept sheet (front, three-quarter, side and back): use it only to get right what the first image hides (its back, its far side, what's behind an arm), never instead of the first image.";
 
-/** The words of a sign or a button belong to it; all other writing is the model's own. */
-export function keyBackground(object: Pick<BoardNode, "kind" | "imagePrompt" | "description" | "name">): string {
-  const key = WRITING.test(looksOf(object))
-    ? KEY_BACKGROUND.replace(
-        "No writing anywhere: no text, labels",
-        "No writing but what is described on it: no labels",
-      )
-    : KEY_BACKGROUND;
-  return lineOf([key, glassNote([object])]);
+export function keyBackground(object: Pick<BoardNode, "kind">): string {
+  return lineOf([KEY_BACKGROUND, glassNote([object])]);
 }
 
 /** Once the key shows through a thing, nothing can tell the two apart. An effect hides what it is around when it is solid. */
@@ -58,9 +53,6 @@ export function glassNote(objects: readonly Pick<BoardNode, "kind">[]): string {
     ? ""
     : "Glass, bubbles and wings are painted solid, in their own pale colour, never showing the backdrop.";
 }
-
-const WRITING =
-  /["“”]|\b(?:says|saying|reads|written|writing|lettering|letters?|words?|text|inscri\w+|labell?ed|logo)\b/i;
 
 /** The lines that say something. */
 export function promptOf(lines: readonly string[]): string {
@@ -101,6 +93,11 @@ export function looksOf({ imagePrompt, description, name }: Pick<BoardNode, "ima
 /** How the game is seen, as in "a side-view game, everything seen from the side"; empty until a camera is chosen. */
 export function cameraWords({ camera }: Pick<Style, "camera">): string {
   return camera ? article(CAMERAS[camera].prompt) : "";
+}
+
+/** For prompts that follow reference pictures, which show the look but not the view. */
+export function cameraLine({ style }: Design): string {
+  return style.camera ? `The camera: ${cameraWords(style)}.` : "";
 }
 
 export function gameOf({ title, style }: Design): string {

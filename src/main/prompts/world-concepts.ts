@@ -8,7 +8,7 @@ import type { Camera } from "../../shared/design/records/style.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
 import { CAMERAS } from "../../shared/look/styles.ts";
 import { aTypeOf, type ConceptOptions, contextOf, creaturePrompt, detailsLine, typeOf } from "./concept-sheets.ts";
-import { COPY_NOTHING, capital, gameOf, lookOf, promptOf, referencesLead, styleLine } from "./words.ts";
+import { BUT_ITS_OWN, COPY_NOTHING, capital, gameOf, lookOf, promptOf, referencesLead, styleLine } from "./words.ts";
 
 export function loreConceptPrompt(design: Design, entry: LoreEntry, options: ConceptOptions): string {
   switch (formOf(entry.kind)) {
@@ -54,7 +54,7 @@ function placePrompt(design: Design, entry: LoreEntry, options: ConceptOptions):
     detailsLine(panels),
     contextOf(design, entry),
     camera ? PLACE_VIEW[camera] : "Seen as the player would walk through it in the game.",
-    "Show the place itself, clearly enough to build it from: its ground, buildings, props and the light. No people in front of it, no text, no labels, no frame or border.",
+    `Show the place itself, clearly enough to build it from: its ground, buildings, props and the light. No people in front of it, no text, no labels, no frame or border, ${BUT_ITS_OWN}.`,
     options.references ? COPY_NOTHING : "",
   ]);
 }
@@ -70,7 +70,7 @@ function thingPrompt(design: Design, entry: LoreEntry, options: ConceptOptions):
     detailsLine(entry.panels),
     contextOf(design, entry),
     "Show this one object three times side by side, at the same size: from the front, from the side, and a close-up of its most telling detail. Nothing holds it, nothing else is in the picture.",
-    "Background: plain flat light neutral grey, the same everywhere. If there are view labels, they are tiny plain words under the views; no other text.",
+    `Background: plain flat light neutral grey, the same everywhere. If there are view labels, they are tiny plain words under the views; no other text, ${BUT_ITS_OWN}.`,
     options.references ? COPY_NOTHING : "",
   ]);
 }
@@ -144,7 +144,7 @@ function ideaPrompt(design: Design, entry: LoreEntry, options: ConceptOptions): 
     when ? `When: ${when}.` : "",
     detailsLine(entry.panels),
     contextOf(design, entry),
-    `One illustration that shows what it is at a glance: ${shows}. No text, no labels, no frame or border.`,
+    `One illustration that shows what it is at a glance: ${shows}. No text, no labels, no frame or border, ${BUT_ITS_OWN}.`,
     options.references ? COPY_NOTHING : "",
   ]);
 }

@@ -246,6 +246,13 @@ describe("a jump's clip", () => {
   });
 });
 
+test("who was drawn with empty hands is filmed with empty hands", async () => {
+  await using game = await gameWith(["salute"], { hands: "empty", imagePrompt: "A wolf holding a huge sword" });
+  await animate(game, "salute");
+  const { prompt } = game.server.received.find(({ route }) => route === "POST /videos")?.body ?? {};
+  expect(prompt).toMatch(/^Wolf, the creature in the picture\b.* Empty-handed: /);
+});
+
 type GuidedCase = [what: string, clips: number, act: (game: Game) => Promise<unknown>];
 
 const GUIDED: GuidedCase[] = [

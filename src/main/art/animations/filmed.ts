@@ -13,6 +13,7 @@ import { VIDEO_TAKES } from "../../../shared/planning/prices.ts";
 import { type ClipOrder, fetchClip, generateVideo, type OrderNote } from "../../models/clips.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { clipKindOf, clipSeconds, videoAnimationPrompt } from "../../prompts/clips.ts";
+import { isActor } from "../../prompts/objects.ts";
 import { pixelOf, sheetColours } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { batch, type Run } from "../road/claims.ts";
@@ -157,6 +158,7 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   if (!paying) throw new Error(NO_ART);
   const { account, models } = paying;
   const marker = !image.views && emptyHandedIn(design, object) ? markerInPrompt(image.prompt) : undefined;
+  const empty = isActor(object) && markerInPrompt(image.prompt) !== undefined; // whatever it would be drawn with now
   const [figure, concept] = await Promise.all([
     figureOf(host, object, view.facing, marker !== undefined),
     host.readImage(image.id, "cut"),
@@ -169,7 +171,7 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   const facing = isDirectional(design.style, object) ? view.facing : undefined;
   const request = {
     model: models.video,
-    prompt: videoAnimationPrompt(object, asked, { marker, facing, backdrop }),
+    prompt: videoAnimationPrompt(object, asked, { empty, marker, facing, backdrop }),
     firstFrame: pngAddress(png),
     seconds: clipSeconds(models.video, clipKindOf(asked)),
   };
