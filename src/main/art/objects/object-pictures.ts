@@ -101,7 +101,7 @@ async function drawObject(
     : objectImagePrompt(seen, object, {
         references: references.length > 0,
         sheetFirst: Boolean(sheet),
-        frame: framed(design, object),
+        frame: await framed(host, object, style),
       });
   const isBackground = formatOf(object) === "background";
   const prompt = promptOf([

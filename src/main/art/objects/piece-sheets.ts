@@ -73,7 +73,7 @@ async function drawSheet(
     piecesPrompt(design, objects, {
       styleReferences: style.length > 0,
       fromConcept: level !== undefined,
-      frame: framed(design, first),
+      frame: await framed(host, first, style),
     }),
     piecesHands(objects, marker, isEmpty),
     player?.note ?? "",

@@ -7,7 +7,7 @@ import { encodePng } from "../../imaging/files.ts";
 import { fromRects } from "../../imaging/testing/small-pictures.ts";
 import { ArtGame } from "../testing/art-game.ts";
 import { drawConceptSheet } from "./concept-sheets.ts";
-import { drawnFromNothing, referenceImages } from "./references.ts";
+import { drawnFromNothing, framed, referenceImages } from "./references.ts";
 
 const pin = (n: number, fields: object = {}) => ({
   id: `pin_${n}`,
@@ -76,7 +76,14 @@ const CASES: Record<string, { style?: object; object?: object; board?: object[];
       nothing: true,
     },
     "none that can't be read": { style: { references: references("lost", "a") }, sent: ["a"] },
+    "no screenshot whose file is gone": {
+      style: { moodboard: [{ ...pin(1, { frame: true }), image: picture("img_lost") }], references: references("a") },
+      sent: ["a"],
+    },
   };
+
+/** The game's screenshot, where it has one. */
+const SCREENSHOT = /^(?:pin9|level)$/;
 
 test.each(Object.entries(CASES))(
   "a drawing takes along: %s",
@@ -103,6 +110,7 @@ test.each(Object.entries(CASES))(
     const urls = await referenceImages(game.host, undefined, red);
     expect(urls.map((url) => (url.startsWith("data:") ? `(${laid} pictures)` : url))).toEqual(sent);
     expect(red && drawnFromNothing(game.design, red)).toBe(nothing);
+    expect(red && (await framed(game.host, red, urls))).toBe(sent.some((name) => SCREENSHOT.test(name)));
   },
 );
 

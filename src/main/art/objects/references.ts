@@ -155,9 +155,11 @@ export function drawnFromNothing(design: Design, object: BoardNode): boolean {
   return hasOwnStyle(object.style) || (!lookFrame(style) && style.moodboard.length === 0);
 }
 
-/** Whether the object is drawn to fit the game's screenshot. */
-export function framed({ style }: Design, object: BoardNode): boolean {
-  return !hasOwnStyle(object.style) && lookFrame(style) !== null;
+/** Whether the game's screenshot is among the pictures that go along, for the object to fit it. */
+export async function framed(host: ArtHost, object: BoardNode, references: readonly string[]): Promise<boolean> {
+  const frame = hasOwnStyle(object.style) ? null : lookFrame(host.design.style);
+  const url = frame && (await host.reference(frame));
+  return url !== null && references.includes(url);
 }
 
 export type Beside = {

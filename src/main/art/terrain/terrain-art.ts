@@ -190,12 +190,11 @@ async function drawTerrain(host: ArtHost, job: PaidJob, id: string): Promise<Ter
   const object = byId(design.board).get(id);
   if (!object) throw new Error("its tile object is gone");
   const isPainted = terrainCut(design, object).view === "side" && !isPixelArt(design.style);
-  const fitsFrame = framed(design, object);
-  // In a painted game, the screenshot shows the ground better than its tile, which has no depth.
-  const tile = fitsFrame && isPainted ? null : await tileReference(host, object);
   const style = await referenceImages(host, STYLE_PICTURES, object);
-  const hasStyle = style.length > 0;
-  const attached = { styleReferences: hasStyle, tile: tile !== null, frame: hasStyle && fitsFrame };
+  const frame = await framed(host, object, style);
+  // In a painted game, the screenshot shows the ground better than its tile, which has no depth.
+  const tile = frame && isPainted ? null : await tileReference(host, object);
+  const attached = { styleReferences: style.length > 0, tile: tile !== null, frame };
   const interior = newId("img_");
   return draw(host, job, {
     prompt: terrainPrompt(designFor(design, object), object, { attached }),
