@@ -30,7 +30,7 @@ test.each([
   // What a game may call its own.
   ["Lyria needs a bow; Googled her in the Flux of Veo, by the river Kling.", null],
 ])("%s", (text, shown) => {
-  expect(plumoraProse(text)).toBe(shown ?? text);
+  expect(plumoraProse(text, "")).toBe(shown ?? text);
 });
 
 test("tool results keep vendors' names in prose", () => {

@@ -7,7 +7,7 @@ const NAMES = [...ART_MODELS.map(({ id, label }) => [id, label] as const), ...Ob
 );
 
 const PROVIDER_ID =
-  /\b(?:openai|google|kwaivgi|bytedance|alibaba|minimax|black-forest-labs|x-ai|runway|heygen|luma|pika|ideogram|recraft|stability-ai|elevenlabs|suno|udio|eternal|wan-ai|viggle)\/[\w.@:-]+/gi;
+  /\b(?:openai|google|kwaivgi|bytedance|alibaba|minimax|black-forest-labs|x-ai|runway|heygen|luma|pika|ideogram|recraft|stability-ai|elevenlabs|suno|udio|eternal|wan-ai|viggle)\/[\w.@:-]*\w/gi;
 
 const MUSIC_ID = /lyria|music|suno|udio/i;
 const SOUND_ID = /elevenlabs|sound|sfx|audio/i;
@@ -41,14 +41,17 @@ const PROSE_NAMES: readonly [RegExp, string][] = [
   ],
 ];
 
-/** The text with vendors' model ids replaced by the studio's names for those models. */
-export function plumoraNames(text: string): string {
+/** The text with vendors' model ids replaced by the studio's names for those models, but for what `own` has too. */
+export function plumoraNames(text: string, own = ""): string {
   if (!text.includes("/")) return text;
   const known = NAMES.reduce((done, [id, name]) => done.replaceAll(id, name), text);
-  return known.replace(PROVIDER_ID, nameOfId);
+  return known.replace(PROVIDER_ID, (id) => (own.includes(id) ? id : nameOfId(id)));
 }
 
-/** The same, and the vendors' names written in prose. */
-export function plumoraProse(text: string): string {
-  return PROSE_NAMES.reduce((done, [words, name]) => done.replace(words, name), plumoraNames(text));
+/** The same, and the vendors' names written in prose. `own` is what the user wrote: their game may be about Alibaba. */
+export function plumoraProse(text: string, own: string): string {
+  return PROSE_NAMES.reduce(
+    (done, [words, name]) => done.replace(words, (found) => (own.includes(found) ? found : name)),
+    plumoraNames(text, own),
+  );
 }

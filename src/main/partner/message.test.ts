@@ -51,6 +51,15 @@ test("another agent is told what was said, in short, and in full what nobody has
   expect(earlierTranscript([...messages, reply(words("Well told."))])).toContain("User: A fox"); // nobody else tells it now
 });
 
+test("the user's own words are told as they are, also where an assistant repeats them much later", () => {
+  const game = "A game about Alibaba, called FLUX. The plane waits at runway/north";
+  const answer = reply(words("In FLUX, Alibaba waits at runway/north. Google's google/veo-3 drew him."));
+  const told = "Assistant: In FLUX, Alibaba waits at runway/north. Plumora's Drivane 2.0 drew him.";
+  const lines = (limit: number) => earlierTranscript([user(words(game)), answer], { limit }).split("\n");
+  expect(lines(2).slice(1, 3)).toEqual([`User: ${game}`, told]);
+  expect(lines(1)[1]).toBe(told);
+});
+
 test("what a reply's end has kept from its agent is told before the next message", () => {
   const last = reply(
     words("Done.", { state: "done" }),

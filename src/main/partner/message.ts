@@ -73,19 +73,28 @@ export function earlierTranscript(
 ): string {
   const from = Math.max(0, messages.length - limit);
   const lastReply = messages.findLast(({ role }) => role === "assistant");
-  const lines = messages.slice(from).flatMap((message, index) => {
+  const told = messages.map((message) => spokenIn(message, message === lastReply));
+  const own = told.flatMap((spoken) => spoken.filter(isUsers).map(({ text }) => text)).join("\n");
+  const lines = told.slice(from).flatMap((spoken, index) => {
     // What nobody has answered is still to be done: it is told in full.
-    const isOpen = message.role === "user" && messages[from + index + 1]?.role !== "assistant";
-    return linesOf(message, message === lastReply).map((line) =>
-      isOpen ? line : line.replace(/\s+/g, " ").slice(0, EARLIER_CHARS),
-    );
+    const isOpen = messages[from + index]?.role === "user" && messages[from + index + 1]?.role !== "assistant";
+    return spoken.map((one) => {
+      const line = `${one.who}: ${isUsers(one) ? one.text : plumoraProse(one.text, own)}`;
+      return isOpen ? line : line.replace(/\s+/g, " ").slice(0, EARLIER_CHARS);
+    });
   });
   return lines.length > 0 ? `${[header, ...lines].join("\n")}\n\n---\n\n` : "";
 }
 
+type Spoken = { who: "User" | "Assistant"; text: string };
+
+function isUsers({ who }: Spoken): boolean {
+  return who === "User";
+}
+
 /** What the user said or answered during a reply stands where it was. Of the last one, `leftOver` tells what wasn't read. */
-function linesOf({ role, parts }: ChatMessage, isLastReply: boolean): string[] {
-  const spoken: { who: string; parts: ChatPart[] }[] = [];
+function spokenIn({ role, parts }: ChatMessage, isLastReply: boolean): Spoken[] {
+  const spoken: { who: Spoken["who"]; parts: ChatPart[] }[] = [];
   for (const part of parts) {
     const steer = part.type === "data-steer" && recordOf(part.data);
     const answer = steer ? undefined : answerIn(part);
@@ -97,8 +106,8 @@ function linesOf({ role, parts }: ChatMessage, isLastReply: boolean): string[] {
     else spoken.push({ who, parts: [told] });
   }
   return spoken.flatMap(({ who, parts }) => {
-    const text = plumoraProse(said({ parts })).trim();
-    return text ? [`${who}: ${text}`] : [];
+    const text = said({ parts }).trim();
+    return text ? [{ who, text }] : [];
   });
 }
 
