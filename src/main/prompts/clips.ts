@@ -50,39 +50,34 @@ export function clipSeconds(model: string, kind: ClipKind): number {
   return model.startsWith("kwaivgi/") && kind !== "loop" ? 3 : 4;
 }
 
-/** What a body does in a move, by the move's name: for three views in one clip, and for a single figure. */
-const ACTIONS: readonly { name: RegExp; views?: string; single: string }[] = [
+/** What a body does in a move, by the move's name. */
+const ACTIONS: readonly { name: RegExp; does: string }[] = [
   {
     name: /hurt|hit\b|damage|flinch|stagger/i,
-    views:
-      "it flinches, jerking backward and hunching with its head pulled in. Whatever it holds stays still and lowered: it doesn't swing, raise or turn it",
-    single: "it flinches, jerking backward with its head pulled in",
+    does: "it flinches, jerking backward with its head pulled in",
   },
   {
     name: /death|die|defeat/i,
-    single: "it staggers back, its knees give way, it collapses to the ground and lies still",
+    does: "it staggers back, its knees give way, it collapses to the ground and lies still",
   },
   {
     name: /attack|strike|slash|swing/i,
-    views: "it attacks with what it holds: a short wind-up, then one fast strike forward",
-    single: "it attacks with a short wind-up, then one fast strike forward",
+    does: "it attacks with a short wind-up, then one fast strike forward",
   },
   {
     name: /cast|spell/i,
-    views: "it casts a spell: it draws back, then thrusts its hand (or what it holds) forward",
-    single: "it draws back, then thrusts its hand forward to cast a spell",
+    does: "it draws back, then thrusts its hand forward to cast a spell",
   },
-  { name: /block|guard|parry/i, single: "it raises its guard and braces, feet planted" },
+  { name: /block|guard|parry/i, does: "it raises its guard and braces, feet planted" },
   {
     name: /run|dash|sprint/i,
-    views: "it runs: leaning forward, long quick strides, arms pumping",
-    single: "it runs, leaning forward, with long quick strides and pumping arms",
+    does: "it runs, leaning forward, with long quick strides and pumping arms",
   },
-  { name: /walk|patrol|wander/i, single: "it walks at an easy, steady pace" },
-  { name: /jump|leap|hop|fall|land/i, single: "it crouches a little and springs up into the air" },
-  { name: /fly|hover|flap/i, single: "it flies on the spot, wings or body beating in a steady rhythm" },
+  { name: /walk|patrol|wander/i, does: "it walks at an easy, steady pace" },
+  { name: /jump|leap|hop|fall|land/i, does: "it crouches a little and springs up into the air" },
+  { name: /fly|hover|flap/i, does: "it flies on the spot, wings or body beating in a steady rhythm" },
 ];
-const ROLL = { name: /roll|tumble|somersault|dodge/i, single: "it ducks down and tucks itself in" };
+const ROLL = { name: /roll|tumble|somersault|dodge/i, does: "it ducks down and tucks itself in" };
 
 const SEEN: Readonly<Record<Facing, string>> = {
   down: "seen from the front, facing the camera",
@@ -96,20 +91,14 @@ const STRIKE_TOWARD: Readonly<Record<Facing, string>> = {
   up: "away from the camera",
 };
 
-const LOOK_START =
-  "Keep the exact look of the picture: the same flat 2D drawing or painting, its ink lines, brushwork or pixels, flat colours and simple light and shade, moving like traditional hand-drawn 2D animation, as if the picture itself comes to life. Never a 3D render or a 3D model: no new shading, no soft gradients, no rounder volume, no perspective, never turning to show another side; no new detail, no change of colours or proportions.";
 const LOOK_END =
   "Static locked-off camera: no zoom, no pan, no cut. The background stays one perfectly flat plain white colour the whole time: no shadows on it, no lighting changes, no particles, no floor.";
 const NOTHING_NEW =
   "Nothing appears that isn't in the picture: no new weapons, no flashes, no sparks, no glow, no colour changes.";
-const IDLE_LIMITS =
-  "Only a tiny movement: its feet stay planted, it never lifts a foot, bends, hunches, leans, crouches, turns, dances or laughs, and its face doesn't change";
 
 type ClipOptions = {
   /** The picture shows it with empty hands, whatever its description has in them. */
   empty?: boolean;
-  /** The picture shows the object's three views side by side, and the clip animates them together. */
-  views?: boolean;
   /** The hand marker's colour, when the marker stays in the picture. */
   marker?: string;
   /** The way a single figure faces, for objects drawn in several facings. */
@@ -123,7 +112,6 @@ export function videoAnimationPrompt(object: BoardNode, animation: Move, options
   const { facing, marker, empty = false } = options;
   const hands = empty ? EMPTY_HANDS : "";
   const end = LOOK_END.replace("plain white", `plain ${options.backdrop ?? "white"}`);
-  if (options.views && kind === "loop") return lineOf([threeViews(object, animation, empty), hands, end, NOTHING_NEW]);
 
   const seen = facing ? `, ${SEEN[facing]}` : "";
   return lineOf([
@@ -213,39 +201,11 @@ function plainAction(object: BoardNode, animation: Move, idles: boolean): string
   const own = `it does its ${name} move`;
   if (!isActor(object)) return own;
   if (flies(object) && /death|die|defeat/i.test(name)) return "it goes limp, drops to the ground and lies still";
-  return [...ACTIONS, ROLL].find((action) => action.name.test(asFlight(object, animation)))?.single ?? own;
+  return [...ACTIONS, ROLL].find((action) => action.name.test(asFlight(object, animation)))?.does ?? own;
 }
 
 /** The move's name, which is "fly" for what stays in the air while others stand or walk. */
 function asFlight(object: BoardNode, animation: Move): string {
   const name = moveName(animation);
   return flies(object) && animation.loop && (IDLES.test(name) || STRIDES.test(name)) ? "fly" : name;
-}
-
-/** One figure drawn three times side by side, which a clip must not take for three. */
-function threeViews(object: BoardNode, animation: Move, empty: boolean): string {
-  const one = kindWord(object, "figure");
-  const move = moveName(animation);
-  const who = empty ? object.name : `${object.name}, ${withoutStop(looksOf(object))}`;
-  const isAirborne = flies(object);
-  const idles = !isAirborne && IDLES.test(animation.name);
-  const intro = `The picture is a turnaround of one ${one}, ${who}: the same ${one} drawn three times side by side, from the front, from the side and from behind, like a character sheet. They are not three different ${one}s, and they never interact.`;
-  const facing =
-    "Each one stays exactly where it is and keeps facing the way it faces now: the left one keeps facing the camera, the middle one stays in profile, the right one keeps facing away from the camera.";
-  const what = viewsAction(object, animation);
-  const body = idles
-    ? `All three do the same ${move} at the same time, as if it were one ${move} seen from three sides: ${what}. ${facing} It's a seamless loop that ends exactly in the starting pose. Very subtle: nothing else moves.`
-    : `All three do the same ${move} on the spot${isAirborne ? "" : " like on a treadmill"}, in step with each other, as if it were one ${move} seen from three sides: ${what}. They start at once and keep one steady, natural rhythm for the whole clip, never slowing down or stopping, without bouncing or exaggerating. ${facing} None of them travels across the picture or looks at the others.`;
-  return `${intro} ${body} ${LOOK_START} They stay the same size.`;
-}
-
-function viewsAction(object: BoardNode, animation: Move): string {
-  const said = withoutStop(ownWords(animation));
-  const idles = !flies(object) && /idle|stand|breath|wait/i.test(animation.name);
-  if (said) return idles ? `${said}. ${IDLE_LIMITS}` : said;
-  if (idles) {
-    return "it stands still and breathes: only its shoulders and head rise and sink a tiny amount. Its body keeps its exact shape and outline; it doesn't bend, hunch, lean, crouch or turn, and its face doesn't change";
-  }
-  const action = ACTIONS.find((entry) => entry.name.test(asFlight(object, animation)));
-  return action?.views ?? action?.single ?? `it does its ${moveName(animation)} move`;
 }

@@ -172,26 +172,9 @@ describe("what is said of an object is true of it", () => {
 
   test("a sword that the picture doesn't show isn't in the film either", () => {
     const knight = { ...objectOf(tavernGame(), "hero"), imagePrompt: "A knight holding a huge sword" };
-    for (const views of [false, true]) {
-      const prompt = videoAnimationPrompt(knight, move("salute", true), { empty: true, views });
-      expect(prompt).toContain("Empty-handed: holds no tool, weapon or item in any frame, even if one is described");
-      expect(prompt).not.toContain("sword");
-    }
-  });
-
-  test.each([
-    ["hero", "idle", /three times side by side.*it stands still and breathes.*Very subtle/, /treadmill/],
-    ["hero", "walk", /on the spot like on a treadmill.*it walks at an easy, steady pace/, /breathes/],
-    [
-      "bat",
-      "idle",
-      /All three do the same idle on the spot, in step.*it flies on the spot/,
-      /breathes|treadmill|subtle/,
-    ],
-  ])("the three views of a %s, filmed together: %s", (key, name, said, unsaid) => {
-    const prompt = videoAnimationPrompt(objectOf(tavernGame(), key), move(name, true), { views: true });
-    expect(prompt).toMatch(said);
-    expect(prompt).not.toMatch(unsaid);
+    const prompt = videoAnimationPrompt(knight, move("salute", true), { empty: true });
+    expect(prompt).toContain("Empty-handed: holds no tool, weapon or item in any frame, even if one is described");
+    expect(prompt).not.toContain("sword");
   });
 
   test("a pale figure is filmed on magenta", () => {

@@ -1,5 +1,5 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Deps } from "../app/deps.ts";
@@ -25,8 +25,9 @@ vi.mock("node:fs/promises", async (real) => {
   };
 });
 
-/** Not the system's temporary folder, to which games must not move. */
-const here = join(import.meta.dirname, "..", "..", "..", "build");
+/** Not a temporary folder, to which games must not move, also when this source lies in one. */
+const build = join(import.meta.dirname, "..", "..", "..", "build");
+const here = (await isTempFolder(build)) ? homedir() : build;
 let folder: string;
 let root: string;
 let deps: Deps;
