@@ -7,7 +7,7 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import type { DesignSyncState } from "../../shared/games.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import type { ProjectSession } from "../session/project-session.ts";
-import { type DesignSync, designSyncAutomatic, designSyncOf } from "./design-sync.ts";
+import { type DesignSync, designSyncAutomatic, designSyncOf, stopDesignSyncs } from "./design-sync.ts";
 import { parseSyncReply } from "./sync-task.ts";
 
 let folder: string;
@@ -96,13 +96,23 @@ test("by itself it begins when the user has left the document, or has written no
   expect(run).toHaveBeenCalledTimes(2);
 });
 
-test("a game that closes ends its run", async () => {
+test.each([
+  { name: "a game that closes", ends: () => studio.deps.sessions.close("light"), state: "failed" as const },
+  {
+    name: "the user, who turns the connection off,",
+    async ends() {
+      await studio.deps.mcp.stop();
+      await stopDesignSyncs(studio.deps);
+    },
+    state: "off" as const,
+  },
+])("$name ends its run", async ({ ends, state }) => {
   await write("A lighthouse.");
   await agents.plan({ say: "Slow. ", goesOn: true }, { say: "Too slow.", wait: 60_000 });
   void sync.runDesignSync();
   await expect.poll(() => agents.heard(), { timeout: 10_000 }).toHaveLength(1);
-  await studio.deps.sessions.close("light");
-  await become("failed");
+  await ends();
+  await become(state);
 });
 
 test.each([

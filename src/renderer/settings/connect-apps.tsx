@@ -150,7 +150,12 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
               busy={busy === "token"}
               disabled={inUse || busy === "token"}
               title={inUse ? "Your AI is at work: with a new token it would lose its tools halfway" : undefined}
-              onClick={() => run("token", async () => take(await plumora.mcp.newToken()))}
+              onClick={() =>
+                run("token", async () => {
+                  take(await plumora.mcp.newToken());
+                  setNotes({}); // they tell of apps that were set up with the old one
+                })
+              }
             >
               New token
             </Button>
