@@ -6,12 +6,13 @@ import { conversationIn } from "../chats/conversation.ts";
 import { answerCard, runChat, steerAiChat } from "../partner/chats.ts";
 import { warmAiChat } from "../partner/thread-agent.ts";
 import { gameId, text } from "./arguments.ts";
+import { shownEvent, shownMessages } from "./shown-chat.ts";
 import type { Page } from "./window-bridge.ts";
 
 /** What passes between the user and the AI partner. */
 export function registerChats(deps: Deps): void {
   const { bridge, sessions, approvals, replies } = deps;
-  const teller = (page: Page) => (event: ChatEvent) => bridge.push("chat:event", event, page);
+  const teller = (page: Page) => (event: ChatEvent) => bridge.push("chat:event", shownEvent(event), page);
 
   bridge.handle("chat:send", [chatRequest], (request, page) => {
     void runChat(deps, request, teller(page));
@@ -21,7 +22,7 @@ export function registerChats(deps: Deps): void {
     const reply = replies.of({ projectId, threadId });
     await reply?.begun;
     const messages = reply?.takeOver({ streamId, tell: teller(page) });
-    if (messages) return [...messages];
+    if (messages) return shownMessages(messages);
     await reply?.over; // then it stands in the thread
     return null;
   });
@@ -44,7 +45,7 @@ export function registerChats(deps: Deps): void {
   bridge.handle("threads:history", [gameId, threadId], async (id, thread) => {
     const project = await sessions.session(id);
     void warmAiChat(deps, project, thread); // whoever reads a chat is about to write in it
-    return (await conversationIn(project.threads, thread)).soFar;
+    return shownMessages((await conversationIn(project.threads, thread)).soFar);
   });
   bridge.handle("threads:rename", [gameId, threadId, title], async (id, thread, title) =>
     (await threads(id)).rename(thread, title),
