@@ -354,6 +354,71 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await quit();
   });
 
+  test("who looks elsewhere is told what waits for them, and finds what they had begun and what went wrong", async () => {
+    await using user = await newUser();
+    const { page, agents, ...first } = await beginTalking(user);
+    const leave = async () => {
+      await page.click("[title='All games']");
+      await waitFor(page, "Recent");
+    };
+    const comeBack = async (page: Page) => {
+      await tabTo(page, "Open");
+      await press(page, "Enter");
+    };
+    await agents.plan({ call: "ask_user", input: { questions: [CAMERA] } }, ...END);
+    await say(page, "The last lighthouse");
+    await page.locator("[aria-label^='Your own words']").fill("like an old map");
+    await leave();
+    await waitFor(page, "Waits for you");
+    await comeBack(page);
+    await page.waitForFunction(
+      "document.querySelector('[aria-label^=\"Your own words\"]')?.value === 'like an old map'",
+    );
+    await page.click("::-p-text(Send answers)");
+    await waitFor(page, "Written.");
+
+    // The user cuts everybody off, and nobody goes on trying.
+    await agents.plan({ say: "So far so good, ", goesOn: true }, { say: "and never said.", wait: 60_000 });
+    await say(page, "Go on");
+    await waitFor(page, "So far so good,");
+    await press(page, "Control+,");
+    await waitFor(page, "they stop while it's off");
+    await page.click("::-p-text(Let AI apps on this computer connect)");
+    await page.waitForFunction(
+      "document.querySelector('[role=log]').textContent.includes('Stopped before it finished.')",
+    );
+    await page.waitForSelector("::-p-xpath(//label[contains(., 'Let AI apps')]) >>> input:enabled:not(:checked)");
+    expect(await agents.heard()).toHaveLength(2);
+    await page.click("::-p-text(Let AI apps on this computer connect)");
+    await page.waitForSelector("[role=status] [data-state=good]");
+    await page.click("::-p-xpath(//button[.='Done'])");
+
+    await agents.plan({ fail: "You've hit your limit.", wait: 1000 });
+    await say(page, "Go on");
+    await leave();
+    await wait(2000);
+    await comeBack(page);
+    await waitFor(page, "You've hit your limit.");
+    await first.quit();
+    const second = await startStudio(user, agents.env);
+    await comeBack(second.page);
+    await waitFor(second.page, "You've hit your limit.");
+
+    // However often a new chat is asked for, there is one that is empty.
+    const focused = () => second.page.evaluate("document.activeElement.ariaLabel");
+    for (let times = 0; times < 2; times++) {
+      await second.page.focus("[aria-label=Assistant] header button");
+      await press(second.page, "Enter");
+      await tabTo(second.page, "New chat");
+      await press(second.page, "Enter");
+      await expect.poll(focused).toBe(COMPOSER);
+    }
+    const chats = "plumora.projects.list().then(([game]) => plumora.threads.list(game.id))";
+    const ids = (await second.page.evaluate(chats)) as { id: string }[];
+    expect(ids.filter(({ id }) => id.startsWith("t_"))).toHaveLength(1);
+    await second.quit();
+  });
+
   test("a reply goes on whatever the user looks at, and only follows them to its end while they are there", async () => {
     await using user = await newUser();
     const { page, agents, quit } = await beginTalking(user);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ChangesetInfo } from "../../shared/history.ts";
-import { chatNews } from "../chat/chats.ts";
+import { chatNews } from "../chat/news.ts";
 import { redoTarget, underWayIn, undoCommand, undoTarget } from "./undo.ts";
 
 let count = 0;

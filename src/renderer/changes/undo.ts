@@ -1,7 +1,7 @@
 /** Whole steps of the game's history: kept, taken back, brought back; and the keys that do it. */
 import { useEffect, useRef } from "react";
 import type { ChangesetInfo } from "../../shared/history.ts";
-import { chatNews } from "../chat/chats.ts";
+import { chatNews } from "../chat/news.ts";
 import { keyName, useKeys } from "../kit/layers.tsx";
 import { type Blueprint, useBlueprint } from "../state/blueprint.ts";
 import { settled } from "../window/saving.ts";

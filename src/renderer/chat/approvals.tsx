@@ -2,7 +2,6 @@
 import { Sparkles } from "lucide-react";
 import { type MouseEvent, useEffect, useRef } from "react";
 import { useStore } from "zustand";
-import { createStore } from "zustand/vanilla";
 import type { ApprovalRequest } from "../../shared/chats.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import { Button, oncePressed, PaidButton } from "../kit/buttons.tsx";
@@ -10,30 +9,17 @@ import { Words } from "../kit/labels.tsx";
 import { useSettings } from "../window/settings.ts";
 import { sayWhy } from "../window/telling.ts";
 import styles from "./approvals.module.css";
-
-/** Of all games, in the order asked. */
-export const approvals = createStore<readonly ApprovalRequest[]>(() => []);
-
-function follow(requests: readonly ApprovalRequest[]): void {
-  approvals.setState(requests, true);
-}
-
-/** Keeps the list up to date for as long as a game is open. */
-export function followApprovals(): () => void {
-  const stop = plumora.approvals.onChanged(follow);
-  plumora.approvals.list().then(follow, () => {}); // the next change brings the whole list
-  return stop;
-}
+import { approvals, tellApprovals } from "./news.ts";
 
 export function useArtApprovals(projectId: string, threadId: string) {
   const all = useStore(approvals);
   return {
     pending: all.filter((request) => request.projectId === projectId && request.threadId === threadId),
     answer(id: string, approved: boolean): void {
-      follow(approvals.getState().filter((request) => request.id !== id));
+      tellApprovals(approvals.getState().filter((request) => request.id !== id));
       plumora.approvals.answer(id, approved).catch((error) => {
         sayWhy("Your answer didn't arrive", error);
-        plumora.approvals.list().then(follow, () => {});
+        plumora.approvals.list().then(tellApprovals, () => {});
       });
     },
   };
@@ -64,12 +50,14 @@ export function ArtApprovals({ pending, onAnswer }: ArtApprovalsProps) {
           <Sparkles className={styles.icon} />
           <div className={styles.words}>
             <Words className={styles.title}>{title}</Words>
-            {lines.map((line, index) => (
-              // biome-ignore lint/suspicious/noArrayIndexKey: two things can have the same name
-              <Words key={index} className={styles.line}>
-                {line}
-              </Words>
-            ))}
+            <div className={styles.lines}>
+              {lines.map((line, index) => (
+                // biome-ignore lint/suspicious/noArrayIndexKey: two things can have the same name
+                <Words key={index} className={styles.line}>
+                  {line}
+                </Words>
+              ))}
+            </div>
           </div>
           <div className={styles.answers}>
             <Button size="sm" variant="ghost" {...oncePressed(() => onAnswer(id, false))}>

@@ -192,3 +192,19 @@ test("no word is lost: neither when a message can't be sent, nor when the window
   main.end();
   expect(stored.size).toBe(0);
 });
+
+test("whoever comes back finds why there is no answer, and what they had begun to answer", async () => {
+  const { chat, main } = open();
+  await chat.load();
+  chat.say("Make a wolf");
+  main.hear({ streamId: main.stream, type: "error", message: "You've hit your limit." });
+  const choices = { of: "c", picked: [["Blue"]], own: ["like the sea"] };
+  chat.choose(choices);
+
+  const again = open();
+  await again.chat.load();
+  expect(again.chat.getState()).toMatchObject({ problem: "You've hit your limit.", choices });
+  again.chat.say("Go on");
+  expect(again.chat.getState()).toMatchObject({ problem: null, choices: null });
+  expect(stored.size).toBe(0);
+});

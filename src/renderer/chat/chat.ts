@@ -1,8 +1,8 @@
+import { z } from "zod";
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
-import { recordOf } from "../../shared/record.ts";
 import { grown, NO_REPLY } from "../../shared/reply.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { keepUnsaved } from "../window/saving.ts";
@@ -25,19 +25,31 @@ export type ChatState = {
   reply: ChatMessage | null;
   /** The user has stopped the reply, and it isn't over yet. */
   stopping: boolean;
-  /** Why the last thing that was asked for failed, as a sentence. */
+  /** Why the last thing that was asked for failed, as a sentence. It stays until the next message is sent. */
   problem: string | null;
+  /** Why the thread itself can't be read. */
+  unreadable: string | null;
   /** The reply that ran couldn't take these in: each is a message of its own once it is over. */
   later: readonly Said[];
   /** What stands in the composer. */
   text: string;
   pictures: readonly string[];
+  /** What stands on the card of a question, until it is sent. */
+  choices: Choices | null;
   /** How many pictures are on their way into the game. */
   uploading: number;
   /** A reply has ended that nobody has looked at. */
   unseen: boolean;
   /** How often the user has said something since the chat was opened. */
   spoken: number;
+};
+
+/** What the user has picked and written for each question of a card. */
+export type Choices = {
+  /** The call that asks. */
+  of: string;
+  picked: readonly (readonly string[])[];
+  own: readonly string[];
 };
 
 /** A reply that is being told. What it answers isn't known yet while it is being taken over. */
@@ -64,12 +76,12 @@ export function createChat(
     messages: null,
     reply: null,
     stopping: false,
-    problem: null,
+    unreadable: null,
     later: [],
     uploading: 0,
     unseen: false,
     spoken: 0,
-    ...keptDraft(draftKey),
+    ...kept(draftKey),
   }));
   const { getState: get, setState: set } = store;
   let stream: Stream | null = null;
@@ -78,7 +90,7 @@ export function createChat(
   let context: ChatContext = { tab: "blueprints", selection: [] };
   let watched = false;
 
-  const stops = [talk.onEvent(hear), store.subscribe(keepDraft(draftKey))];
+  const stops = [talk.onEvent(hear), store.subscribe(keep(draftKey))];
   const onReconnected = () => {
     if (!stream) return;
     taking = takeOver(); // what came while there was no connection is missing
@@ -135,18 +147,23 @@ export function createChat(
     if (get().messages) return;
     try {
       const messages = await threads.history(projectId, threadId);
-      if (!get().messages) set({ messages, problem: null });
+      if (!get().messages) set({ messages, unreadable: null });
       goOn();
     } catch (error) {
-      set({ problem: because("This chat can't be read", plainError(error)) });
+      set({ unreadable: because("This chat can't be read", plainError(error)) });
     }
+  }
+
+  function isAtRest(): boolean {
+    const { reply, later, uploading } = get();
+    return !reply && !stream && later.length === 0 && uploading === 0;
   }
 
   /** Sends what has waited longest, as soon as nothing is being answered. */
   function goOn(): void {
-    const { later, messages, reply, uploading } = get();
+    const { later, messages, reply } = get();
     const [next, ...rest] = later;
-    if (!next && !reply && !stream && uploading === 0) onRest();
+    if (isAtRest()) onRest();
     if (!next || next.isOut || !messages || reply || stream) return;
     set({ later: rest });
     begin(next, messages);
@@ -176,8 +193,8 @@ export function createChat(
   async function say(words: string, pictures: readonly string[]): Promise<void> {
     const said: Said = { text: words.trim(), pictures };
     if (!said.text && pictures.length === 0) return;
-    const { reply, stopping, later, spoken } = get();
-    set({ spoken: spoken + 1 });
+    const { reply, stopping, later, spoken, choices } = get();
+    set({ spoken: spoken + 1, choices: said.text ? null : choices });
     // Whoever asked waits for the words alone; a picture can only come with a message.
     const goesIn = reply && !stopping && said.text && (pictures.length === 0 || waitsForAnswer(reply.parts));
     if (!goesIn) {
@@ -215,6 +232,7 @@ export function createChat(
     },
 
     write: (text: string) => set({ text }),
+    choose: (choices: Choices) => set({ choices }),
     /** Sends what stands in the composer. */
     send(): void {
       const { text, pictures } = get();
@@ -224,7 +242,7 @@ export function createChat(
     /** Sends something else, and leaves the composer as it is. */
     say: (text: string) => void say(text, []),
     async answer(text: string): Promise<void> {
-      set({ spoken: get().spoken + 1 });
+      set({ spoken: get().spoken + 1, choices: null });
       const isTaken = await talk.answer(projectId, threadId, text).catch(() => false);
       if (!isTaken) await say(text, []); // it has waited too long
     },
@@ -257,9 +275,11 @@ export function createChat(
     },
     detach: (imageId: string) => set({ pictures: get().pictures.filter((id) => id !== imageId) }),
 
-    isAtRest(): boolean {
-      const { reply, later, uploading } = get();
-      return !reply && !stream && later.length === 0 && uploading === 0;
+    isAtRest,
+    /** Nothing was said in it, and nothing is about to be. */
+    isBlank(): boolean {
+      const { messages, text, pictures } = get();
+      return isAtRest() && !messages?.length && !text && pictures.length === 0;
     },
     close(): void {
       clearTimeout(showing);
@@ -309,29 +329,38 @@ function unsent({ later, text, pictures }: Pick<ChatState, "later" | "text" | "p
   };
 }
 
-/** Keeps what isn't sent yet until it is, whatever ends the window. */
-function keepDraft(key: string) {
+const Kept = z.object({
+  text: z.string().catch(""),
+  pictures: z.array(z.string()).catch([]),
+  choices: z
+    .object({ of: z.string(), picked: z.array(z.array(z.string())), own: z.array(z.string()) })
+    .nullable()
+    .catch(null),
+  problem: z.string().nullable().catch(null),
+});
+const KEPT = ["text", "pictures", "later", "choices", "problem"] as const;
+
+/** Keeps what isn't sent yet until it is, whatever ends the window, and why there is no answer to what was sent. */
+function keep(key: string) {
   let release = () => {};
   return (state: ChatState, before: ChatState): void => {
-    if (state.text === before.text && state.pictures === before.pictures && state.later === before.later) return;
+    if (KEPT.every((field) => state[field] === before[field])) return;
     release();
-    const draft = unsent(state);
-    if (!draft.text && draft.pictures.length === 0) dropStored(key);
-    else if (!writeStored(key, JSON.stringify(draft))) {
+    const { choices, problem } = state;
+    const { text, pictures } = unsent(state);
+    const isUnsent = text !== "" || pictures.length > 0 || choices !== null;
+    if (!isUnsent && problem === null) dropStored(key);
+    else if (!writeStored(key, JSON.stringify({ text, pictures, choices, problem })) && isUnsent) {
       release = keepUnsaved(async () => "A message to your AI partner isn't sent yet.");
     }
   };
 }
 
 /** What also waited for a reply's end comes back into the composer: nothing is sent without a press. */
-function keptDraft(key: string): Draft {
+function kept(key: string): z.infer<typeof Kept> {
   try {
-    const { text, pictures } = recordOf(JSON.parse(readStored(key) ?? "null"));
-    return {
-      text: typeof text === "string" ? text : "",
-      pictures: Array.isArray(pictures) ? pictures.filter((id) => typeof id === "string") : [],
-    };
+    return Kept.parse(JSON.parse(readStored(key) ?? "{}"));
   } catch {
-    return { text: "", pictures: [] };
+    return Kept.parse({});
   }
 }

@@ -1,25 +1,11 @@
-import { createStore } from "zustand/vanilla";
 import { recordOf } from "../../shared/record.ts";
 import { type Chat, type ChatState, createChat } from "./chat.ts";
+import { type ChatNews, chatNews } from "./news.ts";
 import { openQuestion } from "./reply-parts.ts";
-
-/** What the rest of the window wants to know of a chat. */
-export type ChatNews = {
-  projectId: string;
-  threadId: string;
-  busy: boolean;
-  /** When its reply began, in milliseconds since the epoch. Until that is told, it has changed nothing. */
-  since: number;
-  /** The partner has asked something. */
-  asks: boolean;
-  unseen: boolean;
-};
 
 type Entry = { chat: Chat; isOpen: boolean };
 
 const entries = new Map<string, Entry>();
-/** Of every chat that is open or at work, also in games that the user has left. */
-export const chatNews = createStore<readonly ChatNews[]>(() => []);
 
 /** The chat of a thread. It is one and the same for as long as its game is open or it has something to do. */
 export function openChat(projectId: string, threadId: string): Chat {
@@ -33,7 +19,7 @@ export function openChat(projectId: string, threadId: string): Chat {
     if (!entries.get(key)?.isOpen) forget(key);
   });
   entries.set(key, { chat, isOpen: true });
-  const follow = (state: ChatState) => tell({ projectId, threadId, ...newsOf(state) });
+  const follow = (state: ChatState) => tell(projectId, threadId, state);
   chat.subscribe(follow);
   follow(chat.getState());
   return chat;
@@ -41,6 +27,8 @@ export function openChat(projectId: string, threadId: string): Chat {
 
 /** The user leaves a game. What its chats have begun goes on. */
 export function leaveChats(projectId: string): void {
+  // A question that another game of this id was left with, which has been deleted since.
+  dropNews((news) => news.projectId === projectId && !entries.has(keyOf(news)));
   for (const [key, entry] of [...entries]) {
     if (!key.startsWith(`${projectId}/`)) continue;
     entry.isOpen = false;
@@ -51,8 +39,12 @@ export function leaveChats(projectId: string): void {
 function forget(key: string): void {
   entries.get(key)?.chat.close();
   entries.delete(key);
+  dropNews((news) => keyOf(news) === key && !news.asks);
+}
+
+function dropNews(which: (news: ChatNews) => boolean): void {
   chatNews.setState(
-    chatNews.getState().filter((news) => keyOf(news) !== key),
+    chatNews.getState().filter((news) => !which(news)),
     true,
   );
 }
@@ -68,9 +60,11 @@ function newsOf({ messages, reply, unseen }: ChatState) {
 }
 
 /** A chat changes with every word; this only with what is told here. */
-function tell(news: ChatNews): void {
+function tell(projectId: string, threadId: string, state: ChatState): void {
   const all = chatNews.getState();
-  const before = all.find((each) => keyOf(each) === keyOf(news));
+  const before = all.find((each) => each.projectId === projectId && each.threadId === threadId);
+  const news: ChatNews = { projectId, threadId, ...newsOf(state) };
+  if (!state.messages && !state.reply) news.asks = before?.asks ?? false; // it isn't read yet
   if (before && JSON.stringify(before) === JSON.stringify(news)) return;
   chatNews.setState(before ? all.map((each) => (each === before ? news : each)) : [...all, news], true);
 }

@@ -23,7 +23,6 @@ type ComposerProps = {
   hearsPages: boolean;
   /** Art above it waits for the user's OK. */
   waiting: boolean;
-  autoFocus: boolean;
   /** The AI can't be reached. */
   disabled: boolean;
   chips: readonly ContextChip[];
@@ -31,16 +30,7 @@ type ComposerProps = {
 };
 
 /** Where the user writes to the partner, also while it works. */
-export function Composer({
-  chat,
-  agent,
-  hearsPages,
-  waiting,
-  autoFocus,
-  disabled,
-  chips,
-  onRemoveChip,
-}: ComposerProps) {
+export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, onRemoveChip }: ComposerProps) {
   const { id } = useBlueprint();
   const text = useStore(chat, (state) => state.text);
   const pictures = useStore(chat, (state) => state.pictures);
@@ -137,8 +127,6 @@ export function Composer({
             data-start
             rows={1}
             dir="auto"
-            // biome-ignore lint/a11y/noAutofocus: whoever asks for a new chat is about to write in it
-            autoFocus={autoFocus}
             aria-label={`Message to the ${agent.label}`}
             placeholder={disabled ? `Set up ${name} to chat (Settings)` : agent.empty.placeholder}
             disabled={disabled}

@@ -24,9 +24,9 @@ import {
   onAskAssistant,
   SHOWN_AGENTS,
 } from "./agents.ts";
-import { approvals, followApprovals } from "./approvals.tsx";
-import { chatNews, leaveChats, openChat } from "./chats.ts";
+import { leaveChats, openChat } from "./chats.ts";
 import styles from "./dock.module.css";
+import { approvals, chatNews, followApprovals } from "./news.ts";
 import { AgentChat } from "./thread.tsx";
 
 /** What a thread is doing: the user is told also while they look elsewhere. */
@@ -63,7 +63,6 @@ function useThreads(tab: WorkspaceTab) {
   const [threads, setThreads] = useState<ThreadMeta[]>();
   const [chosen, setChosen] = useState({ partner: AGENTS.partner.thread, level: AGENTS.level.thread });
   const [pinned, setPinned] = useState<string>();
-  const [made, setMade] = useState<string>();
   const agent = agentForTab(tab);
   const listed = (threadId: string | undefined) => threads?.find((thread) => thread.id === threadId);
 
@@ -87,17 +86,21 @@ function useThreads(tab: WorkspaceTab) {
     threads,
     current: listed(pinned) ?? listed(chosen[agent]) ?? threads?.[0],
     isPinned: pinned !== undefined,
-    /** The one that the user has just asked for. */
-    made,
     load,
     pick,
     pin: (threadId: string) => setPinned(pinned === undefined ? threadId : undefined),
-    async create(agent: AgentInfo["id"]): Promise<void> {
+    /** Shows a new chat: the one that nobody has used yet, if there is one. */
+    async begin(agent: AgentInfo["id"]): Promise<void> {
+      const isUnused = (thread: ThreadMeta) =>
+        thread.id.startsWith("t_") &&
+        agentInfo(thread.agent).id === agent &&
+        thread.messageCount === 0 &&
+        openChat(id, thread.id).isBlank();
       try {
-        const thread = await plumora.threads.create(id, { agent });
-        await load();
-        setMade(thread.id);
-        pick(thread);
+        const unused = threads?.find(isUnused);
+        const thread = unused ?? (await plumora.threads.create(id, { agent }));
+        if (!unused) await load();
+        flushSync(() => pick(thread));
       } catch (error) {
         sayWhy("The new chat couldn't be made", error);
       }
@@ -111,7 +114,7 @@ export function AssistantDock() {
   const tab = useBlueprintState(({ playing }) => (playing ? "game" : "blueprints"));
   const connected = useConnection();
   const stateOf = useThreadStates(id);
-  const { threads, current, isPinned, made, load, pick, pin, create } = useThreads(tab);
+  const { threads, current, isPinned, load, pick, pin, begin } = useThreads(tab);
   const [collapsed, setCollapsed] = useState(false);
   const dock = useRef<HTMLElement>(null);
   /** Every thread that was on screen stays as the user left it. */
@@ -142,8 +145,18 @@ export function AssistantDock() {
   /** Whoever opens the dock is about to write, and whoever closes it finds the way back under their hands. */
   function toggle(): void {
     flushSync(() => setCollapsed(!collapsed));
-    const controls = [...(dock.current?.querySelectorAll<HTMLElement>(collapsed ? "textarea" : "button") ?? [])];
-    if (collapsed || document.activeElement === document.body) controls.find((each) => each.checkVisibility())?.focus();
+    if (collapsed) focus("textarea");
+    else if (document.activeElement === document.body) focus("button");
+  }
+
+  function focus(what: "textarea" | "button"): void {
+    const controls = [...(dock.current?.querySelectorAll(what) ?? [])];
+    controls.find((each) => each.checkVisibility())?.focus();
+  }
+
+  async function beginChat(agent: AgentInfo["id"]): Promise<void> {
+    await begin(agent);
+    focus("textarea");
   }
 
   const elsewhere = threads?.filter((thread) => collapsed || thread !== current).map(({ id }) => stateOf(id)) ?? [];
@@ -167,7 +180,7 @@ export function AssistantDock() {
                 stateOf={stateOf}
                 news={news}
                 onPick={pick}
-                onNew={create}
+                onNew={beginChat}
               />
               <IconButton
                 icon={Pin}
@@ -189,13 +202,7 @@ export function AssistantDock() {
           mounted.includes(thread.id) && (
             <Activity key={thread.id} mode={thread === current && !collapsed ? "visible" : "hidden"}>
               <Boundary what="section">
-                <AgentChat
-                  chat={openChat(id, thread.id)}
-                  thread={thread}
-                  isNew={thread.id === made}
-                  tab={tab}
-                  connected={connected}
-                />
+                <AgentChat chat={openChat(id, thread.id)} thread={thread} tab={tab} connected={connected} />
               </Boundary>
             </Activity>
           ),

@@ -10,6 +10,7 @@ import { Boundary } from "../kit/page.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
+import type { Chat } from "./chat.ts";
 import { chipsOf } from "./context.tsx";
 import styles from "./message.module.css";
 import { QuestionCard } from "./question-card.tsx";
@@ -25,7 +26,7 @@ type MessageProps = {
   /** Art waits for the user's yes or no. */
   waiting: boolean;
   /** Only of the last message, whose question can still be answered. */
-  onAnswer?(text: string): void;
+  chat?: Chat;
 };
 
 /** Drawn again only when it has changed: a thread has hundreds of them, and a running reply grows with every word. */
@@ -92,10 +93,10 @@ export function Pictures({ game, ids, title, size, corner }: PicturesProps) {
   );
 }
 
-function Reply({ message, from, onAnswer, ...step }: MessageProps) {
+function Reply({ message, from, chat, ...step }: MessageProps) {
   const { changesetIds, changesetId } = recordOf(message.metadata);
   const changes = Array.isArray(changesetIds) ? changesetIds : changesetId === undefined ? [] : [changesetId];
-  const open = onAnswer && openQuestion(message.parts);
+  const open = chat && openQuestion(message.parts);
   return (
     <div className={styles.reply}>
       {blocksOf(message.parts)
@@ -105,7 +106,7 @@ function Reply({ message, from, onAnswer, ...step }: MessageProps) {
             // biome-ignore lint/suspicious/noArrayIndexKey: a reply only grows at its end
             key={from + index}
             block={block}
-            onAnswer={block.kind === "ask" && block.part === open ? onAnswer : undefined}
+            chat={block.kind === "ask" && block.part === open ? chat : undefined}
             {...step}
           />
         ))}
@@ -117,7 +118,7 @@ function Reply({ message, from, onAnswer, ...step }: MessageProps) {
 type BlockProps = Omit<MessageProps, "message" | "from"> & { block: MessageBlock };
 
 const Block = memo(
-  function Block({ block, live, waiting, onAnswer }: BlockProps) {
+  function Block({ block, live, waiting, chat }: BlockProps) {
     switch (block.kind) {
       case "text":
         return String(block.part.text).trim() ? <Markdown text={String(block.part.text)} /> : null;
@@ -133,7 +134,7 @@ const Block = memo(
       case "continue":
         return <p className={styles.continue}>{block.stuck ? block.text : "Continuing"}</p>;
       case "ask":
-        return <Asked part={block.part} onAnswer={onAnswer} />;
+        return <Asked part={block.part} chat={chat} />;
       case "tools":
         return <ToolSteps parts={block.parts} live={live} waiting={waiting} />;
     }
@@ -141,7 +142,7 @@ const Block = memo(
   (before, now) =>
     before.live === now.live &&
     before.waiting === now.waiting &&
-    before.onAnswer === now.onAnswer &&
+    before.chat === now.chat &&
     sameBlock(before.block, now.block),
 );
 
@@ -153,7 +154,14 @@ function sameBlock(a: MessageBlock, b: MessageBlock): boolean {
   return "text" in a && "text" in b && a.kind === b.kind && a.text === b.text;
 }
 
-function Asked({ part, onAnswer }: { part: ChatPart; onAnswer?(text: string): void }) {
+function Asked({ part, chat }: { part: ChatPart; chat?: Chat }) {
   if (!isShown(part)) return null;
-  return <QuestionCard questions={questionsOf(part.input)} answer={answeredIn(part.output)} onAnswer={onAnswer} />;
+  return (
+    <QuestionCard
+      questions={questionsOf(part.input)}
+      call={String(part.toolCallId)}
+      answer={answeredIn(part.output)}
+      chat={chat}
+    />
+  );
 }

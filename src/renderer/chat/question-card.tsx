@@ -4,39 +4,49 @@ import { Button } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { directionOf, SectionLabel } from "../kit/labels.tsx";
+import type { Chat, Choices } from "./chat.ts";
 import styles from "./question-card.module.css";
 import { answerText, type Question } from "./reply-parts.ts";
 
 type QuestionCardProps = {
   questions: readonly Question[];
+  /** The call that asks them. */
+  call: string;
   /** What the user has answered. */
   answer?: string;
-  /** The card can be answered. */
-  onAnswer?(text: string): void;
+  /** Who hears the answer, while the card can be answered. */
+  chat?: Chat;
 };
 
 /** The partner's questions, with options to pick and room for the user's own words. It is answered once. */
-export function QuestionCard({ questions, answer, onAnswer }: QuestionCardProps) {
-  const [picked, setPicked] = useState<readonly (readonly string[])[]>([]);
-  const [own, setOwn] = useState<readonly string[]>([]);
+export function QuestionCard({ questions, call, answer, chat }: QuestionCardProps) {
+  const [choices, setChoices] = useState(() => {
+    const kept = chat?.getState().choices;
+    return kept?.of === call ? kept : { of: call, picked: [], own: [] };
+  });
   const [sent, setSent] = useState<string>();
-  const closed = !onAnswer || sent !== undefined;
+  const { picked, own } = choices;
+  const closed = !chat || sent !== undefined;
   const text = answerText(questions, picked, own);
-  const shown = answer ?? (onAnswer && sent); // an answer that became a message stands there
+  const shown = answer ?? (chat && sent); // an answer that became a message stands there
 
   function send(): void {
     if (closed || !text) return;
     setSent(text);
-    onAnswer(text);
+    void chat.answer(text);
+  }
+
+  function change(changed: Partial<Choices>): void {
+    const now = { ...choices, ...changed };
+    setChoices(now);
+    chat?.choose(now);
   }
 
   function pick(index: number, label: string): void {
-    setPicked((all) => {
-      const before = all[index] ?? [];
-      const others = questions[index]?.multiSelect ? before : [];
-      const now = before.includes(label) ? before.filter((each) => each !== label) : [...others, label];
-      return questions.map((_, at) => (at === index ? now : (all[at] ?? [])));
-    });
+    const before = picked[index] ?? [];
+    const others = questions[index]?.multiSelect ? before : [];
+    const now = before.includes(label) ? before.filter((each) => each !== label) : [...others, label];
+    change({ picked: questions.map((_, at) => (at === index ? now : (picked[at] ?? []))) });
   }
 
   function onKeyDown(event: KeyboardEvent): void {
@@ -81,7 +91,7 @@ export function QuestionCard({ questions, answer, onAnswer }: QuestionCardProps)
               className={classes(fieldCls, styles.own)}
               value={own[index] ?? ""}
               onChange={({ target }) =>
-                setOwn(questions.map((_, at) => (at === index ? target.value : (own[at] ?? ""))))
+                change({ own: questions.map((_, at) => (at === index ? target.value : (own[at] ?? ""))) })
               }
               onKeyDown={onKeyDown}
             />

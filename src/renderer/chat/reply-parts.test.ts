@@ -5,6 +5,7 @@ import {
   answeredIn,
   answerText,
   blocksOf,
+  failuresIn,
   foldOf,
   openQuestion,
   questionsOf,
@@ -74,6 +75,20 @@ test("a folded run tells of what is finished, and of the first step that isn't",
   });
   expect(foldOf([step(), stopped, stopped], false)).toMatchObject({ current: undefined, summary: found, stopped: 2 });
   expect(foldOf([stopped, stopped, running], false)).toMatchObject({ summary: "3 steps stopped", stopped: 0 });
+});
+
+test("why art is missing is said once for all that failed alike", () => {
+  const made = (text: string) => step({ output: { ok: true, text } });
+  const parts = [
+    made("Made 1 image.\nPlank failed: Out of credits.\nCrate failed: Out of credits.\nview_object shows it."),
+    made("Made 0 images.\nAnn's boat failed: It was removed: nothing to draw."),
+    made("The run failed: it ended."),
+    step({ output: undefined }),
+  ];
+  expect(failuresIn(parts)).toEqual([
+    "Plank and Crate failed: Out of credits.",
+    "Ann's boat failed: It was removed: nothing to draw.",
+  ]);
 });
 
 const colour = { header: "Colour", question: "Which colour?", options: [{ label: "Blue" }, { label: "Red" }] };

@@ -4,7 +4,7 @@ import type { ChatPart } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { STOPPED } from "../../shared/reply.ts";
 import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
-import { counted } from "../../shared/words.ts";
+import { counted, listed } from "../../shared/words.ts";
 
 export type MessageBlock =
   | { kind: "text"; part: ChatPart }
@@ -51,6 +51,9 @@ export function stepState({ state, output, errorText }: ChatPart, live: boolean)
   return recordOf(output).ok === false ? "failed" : "done";
 }
 
+/** More names than these would hide what is said of them. */
+const LISTED = 3;
+
 const labels = new WeakMap<ChatPart, string>();
 
 /** What the step did. A long reply is drawn at every word, and a part never changes. */
@@ -64,12 +67,25 @@ export function labelOf(part: ChatPart): string {
   return label;
 }
 
+/** Why art is missing that steps were to make: "Plank and Crate failed: Out of credits." */
+export function failuresIn(parts: readonly ChatPart[]): string[] {
+  const names = new Map<string, string[]>();
+  for (const { output } of parts) {
+    const { text } = recordOf(output);
+    if (typeof text !== "string" || !/^Made \d/.test(text)) continue;
+    for (const line of text.split("\n")) {
+      const [name = "", ...reason] = line.split(" failed: ");
+      const why = reason.join(" failed: ");
+      if (why) names.set(why, [...(names.get(why) ?? []), name]);
+    }
+  }
+  return [...names].map(([why, failed]) => `${listed(failed, LISTED)} failed: ${why}`);
+}
+
 /** "Doing it…", for as long as it takes. */
 export function runningLabel(part: ChatPart): string {
   return specByName(toolOf(part))?.activity.running ?? `${labelOf(part)}…`;
 }
-
-const LISTED = 3;
 
 /** Several steps in one line: "Objects: added 3 objects, changed an object". */
 export function summaryOf(steps: readonly string[]): string {

@@ -15,14 +15,14 @@ import {
   Shapes,
   Workflow,
 } from "lucide-react";
-import { type ReactNode, useEffect, useState } from "react";
+import { Fragment, type ReactNode, useEffect, useState } from "react";
 import type { ChatPart } from "../../shared/chats.ts";
 import { recordOf } from "../../shared/record.ts";
 import { specByName } from "../../shared/tools/catalog.ts";
 import type { ActivityIcon } from "../../shared/tools/tool.ts";
 import { useWayTo } from "../changes/change-card.tsx";
 import { type Icon, Spinner, Words } from "../kit/labels.tsx";
-import { foldOf, labelOf, runningLabel, stepState, toolOf } from "./reply-parts.ts";
+import { failuresIn, foldOf, labelOf, runningLabel, stepState, toolOf } from "./reply-parts.ts";
 import styles from "./steps.module.css";
 
 const ICONS: Readonly<Record<ActivityIcon, Icon>> = {
@@ -56,10 +56,11 @@ function ActivityChip({ part, live, waiting }: StepProps & { part: ChatPart }) {
   const ChipIcon = asking ? Hand : state === "running" ? Spinner : activity ? ICONS[activity.icon] : Gamepad2;
   const way = useWayTo(activity?.tab);
   const problem = state === "failed" ? String(part.errorText ?? recordOf(part.output).error ?? "") : undefined;
+  const text = textOf(part, asking ? "asking" : state);
   const content = (
     <>
       <ChipIcon className={styles.icon} />
-      <Words className={styles.words}>{textOf(part, asking ? "asking" : state)}</Words>
+      <Words className={styles.words}>{text}</Words>
     </>
   );
   const chip = { className: styles.chip, "data-state": asking ? "asking" : state };
@@ -72,7 +73,7 @@ function ActivityChip({ part, live, waiting }: StepProps & { part: ChatPart }) {
   }
   return (
     // Why a step failed can be read by keyboard, too.
-    <span title={problem} tabIndex={problem ? 0 : undefined} {...chip}>
+    <span title={problem ?? text} tabIndex={problem ? 0 : undefined} {...chip}>
       {content}
     </span>
   );
@@ -100,7 +101,13 @@ export function ToolSteps({ parts, ...step }: StepProps & { parts: readonly Chat
   const [pointed, setPointed] = useState(false);
   const [folded, setFolded] = useState(false);
   if (!folded && !pointed && parts.length >= FOLDED_FROM) setFolded(true);
-  const steps = () => parts.map((part) => <ActivityChip key={String(part.toolCallId)} part={part} {...step} />);
+  const steps = () =>
+    parts.map((part) => (
+      <Fragment key={String(part.toolCallId)}>
+        <ActivityChip part={part} {...step} />
+        <Failures parts={[part]} />
+      </Fragment>
+    ));
   if (!folded) {
     return (
       <div className={styles.steps} onPointerEnter={() => setPointed(true)} onPointerLeave={() => setPointed(false)}>
@@ -113,6 +120,14 @@ export function ToolSteps({ parts, ...step }: StepProps & { parts: readonly Chat
       {steps}
     </FoldedSteps>
   );
+}
+
+function Failures({ parts }: { parts: readonly ChatPart[] }) {
+  return failuresIn(parts).map((failure) => (
+    <Words key={failure} className={styles.failure}>
+      {failure}
+    </Words>
+  ));
 }
 
 function FoldedSteps({
@@ -134,16 +149,18 @@ function FoldedSteps({
           onClick={() => setOpen(!open)}
         >
           <ChevronRight className={styles.chevron} />
-          <span className={styles.summary}>
-            <Words>{summary}</Words>
-            {failed > 0 && <span className={styles.failed}> · {failed} didn't work</span>}
-            {stopped > 0 && ` · ${stopped} stopped`}
-          </span>
+          <Words className={styles.words}>{summary}</Words>
+          {failed > 0 && <span className={styles.failed}>· {failed} didn't work</span>}
+          {stopped > 0 && <span>· {stopped} stopped</span>}
         </button>
       )}
-      {summary && open && <div className={styles.inside}>{children()}</div>}
+      {summary && open ? <div className={styles.inside}>{children()}</div> : <Failures parts={parts} />}
       {current && !(summary && open) && (
-        <span className={styles.chip} data-state={waiting ? "asking" : "running"}>
+        <span
+          title={waiting ? undefined : runningLabel(current)}
+          className={styles.chip}
+          data-state={waiting ? "asking" : "running"}
+        >
           {waiting ? <Hand className={styles.icon} /> : <Spinner className={styles.icon} />}
           <Words className={styles.words}>{waiting ? ASKING : runningLabel(current)}</Words>
         </span>

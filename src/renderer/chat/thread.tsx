@@ -31,14 +31,12 @@ type AgentChatProps = {
   chat: Chat;
   thread: ThreadMeta;
   tab: WorkspaceTab;
-  /** The user has just asked for this chat. */
-  isNew: boolean;
   /** Whether AI agents reach the studio's tools; undefined until that is known. */
   connected: boolean | undefined;
 };
 
 /** One conversation: what was said, what waits for the user, and where they write. */
-export function AgentChat({ chat, thread, tab, isNew, connected }: AgentChatProps) {
+export function AgentChat({ chat, thread, tab, connected }: AgentChatProps) {
   const agent = agentInfo(thread.agent);
   const hearsPages = thread.agent === "partner";
   const { id } = useBlueprint();
@@ -93,7 +91,6 @@ export function AgentChat({ chat, thread, tab, isNew, connected }: AgentChatProp
         agent={agent}
         hearsPages={hearsPages}
         waiting={pending.length > 0}
-        autoFocus={isNew}
         disabled={!canChat}
         chips={chips}
         onRemoveChip={remove}
@@ -149,7 +146,7 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
   const messages = useStore(chat, (state) => state.messages);
   const reply = useStore(chat, (state) => state.reply);
   const later = useStore(chat, (state) => state.later);
-  const problem = useStore(chat, (state) => state.problem);
+  const problem = useStore(chat, ({ messages, problem, unreadable }) => (messages ? problem : unreadable));
   const list = useRef<HTMLDivElement>(null);
   const { isBehind, toEnd } = useFollowEnd(list);
   const all = messages && reply ? [...messages, reply] : (messages ?? []);
@@ -174,7 +171,7 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
                 from={Math.max(0, first - (ends[index - 1] ?? 0))}
                 live={message === reply}
                 waiting={isLast && waiting}
-                onAnswer={isLast && message.role === "assistant" ? chat.answer : undefined}
+                chat={isLast && message.role === "assistant" ? chat : undefined}
               />
             );
           })}

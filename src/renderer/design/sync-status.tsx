@@ -2,7 +2,7 @@ import { ChevronDown, CircleHelp, MessageCircle, RefreshCw, TriangleAlert } from
 import type { DesignSyncState } from "../../shared/games.ts";
 import type { DesignSyncMode } from "../../shared/window-settings.ts";
 import { askAssistant } from "../chat/agents.ts";
-import { chatNews } from "../chat/chats.ts";
+import { chatNews } from "../chat/news.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { Words } from "../kit/labels.tsx";

@@ -1,6 +1,7 @@
 import { CircleAlert, Cloud } from "lucide-react";
 import { memo, type ReactNode, useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
+import { useWaits } from "../chat/news.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { TRASH } from "../window/platform.ts";
@@ -170,14 +171,18 @@ function Card({
   );
 }
 
+const WAITS = "Waits for you";
+
 const Row = memo(function Row(props: CardProps) {
   const { game, doing, error } = props;
+  const waits = useWaits(game.id);
   return (
     <Card {...props} className={styles.row}>
       <span className={styles.rowCover}>
         <CoverArt game={game} size="row" />
       </span>
       <Words className={styles.rowTitle}>{titleOf(game)}</Words>
+      {waits && <span className={styles.waits}>{WAITS}</span>}
       {doing === "Sending…" ? (
         <span className={styles.sending}>{doing}</span>
       ) : (
@@ -190,6 +195,7 @@ const Row = memo(function Row(props: CardProps) {
 
 const Tile = memo(function Tile(props: CardProps) {
   const { game, doing, error } = props;
+  const waits = useWaits(game.id);
   return (
     <Card {...props} className={styles.tile}>
       <span className={styles.tileCover}>
@@ -197,7 +203,14 @@ const Tile = memo(function Tile(props: CardProps) {
       </span>
       <Words className={styles.tileTitle}>{titleOf(game)}</Words>
       <span className={styles.facts}>
-        {doing ?? (error ? <span className={styles.bad}>{error}</span> : <Facts game={game} />)}
+        {doing ??
+          (error ? (
+            <span className={styles.bad}>{error}</span>
+          ) : waits ? (
+            <span className={styles.waits}>{WAITS}</span>
+          ) : (
+            <Facts game={game} />
+          ))}
       </span>
     </Card>
   );

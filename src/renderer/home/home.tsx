@@ -1,6 +1,7 @@
 import { useEffect, useMemo, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { GameListing } from "../../shared/games.ts";
+import { followApprovals } from "../chat/news.ts";
 import { Button } from "../kit/buttons.tsx";
 import { focusItem, itemAt } from "../kit/items.ts";
 import { Logo } from "../kit/labels.tsx";
@@ -62,6 +63,8 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     window.addEventListener("focus", home.listAccount);
     return () => window.removeEventListener("focus", home.listAccount);
   }, [home, isSignedIn]);
+
+  useEffect(followApprovals, []);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: another folder holds other games
   useEffect(() => {

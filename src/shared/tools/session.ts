@@ -121,7 +121,7 @@ export const SESSION_TOOLS = [
     surfaces: ["mcp"],
     effect: "session",
     impl: "desktop",
-    activity: { tab: "blueprints", icon: "file", label: () => "Finished" },
+    activity: { tab: "blueprints", icon: "file", label: () => "Finished", running: "Finishing…" },
   }),
   defineTool({
     name: "wait_for_art",
