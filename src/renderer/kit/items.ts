@@ -16,13 +16,14 @@ export function watchItems(): () => void {
     });
   const changes = new MutationObserver((records) => {
     if (!focused || focused.isConnected || document.activeElement !== document.body) return;
+    const lost = focused;
+    focused = null; // whoever gets the focus now is the next to be watched
     for (const { removedNodes, nextSibling, previousSibling } of records) {
-      const item = [...removedNodes].find((node) => node.contains(focused));
+      const item = [...removedNodes].find((node) => node.contains(lost));
       if (!(item instanceof HTMLElement) || item.dataset.item === undefined) continue;
       const next = itemFrom(nextSibling, "nextSibling") ?? itemFrom(previousSibling, "previousSibling");
-      if (next) focusItem(next, positionIn(item, focused));
+      if (next) focusItem(next, positionIn(item, lost));
     }
-    focused = null;
   });
   document.addEventListener("focusin", onFocus);
   document.addEventListener("focusout", onBlur);

@@ -339,6 +339,9 @@ describe("forms", () => {
     await page.keyboard.press("Enter");
     await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["swim", "glide"]);
     await expect.poll(focus).toBe("Remove row 1");
+    await page.keyboard.press("Enter");
+    await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["glide"]);
+    await expect.poll(focus).toBe("Remove row 1");
   });
 
   test("a new row that is filled in, or removed, faster than it is saved is there once, or not at all", async () => {

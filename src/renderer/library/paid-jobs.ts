@@ -8,8 +8,8 @@ import { counted, listed } from "../../shared/words.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
-import { type NoticeTone, say, sayWhy } from "../window/telling.ts";
-import { plainError } from "../window/words.ts";
+import { failureTeller, type NoticeTone, say } from "../window/telling.ts";
+import { because, plainError } from "../window/words.ts";
 
 /** Art that the user is to agree to, with its price, before it starts. */
 export type CostAsk = {
@@ -174,10 +174,11 @@ export function useRunJobs(): (jobs: readonly EstimateJob[], title?: string) => 
           };
           costs.setState({ title, jobs, design: latest(), answer }, true);
         });
+    const sayFailure = failureTeller();
     for (const job of chosen) {
       runJob(id, job, latest).then(
-        (report) => report && say(report.text, report.tone),
-        (error) => sayWhy(jobLabel(latest(), job), error),
+        (report) => report && (report.tone === "warn" ? sayFailure(report.text) : say(report.text, report.tone)),
+        (error) => sayFailure(because(jobLabel(latest(), job), plainError(error))),
       );
     }
   };

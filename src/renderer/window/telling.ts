@@ -19,6 +19,20 @@ export function sayWhy(what: string, error: unknown): void {
   say(because(what, plainError(error)), "warn");
 }
 
+const TOGETHER_MS = 1000;
+
+/** For several things that were begun at once: what fails of them at the same time stands in one notice, a line each. */
+export function failureTeller(): (text: string) => void {
+  let failures: string[] = [];
+  let lastAt = 0;
+  return (text) => {
+    const now = Date.now();
+    failures = now - lastAt <= TOGETHER_MS ? [...failures, text] : [text];
+    lastAt = now;
+    say(failures.join("\n"), "warn");
+  };
+}
+
 export function dismissNotice(): void {
   clearTimeout(clearing);
   notices.setState(null, true);
