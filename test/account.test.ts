@@ -61,9 +61,13 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
 
   await using ben = await newUser();
   const two = await startSignedOut(ben, server);
+  const toFix = () => two.page.evaluate("Number(/Setup: (\\d+) to fix/.exec(document.body.innerText)?.[1] ?? 0)");
+  await expect.poll(toFix).toBeGreaterThan(0);
+  const signedOut = Number(await toFix());
   await two.page.evaluate(() => void plumora.account.signIn());
   await expect.poll(two.opened).toContain("/connect?");
   await fetch(`${await two.opened()}&as=plan`);
+  await expect.poll(toFix).toBe(signedOut - 1);
   await press(two.page, "Last Light"); // in the account, and soon here
   await two.page.waitForSelector("h1 textarea, h1 input, header input");
   const rename = (page: Page, title: string) =>

@@ -45,7 +45,15 @@ function WindowDialogs() {
         () => {}, // whoever opens it is told
       );
     });
-    return onOpenPlans((plans) => dialogs.setState({ plans }));
+    const stops = [
+      onOpenPlans((plans) => dialogs.setState({ plans })),
+      knownSettings.subscribe((now, before) => {
+        if (now?.account?.email !== before?.account?.email) checkSetup().catch(() => {}); // as above
+      }),
+    ];
+    return () => {
+      for (const stop of stops) stop();
+    };
   }, []);
   useEffect(() => {
     // Wherever the focus is, also in a dialog that says "in Settings".

@@ -129,10 +129,11 @@ export function Banner({
             {!game.error && (
               <Popover
                 open={asking}
-                onOpenChange={onAsk}
+                onOpenChange={(open) => onAsk(open && !isDrawing)}
                 width={340}
                 trigger={(props) => (
-                  <Button size="lg" {...props} busy={isDrawing}>
+                  // Not disabled: it has the focus of whoever has just had the cover drawn.
+                  <Button size="lg" {...props} busy={isDrawing} aria-disabled={isDrawing}>
                     {isDrawing ? "Drawing cover…" : game.cover ? "New cover" : "Make cover"}
                   </Button>
                 )}

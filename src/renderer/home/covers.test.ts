@@ -18,6 +18,10 @@ test("what a cover is to show is kept until one is drawn from it", async () => {
   covers.setIdea("a", " A storm ");
   const drawing = covers.draw("a");
   void covers.draw("a"); // a second press
+  expect([state().errors.a, state().drawing.has("a")]).toEqual([
+    "Couldn't draw the cover: the cover is being drawn already.",
+    true,
+  ]);
   await drawing;
   expect(state()).toMatchObject({
     errors: { a: "Couldn't draw the cover: there are no credits left." },

@@ -21,6 +21,8 @@ export type CoversState = {
 
 export type CoverRequests = Pick<Bridge["project"], "generateCover" | "setCover">;
 
+const UNDERWAY = "Couldn't draw the cover: the cover is being drawn already.";
+
 export function createCovers(requests: () => CoverRequests) {
   const store = createStore<CoversState>(() => ({ drawing: new Set(), errors: {}, ideas: {} }));
   const { getState: get, setState: set } = store;
@@ -52,11 +54,12 @@ export function createCovers(requests: () => CoverRequests) {
     },
 
     async draw(id: string): Promise<void> {
-      if (get().drawing.has(id)) return;
+      if (get().drawing.has(id)) return setError(id, UNDERWAY);
       const idea = get().ideas[id]?.trim() ?? "";
       set({ drawing: new Set([...get().drawing, id]) });
       const isDrawn = await attempt(id, "Couldn't draw the cover", () => requests().generateCover(id, idea));
       set({ drawing: new Set([...get().drawing].filter((other) => other !== id)) });
+      if (get().errors[id] === UNDERWAY) setError(id);
       if (isDrawn && get().ideas[id]?.trim() === idea) set({ ideas: { ...get().ideas, [id]: undefined } });
     },
 
