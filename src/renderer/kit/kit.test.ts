@@ -291,6 +291,27 @@ describe("forms", () => {
     expect(await stage("saveAll()")).toEqual(["“2” isn't saved: the game is read-only."]);
   });
 
+  test("a press counts although a line comes or goes above the button with it", async () => {
+    const draw = () => page.click("::-p-aria(Draw · ~4¢)", { delay: 50 });
+    await show();
+    await press("Edit");
+    await page.keyboard.type(" Two.");
+    await stage('game = { ...stage.game, story: "Theirs." }');
+    await stage("redraw()");
+    await draw();
+    await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Two." }]);
+
+    await stage('problem = "the game is read-only"');
+    await press("Edit");
+    await page.keyboard.type(" Three.");
+    await page.keyboard.press("Tab");
+    await expect.poll(alerts).toHaveLength(1);
+    await stage("problem = undefined");
+    await press("Edit");
+    await draw();
+    await expect.poll(() => stage("paid")).toMatchObject([{}, { story: "One. Two. Three." }]);
+  });
+
   test.each([
     { typed: "2.6", height: 2.6 },
     { typed: "24.5", problem: "0.25 to 24 cells" },

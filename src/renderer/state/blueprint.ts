@@ -4,10 +4,12 @@ import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { type LintIssue, lintDesign } from "../../shared/design/lint.ts";
+import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, fail } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
 import type { ProjectState } from "../../shared/games.ts";
 import { settled } from "../window/saving.ts";
+import { forgetDrafts } from "../window/stored.ts";
 import { confirm, type NoticeTone, type PlanAsk, say } from "../window/telling.ts";
 import { type ApplyInput, type ApplyResult, createEditQueue } from "./edit-queue.ts";
 import {
@@ -47,6 +49,8 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
     (text) => say(text, "warn"),
   );
   const { latest, apply } = edits;
+  const { characters, lore, sounds } = first.design;
+  forgetDrafts(id, (thing) => [characters, lore, sounds].some((list) => byId<{ id: string }>(list).has(thing)));
 
   const store = createStore<BlueprintState>(() => ({
     project: first,

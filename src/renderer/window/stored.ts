@@ -36,3 +36,18 @@ export function forgetGame(id: string): void {
     // as above
   }
 }
+
+/** Where a text waits that a game refused: it was written in one field of one thing. */
+export const draftKey = (gameId: string, thing: string, field: string) => `plumora.draft.${thing}.${field}.${gameId}`;
+
+/** Forgets the texts that wait in things that are gone. */
+export function forgetDrafts(gameId: string, isThere: (thing: string) => boolean): void {
+  try {
+    for (const key of Object.keys(localStorage)) {
+      const [, thing] = key.match(/^plumora\.draft\.([^.]+)\./) ?? [];
+      if (thing && key.endsWith(`.${gameId}`) && !isThere(thing)) localStorage.removeItem(key);
+    }
+  } catch {
+    // as above
+  }
+}

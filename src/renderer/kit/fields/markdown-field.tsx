@@ -15,18 +15,19 @@ type MarkdownFieldProps = {
   minRows?: number;
   /** What it belongs to was made just now: it is open for writing. */
   startsOpen?: boolean;
+  keepAs?: string;
 };
 
 /** Where writing begins: a place in the text, and the height in the window at which its line is to stay. */
 type Start = { place: number; top?: number };
 
 /** Formatted text that turns into the text behind it when it is clicked. The line in question stays where it is. */
-export function MarkdownField({ value, onSave, placeholder, minRows = 4, startsOpen }: MarkdownFieldProps) {
+export function MarkdownField({ value, onSave, placeholder, minRows = 4, startsOpen, keepAs }: MarkdownFieldProps) {
   const readOnly = useReadOnly();
   const [start, setStart] = useState<Start>();
   const area = useRef<HTMLTextAreaElement>(null);
   const shown = useRef<HTMLDivElement>(null);
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey: "mod+enter", savesInPauses: true });
+  const { bind, ...state } = useDraft({ value, onSave, leaveKey: "mod+enter", savesInPauses: true, keepAs });
 
   useEffect(() => {
     if (startsOpen) setStart({ place: Number.POSITIVE_INFINITY });

@@ -6,6 +6,7 @@ import {
   type ReactNode,
   type RefObject,
   useEffect,
+  useLayoutEffect,
   useRef,
   useState,
 } from "react";
@@ -42,22 +43,34 @@ export function Field({ label, hint, children }: { label: string; hint?: ReactNo
  * Stands under every field: why its text wasn't saved, or what somebody else wrote there meanwhile. `floating` keeps the
  * field's surroundings where they are.
  */
-export function FieldNote({ problem, other, floating }: Partial<FieldState> & { floating?: boolean }) {
-  if (problem !== undefined) {
-    return (
-      <span role="alert" className={classes(styles.note, floating && styles.floating)}>
-        Not saved: {problem}
-      </span>
-    );
-  }
-  if (!other) return null;
+export function FieldNote({ floating, ...state }: Partial<FieldState> & { floating?: boolean }) {
+  const [{ problem, other }, show] = useState(state);
+  // It comes and goes as fields are left, and would push the button that is being pressed from under the pointer.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the rest of the state stays as it is
+  useLayoutEffect(() => {
+    let isOver = false;
+    whenReleased(() => isOver || show(state));
+    return () => {
+      isOver = true;
+    };
+  }, [state.problem, state.other?.text]);
+  if (problem === undefined && !other) return null;
   return (
-    <span role="status" className={classes(styles.note, styles.other, floating && styles.floating)}>
-      There is another version, written meanwhile.
-      <Button size="xs" title={other.text || "Empty"} onClick={other.swap}>
-        Use that one
-      </Button>
-      <IconButton size="xs" icon={X} label="Keep this one" onClick={other.dismiss} />
+    <span className={classes(styles.notes, floating && styles.floating)}>
+      {problem !== undefined && (
+        <span role="alert" className={styles.note}>
+          Not saved: {problem}
+        </span>
+      )}
+      {other && (
+        <span role="status" className={classes(styles.note, styles.other)}>
+          There is another version, written meanwhile.
+          <Button size="xs" title={other.text || "Empty"} onClick={other.swap}>
+            Use that one
+          </Button>
+          <IconButton size="xs" icon={X} label="Keep this one" onClick={other.dismiss} />
+        </span>
+      )}
     </span>
   );
 }
@@ -145,13 +158,15 @@ export function InlineText({
   );
 }
 
+type AreaProps = TextProps<"textarea"> & Pick<DraftOptions, "keepAs">;
+
 /** Several lines of text, saved when the field is left and in pauses. It can be made higher. */
-export function TextArea(props: TextProps<"textarea">) {
+export function TextArea(props: AreaProps) {
   return <Area {...props} className={classes(styles.resizable, props.className)} />;
 }
 
 /** Several lines of text in a fixed place: Ctrl+Enter or Cmd+Enter leaves it, and no key gets out of it. */
-export function TextBox(props: TextProps<"textarea">) {
+export function TextBox(props: AreaProps) {
   return <Area {...props} className={classes(styles.fixed, props.className)} leaveKey="mod+enter" holdsKeys />;
 }
 
@@ -161,11 +176,12 @@ function Area({
   startsSelected,
   leaveKey,
   holdsKeys,
+  keepAs,
   className,
   rows = 3,
   ...area
-}: TextProps<"textarea"> & Pick<DraftOptions, "leaveKey" | "holdsKeys">) {
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey, holdsKeys, savesInPauses: true });
+}: AreaProps & Pick<DraftOptions, "leaveKey" | "holdsKeys">) {
+  const { bind, ...state } = useDraft({ value, onSave, leaveKey, holdsKeys, keepAs, savesInPauses: true });
   return (
     <>
       <textarea

@@ -1,0 +1,142 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { settled } from "../../window/saving.ts";
+import { draftKey, forgetDrafts } from "../../window/stored.ts";
+import { notices } from "../../window/telling.ts";
+import { openDraft, problemIn } from "./draft.ts";
+
+const KEY = draftKey("game", "char_nell", "bio");
+const LIMIT = 12;
+const LONG = "A keeper of the light";
+
+let stored: string;
+
+beforeEach(() => {
+  vi.useFakeTimers();
+  const storage = {
+    getItem: (key: string) => localStorage[key] ?? null,
+    setItem: (key: string, value: string) => Object.assign(localStorage, { [key]: value }),
+    removeItem: (key: string) => Reflect.deleteProperty(localStorage, key),
+  };
+  vi.stubGlobal("localStorage", Object.create(storage)); // its own keys are what it keeps
+  stored = "Nell";
+  notices.setState(null, true);
+});
+
+const kept = () => Object.keys(localStorage);
+
+/** A field over the stored text, which takes a moment to answer and refuses what is too long. */
+function openField(keepAs: string | undefined = KEY) {
+  const sent: string[] = [];
+  const host = () => ({
+    value: stored,
+    savesInPauses: true,
+    keepAs,
+    async onSave(text: string) {
+      sent.push(text);
+      await new Promise((resolve) => setTimeout(resolve, 100));
+      if (text.length > LIMIT) return "too long";
+      write(text);
+      return undefined;
+    },
+  });
+  const draft = openDraft(host());
+  const takeAway = draft.show();
+  /** Somebody stores a text, and the field is drawn with it. */
+  function write(text: string): void {
+    stored = text;
+    draft.update(host());
+  }
+  const seen = () => {
+    const { text, other } = draft.getState();
+    return { text, other, problem: problemIn(draft.getState()) };
+  };
+  return { draft, takeAway, write, seen, sent };
+}
+
+test("a refused text waits for its field, holds up what is paid and not whoever leaves, and goes once it is saved", async () => {
+  const first = openField();
+  first.draft.enter();
+  first.draft.type(LONG);
+  first.takeAway();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(notices.getState()?.text).toBe("“A keeper of the light” isn't saved yet, and waits in its field: too long.");
+
+  const second = openField();
+  expect(second.seen()).toEqual({ text: LONG, problem: "too long", other: undefined });
+  expect([await settled(), await settled(true)]).toEqual([["“A keeper of the light” isn't saved: too long."], []]);
+  second.takeAway();
+
+  stored = "Nell Grey"; // the partner goes on meanwhile
+  const third = openField();
+  expect(third.seen()).toEqual({ text: LONG, problem: "too long", other: "Nell Grey" });
+  third.draft.enter();
+  third.draft.type("A keeper");
+  third.draft.leave();
+  await vi.advanceTimersByTimeAsync(200);
+  expect([stored, third.seen().problem, kept()]).toEqual(["A keeper", undefined, []]);
+  third.takeAway();
+});
+
+test("a refused text that gives way to another one is still there the next time, until it is given up", async () => {
+  const { draft, takeAway, write, seen } = openField();
+  draft.enter();
+  draft.type(LONG);
+  write("theirs");
+  draft.leave();
+  await vi.advanceTimersByTimeAsync(200);
+  draft.swap();
+  await vi.advanceTimersByTimeAsync(2000);
+  expect(seen()).toEqual({ text: "theirs", other: LONG, problem: undefined });
+  takeAway();
+
+  const next = openField();
+  expect(next.seen()).toEqual({ text: LONG, other: "theirs", problem: "too long" });
+  next.draft.enter();
+  next.draft.giveUp();
+  next.draft.leave();
+  expect(next.seen()).toMatchObject({ text: "theirs", other: LONG });
+  forgetDrafts("game", (thing) => thing === "char_nell");
+  expect(kept()).toEqual([KEY]);
+  next.draft.dismiss();
+  expect(kept()).toEqual([]);
+  next.takeAway();
+});
+
+test("without a place to wait, a refused text is told of when its field goes", async () => {
+  const { draft, takeAway } = openField("");
+  draft.enter();
+  draft.type(LONG);
+  draft.leave();
+  await vi.advanceTimersByTimeAsync(200);
+  expect(notices.getState()).toBeNull(); // the field shows it
+  takeAway();
+  expect(notices.getState()?.text).toBe("“A keeper of the light” wasn't saved: too long.");
+});
+
+test("what waits in a thing that is gone is forgotten, in this game only", () => {
+  for (const game of ["game", "other"]) localStorage.setItem(draftKey(game, "char_nell", "bio"), "{}");
+  forgetDrafts("game", () => false);
+  expect(kept()).toEqual([draftKey("other", "char_nell", "bio")]);
+});
+
+test("answers and other people's texts may come while the user types: none takes a letter, and none is lost", async () => {
+  const { draft, write, seen, sent, takeAway } = openField();
+  draft.enter();
+  draft.type("Nell, ");
+  await vi.advanceTimersByTimeAsync(1000); // the pause saves
+  draft.type("Nell, t");
+  write("theirs");
+  await vi.advanceTimersByTimeAsync(100); // and is answered
+  expect(seen()).toMatchObject({ text: "Nell, t", other: "theirs" });
+  draft.type("Nell, ten");
+  draft.leave();
+  draft.enter();
+  draft.type("Nell, tall"); // before the answer to the one before
+  draft.leave();
+  await vi.advanceTimersByTimeAsync(200);
+  expect([sent, stored]).toEqual([["Nell, ", "Nell, ten", "Nell, tall"], "Nell, tall"]);
+  expect(seen()).toMatchObject({ text: "Nell, tall", other: "theirs" });
+  write("Nell");
+  expect(seen().text).toBe("Nell"); // the user is somewhere else
+  takeAway();
+});
