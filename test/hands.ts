@@ -1,5 +1,5 @@
 /** The hands of someone at the window's page: what they wait to read, and how they get about without a mouse. */
-import type { Page } from "puppeteer-core";
+import type { ElementHandle, Page } from "puppeteer-core";
 
 export async function waitFor(page: Page, text: string): Promise<void> {
   await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(text)})`, { polling: 20 });
@@ -27,6 +27,14 @@ export async function tabTo(page: Page, name: string): Promise<void> {
     await page.keyboard.press("Tab");
   }
   throw new Error(`Tab never came to "${name}", but to ${JSON.stringify(tried)}`);
+}
+
+/** Clicks the newest button or tab whose name begins so, as soon as it is there. */
+export async function click(page: Page, name: string): Promise<void> {
+  const named = `[...document.querySelectorAll("button")].findLast((button) =>
+    button.offsetParent && !button.disabled && (button.ariaLabel ?? button.innerText).trim().startsWith(${JSON.stringify(name)}))`;
+  const button = await page.waitForFunction(named, { polling: 20 });
+  await (button as ElementHandle<Element>).click();
 }
 
 export async function press(page: Page, keys: string): Promise<void> {

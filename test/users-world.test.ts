@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { ElementHandle, Page } from "puppeteer-core";
+import type { Page } from "puppeteer-core";
 import { afterEach, expect, test, vi } from "vitest";
 import { sound } from "../src/main/sound/testing/sounds.ts";
 import { encodePcmWav } from "../src/main/sound/wav.ts";
@@ -8,7 +8,7 @@ import type { ProjectState } from "../src/shared/games.ts";
 import { type AccountServer, startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
 import { figureOnKey, problem } from "./generation-server.ts";
-import { press, settled, tabTo, waitFor } from "./hands.ts";
+import { click, press, settled, tabTo, waitFor } from "./hands.ts";
 import { type Folders, newUser, startStudio } from "./studio.ts";
 
 afterEach(() => {
@@ -32,14 +32,6 @@ async function openGame(user: Folders, server: AccountServer, tab: string, page:
     /** As the AI partner changes the game meanwhile. */
     partner: (edit: unknown) => studio.page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`),
   };
-}
-
-/** Clicks the newest button or tab whose name begins so, as soon as it is there. */
-async function click(page: Page, name: string): Promise<void> {
-  const named = `[...document.querySelectorAll("button")].findLast((button) =>
-    button.offsetParent && !button.disabled && (button.ariaLabel ?? button.innerText).trim().startsWith(${JSON.stringify(name)}))`;
-  const button = await page.waitForFunction(named, { polling: 20 });
-  await (button as ElementHandle<Element>).click();
 }
 
 /** Opens a card's text for writing. */
@@ -79,6 +71,18 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
     { body: { prompt: expect.stringContaining("a brass lantern") } },
   ]);
 
+  // Two pictures of the user's own: the second is there before the first one is added.
+  await page.evaluate(`(async () => {
+    const picture = await new OffscreenCanvas(64, 48).getContext("2d").canvas.convertToBlob();
+    for (const name of ["front.png", "back.png"]) {
+      const dataTransfer = new DataTransfer();
+      dataTransfer.items.add(new File([picture], name, { type: "image/png" }));
+      document.querySelector("section[aria-label='Concept art'] img").dispatchEvent(
+        new DragEvent("drop", { dataTransfer, bubbles: true, cancelable: true }));
+    }
+  })()`);
+  await vi.waitFor(async () => expect((await design()).characters[0]?.concepts).toHaveLength(2));
+
   await write(page, "Who they are", "She stays");
   const [mira] = (await design()).characters;
   await partner({ type: "character.upsert", character: { ...mira, looks: "a silver lantern" } });
@@ -102,7 +106,12 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   const pinAt = async () => (await design()).lore[0]?.pins[0];
   await press(page, "ArrowRight"); // without looking for it first
   await vi.waitFor(async () => expect((await pinAt())?.x).toBeCloseTo(0.51));
-  const { x = 0, y = 0 } = (await pin?.clickablePoint()) ?? {};
+  // What is selected, as all is by Ctrl+A beside a conversation, isn't dragged in the pin's place.
+  await page.evaluate(
+    `document.querySelector("header").insertAdjacentHTML("beforeend", "<p class=selectable>Hello</p>")`,
+  );
+  await press(page, "Control+a");
+  const { x = 0, y = 0 } = (await (await pin?.$("span"))?.clickablePoint()) ?? {};
   await page.mouse.move(x, y);
   await page.mouse.down();
   await page.mouse.move(x + 60, y + 1, { steps: 3 });

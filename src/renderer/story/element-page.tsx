@@ -13,6 +13,7 @@ import { Field, InlineText } from "../kit/fields/text-fields.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { draftKey } from "../window/stored.ts";
 import { ConceptArtCard } from "./concept-art.tsx";
 import { MentionsCard, PartOfCard, TypeField, WhenCard } from "./element-cards.tsx";
 import styles from "./element-page.module.css";
@@ -55,6 +56,7 @@ type ElementPageProps = {
 
 /** Everything about one person, place or thing of the world. */
 export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPageProps) {
+  const { id } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const ref = refOf(el);
   const { save } = useElementEdits(ref);
@@ -86,13 +88,19 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
           ))}
         </nav>
       )}
-      <Header el={el} fresh={fresh} onGone={onGone} />
+      <Header
+        el={el}
+        fresh={fresh}
+        onGone={onGone}
+        onNamed={() => columns.current?.querySelector<HTMLElement>("[aria-label=Edit]")?.click()}
+      />
       <Facts el={el} />
       {isMap && <MapCard entry={el} onOpen={onOpen} />}
       <div ref={columns} className={styles.columns} data-wide={isWide || undefined}>
         <Card title={isLore(el) ? "Overview" : "Who they are"} icon={AlignLeft}>
           <MarkdownField
             minRows={3}
+            keepAs={draftKey(id, el.id, "overview")}
             value={overviewOf(el)}
             placeholder={isLore(el) ? "What it is, in a few lines…" : "Their past, what they want, how they talk…"}
             onSave={(text) =>
@@ -114,6 +122,7 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
           <Card title={looks} icon={Eye}>
             <MarkdownField
               minRows={3}
+              keepAs={draftKey(id, el.id, "looks")}
               value={el.looks}
               placeholder={LOOKS_HINT[form]}
               onSave={(text) => save((newest) => ({ ...newest, looks: text }))}
@@ -151,7 +160,12 @@ function useIsWide(): [RefObject<HTMLDivElement | null>, boolean] {
   return [columns, isWide];
 }
 
-function Header({ el, fresh, onGone }: Pick<ElementPageProps, "el" | "fresh" | "onGone">) {
+type HeaderProps = Pick<ElementPageProps, "el" | "fresh" | "onGone"> & {
+  /** Whoever has written the name goes on from there. */
+  onNamed(): void;
+};
+
+function Header({ el, fresh, onGone, onNamed }: HeaderProps) {
   const { applyPlan } = useBlueprint();
   const readOnly = useReadOnly();
   const ref = refOf(el);
@@ -187,7 +201,7 @@ function Header({ el, fresh, onGone }: Pick<ElementPageProps, "el" | "fresh" | "
       <span className={styles.tile} title={storyModule(kind).typeName}>
         <ModuleIcon />
       </span>
-      <h1 {...bind}>
+      <h1 {...bind} onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && onNamed()}>
         <InlineText
           value={el.name}
           placeholder="Name"
@@ -275,7 +289,7 @@ function Facts({ el }: { el: StoryElement }) {
 }
 
 function Panels({ el, onOpen }: Pick<ElementPageProps, "el" | "onOpen">) {
-  const { applyPlan } = useBlueprint();
+  const { id, applyPlan } = useBlueprint();
   const readOnly = useReadOnly();
   const ref = refOf(el);
   const { change, save } = useElementEdits(ref);
@@ -312,6 +326,7 @@ function Panels({ el, onOpen }: Pick<ElementPageProps, "el" | "onOpen">) {
         <div key={panel.id} data-item>
           <PanelCard
             panel={panel}
+            keepAs={draftKey(id, el.id, panel.id)}
             self={ref}
             first={index === 0}
             last={index === panels.length - 1}

@@ -98,6 +98,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
         data-placing={placing !== undefined || undefined}
         style={{ aspectRatio: aspect }}
         onClick={onClick}
+        onDragStart={(event) => event.preventDefault()} // after Ctrl+A the browser would drag the page's text, not the pin
       >
         {concept && (
           <Picture

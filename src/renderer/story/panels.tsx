@@ -10,7 +10,7 @@ import {
   SlidersHorizontal,
   Trash2,
 } from "lucide-react";
-import { type ReactNode, useMemo } from "react";
+import { type KeyboardEvent, type ReactNode, useMemo } from "react";
 import type { BarsPanel, ElementRef, FieldsPanel, LinksPanel, Panel } from "../../shared/design/records/story.ts";
 import { elementOf, refKey } from "../../shared/design/story-refs.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
@@ -41,6 +41,8 @@ type ChangePanel = (change: (panel: Panel) => Panel) => SaveAnswer;
 
 type PanelCardProps = {
   panel: Panel;
+  /** Where its text waits when it is refused. */
+  keepAs: string;
   /** Whose page it is on. */
   self: ElementRef;
   first: boolean;
@@ -51,7 +53,7 @@ type PanelCardProps = {
   onOpen(ref: ElementRef): void;
 };
 
-export function PanelCard({ panel, self, first, last, onChange, onMove, onRemove, onOpen }: PanelCardProps) {
+export function PanelCard({ panel, keepAs, self, first, last, onChange, onMove, onRemove, onOpen }: PanelCardProps) {
   const readOnly = useReadOnly();
   const { title } = panel;
   const menu = !readOnly && (
@@ -99,6 +101,7 @@ export function PanelCard({ panel, self, first, last, onChange, onMove, onRemove
         <MarkdownField
           value={panel.body}
           minRows={3}
+          keepAs={keepAs}
           placeholder="Write here…"
           onSave={(body) => onChange((newest) => (newest.kind === "text" ? { ...newest, body } : newest))}
         />
@@ -114,10 +117,23 @@ type BodyProps<Kind> = { panel: Kind; onChange: ChangePanel };
 
 function AddRow({ label, onClick }: { label: string; onClick(): void }) {
   return (
-    <Button size="xs" variant="ghost" icon={Plus} className={styles.add} onClick={onClick}>
+    <Button data-add size="xs" variant="ghost" icon={Plus} className={styles.add} onClick={onClick}>
       {label}
     </Button>
   );
+}
+
+/** Enter leads from a detail's label to its value, on to the next value, and at last to the button that adds a row. */
+function goToNextValue(event: KeyboardEvent<HTMLElement>): void {
+  const { key, nativeEvent, currentTarget, target } = event;
+  if (key !== "Enter" || nativeEvent.isComposing || !(target instanceof HTMLInputElement)) return;
+  const stops = [...currentTarget.querySelectorAll<HTMLElement>("[data-value], [data-add]")];
+  const next = stops.find((stop) => target.compareDocumentPosition(stop) & Node.DOCUMENT_POSITION_FOLLOWING);
+  if (!next) return;
+  event.preventDefault();
+  event.stopPropagation(); // the field would take the focus away again
+  next.focus();
+  if (next instanceof HTMLInputElement) next.select();
 }
 
 function FieldsBody({ panel, onChange }: BodyProps<FieldsPanel>) {
@@ -126,6 +142,7 @@ function FieldsBody({ panel, onChange }: BodyProps<FieldsPanel>) {
       label={panel.title}
       items={panel.rows}
       most={40}
+      onKeyDownCapture={goToNextValue}
       nameOf={({ label }) => label}
       create={() => ({ label: "", value: "" })}
       removeLabel="Remove this row"
@@ -148,6 +165,7 @@ function FieldsBody({ panel, onChange }: BodyProps<FieldsPanel>) {
           </span>
           <span>
             <Cell
+              data-value
               value={value}
               placeholder="—"
               aria-label={label || "Value"}

@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { kept } from "../../shared/design/cast.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
@@ -37,12 +37,18 @@ export function useConceptArt(el: StoryElement) {
   const ref = refOf(el);
   const { change } = useElementEdits(ref);
   const busy = useBlueprintState(({ project }) => project.generating.includes(jobKey.story(ref)));
-  const [uploading, setUploading] = useState(false);
+  /** How many pictures are being added: one after the other, in the order in which they came. */
+  const [uploads, setUploads] = useState(0);
+  const lastUpload = useRef<Promise<void>>(Promise.resolve());
   const [sending, setSending] = useState(false);
 
-  async function upload(file: File | undefined): Promise<void> {
-    if (!file || uploading) return;
-    setUploading(true);
+  function upload(file: File | undefined): void {
+    if (!file) return;
+    setUploads((count) => count + 1);
+    lastUpload.current = lastUpload.current.then(() => add(file)).then(() => setUploads((count) => count - 1));
+  }
+
+  async function add(file: File): Promise<void> {
     try {
       const answer = await plumora.project.upload(id, await imageFileToPng(file), { chat: true });
       if (!answer.ok || !answer.imageId) throw new Error(answer.ok ? "" : answer.error);
@@ -56,7 +62,6 @@ export function useConceptArt(el: StoryElement) {
     } catch (error) {
       say(because("Couldn't add the picture", plainError(error) || "unknown error"), "warn");
     }
-    setUploading(false);
   }
 
   return {
@@ -64,7 +69,7 @@ export function useConceptArt(el: StoryElement) {
     /** While the pieces of a place are looked for it is busy too, and nothing is drawn. */
     drawing: busy && !sending,
     sending,
-    uploading,
+    uploading: uploads > 0,
     upload,
     use: (picture: ImageRef) => change((newest) => setConcept(newest, picture)),
     async draw(): Promise<void> {

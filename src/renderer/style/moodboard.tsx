@@ -235,6 +235,7 @@ function Moodboard() {
         data-over={isOver || undefined}
         {...gestures.bind}
         {...(readOnly ? {} : drop)}
+        onDragStart={(event) => event.preventDefault()} // after Ctrl+A the browser would drag the page's text, not the pin
         onDoubleClick={({ clientX, clientY }) => {
           if (readOnly) return;
           const under = document.elementFromPoint(clientX, clientY);

@@ -1,5 +1,5 @@
 import { Plus, X } from "lucide-react";
-import { type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../buttons.tsx";
 import { SectionLabel } from "../labels.tsx";
 import { useReadOnly } from "../read-only.ts";
@@ -30,6 +30,8 @@ type ListFieldProps<Item extends object> = {
   most?: number;
   /** What is said while there are no rows. */
   empty?: ReactNode;
+  /** Hears a key before the field that it is pressed in. */
+  onKeyDownCapture?(event: KeyboardEvent<HTMLElement>): void;
   /** Draws a row. `set` saves some of its properties and leaves the others as they are by then. */
   children(item: Item, set: (changes: Changes<Item>) => SaveAnswer): ReactNode;
 };
@@ -60,6 +62,7 @@ export function ListField<Item extends object>({
   addLabel = "Add",
   most = Number.POSITIVE_INFINITY,
   empty,
+  onKeyDownCapture,
   children,
 }: ListFieldProps<Item>) {
   const readOnly = useReadOnly();
@@ -140,7 +143,7 @@ export function ListField<Item extends object>({
   }
 
   return (
-    <fieldset className={styles.frame} aria-label={label}>
+    <fieldset className={styles.frame} aria-label={label} onKeyDownCapture={onKeyDownCapture}>
       {!adder && (
         <div className={styles.head} title={help}>
           <SectionLabel>{label}</SectionLabel>
