@@ -4,6 +4,7 @@ import { soundAudio, soundMaker } from "../../shared/brief/sounds.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { FileKey } from "../../shared/design/records/primitives.ts";
 import { madeSeconds, Sound, soundLoops } from "../../shared/design/records/sound.ts";
+import { MAX_SOUND_PROMPT } from "../../shared/paid-models.ts";
 import { jobKey } from "../../shared/planning/generating.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
@@ -14,6 +15,7 @@ import { Field, TextBox, TextInput } from "../kit/fields/text-fields.tsx";
 import { PanelHeader } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { draftKey } from "../window/stored.ts";
 import { plainError } from "../window/words.ts";
 import { changeSound, isStandard, removeSoundLines, sourceText } from "./game-sounds.ts";
 import styles from "./inspector.module.css";
@@ -30,6 +32,8 @@ const DESCRIBE = {
   music: "calm lo-fi piano and soft drums, 80 BPM, a cozy village at dusk",
   ambience: "gentle rain on leaves, distant thunder, a forest at night",
 } as const;
+
+const MAX_MUSIC_PROMPT = 1000;
 
 const DEFAULT_LOOP = {
   sfx: "(the default for effects)",
@@ -241,11 +245,12 @@ function useSoundWork({ id }: Sound) {
 
 /** The description, and the sound that is made from it. */
 function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Work }) {
-  const { save } = useBlueprint();
+  const { id: gameId, save } = useBlueprint();
   const { id, kind, prompt = "", source, file } = sound;
   const maker = soundMaker(sound);
   const wasMade = source === "generated" && file !== undefined;
   const isMusic = kind === "music";
+  const most = isMusic ? MAX_MUSIC_PROMPT : MAX_SOUND_PROMPT;
   return (
     <div className={styles.box}>
       <Field
@@ -257,13 +262,22 @@ function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Wo
       >
         <TextBox
           rows={3}
-          maxLength={isMusic ? 1000 : 450}
+          keepAs={draftKey(gameId, id, "prompt")}
           placeholder={DESCRIBE[kind]}
           startsSelected={fresh}
           value={prompt}
-          onSave={(text) => save(changeSound(id, { prompt: text.trim() || undefined }))}
+          onSave={(text) =>
+            text.trim().length > most
+              ? `at most ${most.toLocaleString()} characters fit`
+              : save(changeSound(id, { prompt: text.trim() || undefined }))
+          }
         />
       </Field>
+      {prompt.length > most && (
+        <p className={styles.hint} data-warn>
+          {maker} takes {most} characters: it wouldn't hear the last {prompt.length - most} of these.
+        </p>
+      )}
       <div className={styles.line}>
         <PaidButton
           icon={Sparkles}
