@@ -1,6 +1,6 @@
 import type { Node } from "@tiptap/pm/model";
 import { type Editor, useEditorState } from "@tiptap/react";
-import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { Words } from "../kit/labels.tsx";
 import styles from "./contents.module.css";
 
@@ -54,7 +54,14 @@ export function currentHeading(distances: readonly number[], line: number, heigh
   );
 }
 
-export function Contents({ editor, page }: { editor: Editor; page: RefObject<HTMLElement | null> }) {
+type ContentsProps = {
+  editor: Editor;
+  page: RefObject<HTMLElement | null>;
+  /** What stands below them. */
+  children: ReactNode;
+};
+
+export function Contents({ editor, page, children }: ContentsProps) {
   const headings = useEditorState({ editor, selector: ({ editor }) => headingsOf(editor) });
   const [current, setCurrent] = useState(0);
   const list = useRef<HTMLElement>(null);
@@ -113,7 +120,7 @@ export function Contents({ editor, page }: { editor: Editor; page: RefObject<HTM
   }
 
   // Its place stays free: the document doesn't move when its first heading is written.
-  if (headings.length === 0) return <div className={styles.contents} />;
+  if (headings.length === 0) return <div className={styles.contents}>{children}</div>;
   return (
     <nav ref={list} aria-label="Contents" className={styles.contents}>
       <h2>Contents</h2>
@@ -131,6 +138,7 @@ export function Contents({ editor, page }: { editor: Editor; page: RefObject<HTM
           <Words>{text}</Words>
         </button>
       ))}
+      {children}
     </nav>
   );
 }

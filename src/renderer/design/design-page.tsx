@@ -18,15 +18,25 @@ import { Contents, scrollPage } from "./contents.tsx";
 import styles from "./design-page.module.css";
 import { DocumentText } from "./document-text.tsx";
 import { loadUiFonts, lookVars, useDocLook } from "./look.ts";
+import { MechanicsPage } from "./mechanics-page.tsx";
 import { type OpenDocument, openDocument } from "./open-document.ts";
 import { Questions, SyncStatus } from "./sync-status.tsx";
 import { Toolbar } from "./toolbar.tsx";
 
-/** What the game is, as one document that the user writes in and the AI partner too. */
+/** The game document, and behind a line of it the game's mechanics. To be sent here always leads to the document. */
 export function DesignPage({ id }: { id?: string }) {
+  const visit = useBlueprintState(({ place }) => place.visit);
+  const [mechanicsIn, showMechanics] = useState<number>();
+  if (mechanicsIn === visit) return <MechanicsPage onBack={() => showMechanics(undefined)} />;
+  return <DocumentPage id={id} onMechanics={() => showMechanics(visit)} />;
+}
+
+/** What the game is, as one document that the user writes in and the AI partner too. */
+function DocumentPage({ id, onMechanics }: { id?: string; onMechanics(): void }) {
   const game = useBlueprint();
   const readOnly = useReadOnly();
   const look = useDocLook();
+  const count = useBlueprintState(({ project }) => project.design.mechanics.length);
   const page = useRef<HTMLElement>(null);
   const [paper, setPaper] = useState<OpenDocument>();
 
@@ -42,6 +52,12 @@ export function DesignPage({ id }: { id?: string }) {
   useEffect(() => void requestIdleCallback(() => void loadUiFonts()), []);
   useVisits(page, paper, id);
 
+  // Below the contents, or below the document where there is no room for them.
+  const mechanics = (
+    <button type="button" className={styles.mechanics} onClick={onMechanics}>
+      Mechanics <span>{count}</span>
+    </button>
+  );
   return (
     <Page ref={page} data-page={look.page} className={styles.page} style={lookVars(look)}>
       <div className={styles.row} data-contents={look.contents || undefined}>
@@ -56,8 +72,13 @@ export function DesignPage({ id }: { id?: string }) {
           </h1>
           <ReviewBar />
           {paper && <Paper paper={paper} />}
+          {mechanics}
         </div>
-        {paper && look.contents && <Contents editor={paper.editor} page={page} />}
+        {paper && look.contents && (
+          <Contents editor={paper.editor} page={page}>
+            {mechanics}
+          </Contents>
+        )}
       </div>
     </Page>
   );

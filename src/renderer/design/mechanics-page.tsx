@@ -1,10 +1,10 @@
-import { Cog, Trash2 } from "lucide-react";
+import { ChevronLeft, Cog, Trash2 } from "lucide-react";
 import { memo, type SyntheticEvent, useEffect, useRef } from "react";
 import type { Mechanic } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
-import { IconButton } from "../kit/buttons.tsx";
+import { Button, IconButton } from "../kit/buttons.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
 import { Badge, Empty } from "../kit/labels.tsx";
@@ -23,8 +23,8 @@ const refOf = ({ id, name }: Mechanic) => ({
   label: (name || "Untitled mechanic").slice(0, NAME_MAX),
 });
 
-/** The game's rules in words, each with the numbers that tune it. No road leads here: the studio keeps them elsewhere. */
-export function MechanicsPage({ id }: { id?: string }) {
+/** The game's rules in words, each with the numbers that tune it. */
+export function MechanicsPage({ id, onBack }: { id?: string; onBack?(): void }) {
   const { apply, latest, select, go } = useBlueprint();
   const mechanics = useBlueprintState(({ project }) => project.design.mechanics);
   const selected = useSelectedMechanic();
@@ -70,6 +70,11 @@ export function MechanicsPage({ id }: { id?: string }) {
   return (
     <Page ref={page} onPointerDownCapture={onReach} onFocus={onReach}>
       <div className={styles.page}>
+        {onBack && (
+          <Button autoFocus size="sm" variant="ghost" icon={ChevronLeft} className={styles.back} onClick={onBack}>
+            Game document
+          </Button>
+        )}
         <p className={styles.intro}>
           The game's rules and systems in words, with the numbers that tune them. The player's movement and abilities
           are on the{" "}
