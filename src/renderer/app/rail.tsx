@@ -69,10 +69,10 @@ export function Rail({ design, tab, onPick, play, children }: RailProps) {
             onPick={onPick}
           />
         ))}
-        <hr className={styles.line} />
         <button
           type="button"
           role="tab"
+          data-apart
           aria-selected={play.open}
           title={
             play.building

@@ -64,7 +64,7 @@ type SegmentsProps<Id extends string> = {
 /** The heading of several pages that belong together, with a tab for each. */
 export function Segments<Id extends string>({ title, label, segments, value, onChange, right }: SegmentsProps<Id>) {
   return (
-    <div className={styles.top}>
+    <section aria-label={title} className={styles.top}>
       <header className={styles.heading}>
         <h1>{title}</h1>
         <div role="tablist" aria-label={label} className={styles.segments}>
@@ -86,7 +86,7 @@ export function Segments<Id extends string>({ title, label, segments, value, onC
         </div>
         {right}
       </header>
-    </div>
+    </section>
   );
 }
 

@@ -93,6 +93,10 @@ export const ObjectCard = memo(function ObjectCard(props: ObjectCardProps) {
           </span>
         )}
       </span>
+      {/* In the order of its name, with the blanks that part the words for whoever hears them. */}
+      <Words className={styles.name} title={name}>
+        {name}
+      </Words>{" "}
       <span className={styles.about}>
         <RolePill role={role} label={roleLabel} />
         <StoryMark design={design} object={object} />
@@ -111,10 +115,7 @@ export const ObjectCard = memo(function ObjectCard(props: ObjectCardProps) {
             />
           )
         )}
-      </span>
-      <Words className={styles.name} title={name}>
-        {name}
-      </Words>
+      </span>{" "}
       <span className={styles.next} data-tone={next.tone}>
         {isBusy && <Spinner />}
         {next.text}

@@ -60,7 +60,7 @@ export function BriefSection({ object, isFresh, hasSheet }: BriefProps) {
   return (
     <StepFrame id="brief">
       <div className={styles.line}>
-        <span className={styles.name}>
+        <h1 className={styles.name}>
           <InlineText
             oneLine
             aria-label="Name"
@@ -69,9 +69,10 @@ export function BriefSection({ object, isFresh, hasSheet }: BriefProps) {
             value={name}
             onSave={(text) => save({ name: text })}
           />
-        </span>
+        </h1>
         <span className={styles.choice}>
           <Select
+            aria-label="What it is"
             title="What it is"
             value={kind}
             options={KINDS}
@@ -80,6 +81,7 @@ export function BriefSection({ object, isFresh, hasSheet }: BriefProps) {
         </span>
         <span className={styles.choice}>
           <Select
+            aria-label="What it becomes in the game"
             title="What it becomes in the game"
             value={formatOf(object)}
             options={FORMATS}

@@ -29,6 +29,8 @@ type SelectProps = {
   options: readonly SelectOption[];
   onChange(value: string): SaveAnswer;
   title?: string;
+  /** What it is, where no label says so. */
+  "aria-label"?: string;
 };
 
 /** A choice has no draft that could keep it: when it is refused, the old one stands there again, with the reason. */

@@ -40,6 +40,7 @@ export function ModelPicker({ kind }: { kind: ArtRole }) {
   const models = offered.includes(chosen) ? offered : [chosen, ...offered];
   return (
     <Select
+      aria-label={WHAT_FOR[kind]}
       title={WHAT_FOR[kind]}
       value={chosen}
       options={models.map((id) => ({ value: id, label: `${artModelName(id)} · ${priceOf(kind, id)}` }))}

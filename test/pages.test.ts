@@ -1,0 +1,116 @@
+import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { createRequire } from "node:module";
+import { join } from "node:path";
+import type { AxeResults } from "axe-core";
+import { expect, test } from "vitest";
+import { smallGame } from "../src/shared/edits/testing/small-game.ts";
+import { click, press, settled, tabTo, waitFor } from "./hands.ts";
+import { type Folders, newUser, startStudio } from "./studio.ts";
+
+async function addGame({ projects }: Folders): Promise<void> {
+  const folder = join(projects, "fox", ".plumora");
+  await mkdir(folder, { recursive: true });
+  await writeFile(join(folder, "design.json"), JSON.stringify(smallGame));
+}
+
+test("no page breaks a public accessibility rule, in a large window or a small one", async () => {
+  await using user = await newUser();
+  const rules = await readFile(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8");
+  await addGame(user);
+  const { page, quit } = await startStudio(user);
+  await page.evaluate(rules);
+  const roads: Record<string, string[]> = {
+    home: [],
+    "the document": ["Open", "Control+1", "Game document"],
+    mechanics: ["Mechanics"],
+    style: ["Style"],
+    "the story": ["Story", "Characters"],
+    "a character": ["New character"],
+    "a map": ["Maps", "Chart"],
+    objects: ["Control+2", "Objects"],
+    "an object": ["Keeper, Player"],
+    sounds: ["Objects", "Sounds"],
+  };
+  const broken: string[] = [];
+  for (const [width, height] of [
+    [1480, 920],
+    [1100, 680],
+  ] as const) {
+    await page.setViewport({ width, height });
+    for (const [name, road] of Object.entries(roads)) {
+      for (const step of road) {
+        if (step.startsWith("Control+")) await page.waitForSelector("nav [role=tab]");
+        await (step.startsWith("Control+") ? press(page, step) : click(page, step));
+      }
+      await settled(page);
+      await page.screenshot({ path: `test/.artifacts/${name.replaceAll(" ", "-")}-${width}.png` });
+      const { violations } = (await page.evaluate("axe.run()")) as AxeResults;
+      broken.push(
+        ...violations.flatMap(({ id, nodes }) =>
+          nodes.map(({ html }) => `${name} ${width}: ${id}: ${html.slice(0, 200)}`),
+        ),
+      );
+    }
+    await click(page, "Plumora"); // home
+  }
+  expect(broken).toEqual([]);
+  await quit();
+});
+
+test("a text that doesn't fit waits in its field, also over a restart, and a mechanic can be read and changed", async () => {
+  await using user = await newUser();
+  const long = "Nell keeps the light. ".repeat(273).trim();
+  await addGame(user);
+  const first = await startStudio(user);
+  await click(first.page, "Open");
+  await press(first.page, "Control+1");
+  await click(first.page, "Story");
+  await click(first.page, "New character");
+  await first.page.waitForFunction(`document.activeElement.value === "New character"`);
+  await first.page.keyboard.type("Nell");
+  await press(first.page, "Enter"); // leads on to the overview
+  await first.page.keyboard.sendCharacter(long);
+  await click(first.page, "Style");
+  await waitFor(first.page, "waits in its field: at most 4,000 characters fit.");
+  await first.page.close({ runBeforeUnload: true });
+  expect(await first.ended).toBe(0); // nobody has to be asked whether it may be lost
+
+  const { page, quit } = await startStudio(user);
+  await click(page, "Open");
+  await click(page, "Story");
+  await waitFor(page, "Not saved: at most 4,000 characters fit");
+  expect(await page.$eval("[aria-label='Who they are']", (card) => card.textContent)).toContain(long);
+  await page.click("[aria-label='Who they are'] [aria-label=Edit]");
+  await press(page, "Control+a");
+  await page.keyboard.type("She keeps the light.");
+  await press(page, "Control+Enter");
+  await page.waitForFunction(`!document.querySelector("[role=alert]")`);
+  expect(await page.evaluate(`Object.keys(localStorage).filter((key) => key.startsWith("plumora.draft."))`)).toEqual(
+    [],
+  );
+
+  await page.focus("[aria-label=Role]");
+  await page.keyboard.type("Keeper");
+  await press(page, "Enter");
+  expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Age");
+
+  // The partner adds a rule of the game, which the user looks up and changes by keyboard.
+  const rule = {
+    type: "mechanic.upsert",
+    name: "Thirst",
+    description: "It grows.",
+    numbers: [{ key: "rate", value: 2 }],
+  };
+  await page.evaluate(`plumora.project.edit("fox", ${JSON.stringify(rule)})`);
+  await click(page, "Game document");
+  await tabTo(page, "Mechanics 2");
+  await press(page, "Enter");
+  for (const name of ["Game document", "Value", "Key", "Value"]) await tabTo(page, name);
+  await page.keyboard.type("5");
+  await press(page, "Enter");
+  const mechanics = () => page.evaluate(`plumora.projects.open("fox").then(({ design }) => design.mechanics[1])`);
+  await expect.poll(mechanics).toMatchObject({ description: "It grows.", numbers: [{ key: "rate", value: 5 }] });
+  await click(page, "Game document");
+  await page.waitForSelector("[contenteditable] h1");
+  await quit();
+});
