@@ -87,3 +87,15 @@ test("what a full disk didn't take is saved with the next reply", async () => {
   await conversation.end();
   expect((await find()).messages).toHaveLength(3);
 });
+
+test("what another computer has said stays, also when the file that brought it can't be replaced at once", async () => {
+  const store = new ThreadStore(folder);
+  const conversation = await conversationIn(store, "main");
+  await conversation.begin([said("m1")]);
+  await new ThreadStore(folder).save("main", [said("theirs")]);
+  disk.held = /main\.json/;
+  await expect(conversation.end()).rejects.toThrow("EBUSY");
+  disk.held = null;
+  expect(await store.saveAll()).toBeNull();
+  expect(ids(await find())).toEqual(["theirs", "m1"]);
+});

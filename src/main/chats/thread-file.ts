@@ -8,12 +8,12 @@ import { SharedFile } from "../games/shared-file.ts";
 /** The file with a thread's messages. What another computer has said there since it was last read stays in it. */
 export class ThreadFile {
   readonly #file: SharedFile;
-  /** What is to be written. */
-  #messages: readonly ChatMessage[] = [];
+  /** What was found there by a write. The next one brings it along too when this one fails. */
+  #found: readonly ChatMessage[] | null = null;
 
   constructor(path: string) {
     this.#file = new SharedFile(path, async () => {
-      this.#messages = joinedMessages(await readMessages(path), this.#messages);
+      this.#found = joinedMessages(await readMessages(path), this.#found ?? []);
     });
   }
 
@@ -27,9 +27,13 @@ export class ThreadFile {
 
   /** Gives the messages as the file has them then. */
   async write(messages: readonly ChatMessage[]): Promise<readonly ChatMessage[]> {
-    this.#messages = messages;
-    await this.#file.write(() => `${JSON.stringify(this.#messages, null, 2)}\n`);
-    return this.#messages;
+    let written = messages;
+    await this.#file.write(() => {
+      if (this.#found) written = joinedMessages(this.#found, messages);
+      return `${JSON.stringify(written, null, 2)}\n`;
+    });
+    this.#found = null;
+    return written;
   }
 }
 
