@@ -67,13 +67,13 @@ export class DesignFile {
   readonly #file: SharedFile;
   /** The newest of those that were to be written. */
   #design: Design | undefined;
-  #kept: string | null = null;
-  #written: Promise<string | null> = Promise.resolve(null);
+  readonly #kept: string[] = [];
+  #written: Promise<void> = Promise.resolve();
 
   constructor(gameFolder: string) {
     this.#gameFolder = gameFolder;
     this.#file = new SharedFile(dataPath(gameFolder, "design.json"), async () => {
-      this.#kept = await keepCopy(this.#file.path, "from-outside");
+      this.#kept.push(await keepCopy(this.#file.path, "from-outside"));
     });
   }
 
@@ -86,20 +86,16 @@ export class DesignFile {
     return this.#file.isChanged();
   }
 
-  /**
-   * Writes the design as it is now; one that is still waiting is passed over for a newer one. What another program wrote
-   * is kept beside it: gives that copy's name.
-   */
-  write(design: Design): Promise<string | null> {
+  /** Writes the design as it is now; one that is still waiting is passed over for a newer one. */
+  write(design: Design): Promise<void> {
     this.#design = design;
-    this.#written = this.#file
-      .write(() => designBytes(this.#design as Design))
-      .then(() => {
-        const kept = this.#kept;
-        this.#kept = null;
-        return kept;
-      });
+    this.#written = this.#file.write(() => designBytes(this.#design as Design));
     return this.#written;
+  }
+
+  /** The copies that were kept of what another program wrote, each given once: whoever asks tells the user. */
+  keptCopies(): string[] {
+    return this.#kept.splice(0);
   }
 
   /** Settles with the latest write. */

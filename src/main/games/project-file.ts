@@ -7,15 +7,13 @@ import { SharedFile } from "./shared-file.ts";
 export class OpenProjectFile {
   /** Whoever changes it has it saved. It stays the same record. */
   readonly now: ProjectFile;
-  /** As it was last read or written, and as it is about to be written. */
+  /** As it was last read or written. */
   #known: ProjectFile;
-  #next: ProjectFile;
   readonly #file: SharedFile;
 
   private constructor(path: string) {
     this.now = projectFileOf(null);
     this.#known = { ...this.now };
-    this.#next = this.#known;
     this.#file = new SharedFile(path, () => this.#takeIn());
   }
 
@@ -41,11 +39,12 @@ export class OpenProjectFile {
   }
 
   async save(): Promise<void> {
+    let written = this.#known; // stays that when a later save writes for this one
     await this.#file.write(() => {
-      this.#next = { ...this.now };
-      return `${JSON.stringify(this.#next, null, 2)}\n`;
+      written = { ...this.now };
+      return `${JSON.stringify(written, null, 2)}\n`;
     });
-    this.#known = this.#next;
+    this.#known = written;
   }
 }
 

@@ -37,18 +37,14 @@ export class GameSaver {
     this.#game = game;
   }
 
-  /** Writes the game as it is now. Gives the name of the copy, where something of another program's had to be kept. */
-  save(): Promise<string | null> {
+  /** Writes the game as it is now. */
+  save(): Promise<void> {
     const { designFile, design, historySaved } = this.#game;
     const saved = Promise.all([designFile.write(design()), this.saveFile(), historySaved()]).then(
-      ([kept]) => {
+      () => {
         if (this.#saved === saved) this.#tell(null);
-        return kept;
       },
-      (error) => {
-        this.#tell(inPlainWords(error)); // also while a newer save is under way, which may fail too
-        return null;
-      },
+      (error) => this.#tell(inPlainWords(error)), // also while a newer save is under way, which may fail too
     );
     this.#saved = saved;
     return saved;

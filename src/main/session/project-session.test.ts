@@ -1,5 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import {
   mkdir,
   mkdtemp,
@@ -203,12 +204,31 @@ test("a game that a newer studio has changed meanwhile is left to it", async () 
   expect((await stored("light")).weather).toBe("rain");
 });
 
+test("what is being saved beside the design stays when another computer's file comes in between", async () => {
+  const session = await sessions.session("light");
+  await session.saveFile({ codeChanged: true });
+  const path = dataPath(session.dir, "project.json");
+  const theirs = JSON.stringify({ ...(await stored("light", "project.json")), costUsd: 2 });
+  let opened = 0;
+  disk.full = {
+    test(written: string) {
+      if (written.includes("project.json") && ++opened === 2) writeFileSync(path, theirs);
+      return false;
+    },
+  } as RegExp;
+  const first = session.saveFile({ codeChanged: true });
+  await vi.waitFor(() => expect(opened).toBe(1), { interval: 1 });
+  await Promise.all([first, session.saveFile({ archived: true })]);
+  expect(await stored("light", "project.json")).toMatchObject({ costUsd: 2, archived: true });
+});
+
 test("what another program writes while something is unsaved, or what can't be read, is kept beside the game", async () => {
   const session = await sessions.session("light");
   disk.full = /design\.json/;
   await session.edit(rename("Dusk"));
   disk.full = null;
   await game("light", { ...smallGame, title: "From the backup" });
+  expect(await session.unsaved()).toBeNull(); // nobody hears of the copy yet
   const { warnings } = (await session.edit(rename("Night"))) as { warnings?: string[] };
   expect(warnings?.[0]).toContain("design.from-outside.json");
   expect([(await stored("light")).title, (await stored("light", "design.from-outside.json")).title]).toEqual([

@@ -376,9 +376,10 @@ export class ProjectSession {
       committed?.(before, result.design);
       return { result, saved }; // in a record, since a bare promise would keep the next edit waiting for the disk
     });
-    const kept = await saved;
-    if (!result.ok || !kept) return result;
-    const warning = `Another program had changed the game's file. What it wrote is kept beside it: ${kept}.`;
+    await saved;
+    const kept = result.ok ? this.#designFile.keptCopies() : [];
+    if (!result.ok || kept.length === 0) return result;
+    const warning = `Another program had changed the game's file. What it wrote is kept beside it: ${kept.join(", ")}.`;
     return { ...result, warnings: [...(result.warnings ?? []), warning] };
   }
 
@@ -403,7 +404,7 @@ export class ProjectSession {
   }
 
   /** Makes the design the game's and starts its writes. */
-  #commit(design: Design, origin: EditOrigin, edits: readonly Edit[]): Promise<string | null> {
+  #commit(design: Design, origin: EditOrigin, edits: readonly Edit[]): Promise<void> {
     const before = this.#design;
     this.changes.record(origin, before, design);
     this.#design = design;
