@@ -200,6 +200,7 @@ export class HistoryFiles {
     const dropped = [...this.#dropped];
     this.#unsaved.clear();
     this.#dropped.clear();
+    await this.#findLost();
     const snapshots = ids.map((id) => this.#writeSnapshots(id));
     const index = this.#writeIndex();
     const removals = dropped.map((id) => rm(this.#snapshotPath(id), { force: true }).catch(() => {})); // only takes room
@@ -209,6 +210,17 @@ export class HistoryFiles {
     if (!failure) return;
     for (const id of ids) if (this.#held.has(id)) this.#unsaved.add(id);
     throw failure.reason;
+  }
+
+  /** A sync program may bring the values of another computer's steps after the index that names them. */
+  async #findLost(): Promise<void> {
+    for (const { id } of [...this.#index.changesets.values()].filter(({ lost }) => lost)) {
+      const changeset = (await exists(this.#snapshotPath(id))) && this.#index.changesets.get(id);
+      if (!changeset) continue;
+      const { lost, ...found } = changeset;
+      this.#index.changesets.set(id, found);
+      this.#onJoined();
+    }
   }
 
   async #writeIndex(): Promise<void> {

@@ -3,7 +3,7 @@ import { applyEdit } from "../../shared/edits/apply.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import type { ChangeItem, Changeset } from "../../shared/history.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
-import { isSizeOnly, type UndoOptions, type UndoPlan, undoEdits } from "./undo.ts";
+import { isSizeOnly, movedSince, type UndoOptions, type UndoPlan, undoEdits } from "./undo.ts";
 
 /*
  * A redo brings back what the undo found. That is what the step had left, unless the undo was forced: then newer work went
@@ -54,6 +54,13 @@ export function redoEdits(
     design = applied.design;
     edits.push(...plan.edits);
     for (const key of back) restored.add(key);
+  }
+  // Of two that change places either one counts as moved, and the undo may have told it of the other.
+  const back = redone.changeset.items.map((item) => ({ ...item, review: "kept" as const }));
+  const elsewhere = movedSince(design, { ...redone.changeset, items: back }, redone.snaps, false);
+  for (const item of redone.changeset.items) {
+    const isOnlyMoved = item.moved && item.beforeHash === item.afterHash;
+    if (restored.size > 0 && isOnlyMoved && isWanted(item) && !elsewhere.has(item.key)) restored.add(item.key);
   }
   const items = redone.changeset.items.map((item) =>
     restored.has(item.key) ? { ...item, review: "kept" as const } : item,

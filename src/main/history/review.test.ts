@@ -116,6 +116,17 @@ test("undoing a move leaves alone what was moved again since, and not what other
   expect(game.ids()).toBe("e b c d a");
 });
 
+test("two that changed places do so again without a question, beside whatever else the step did", async () => {
+  game.edit(AI, put("a", {}, 1));
+  const step = game.edit(AI, put("c"));
+  const left = game.design;
+  await game.changes.undo(step);
+  expect(game.ids()).toBe("a b");
+  expect(await game.changes.redo(step)).toEqual({ ok: true, conflicts: [] });
+  expect(game.design).toEqual(left);
+  expect(game.changes.get(step)?.items.map(({ review }) => review)).toEqual(["kept", "kept"]);
+});
+
 describe("a reply", () => {
   const PARTNER: EditOrigin = {
     author: { kind: "agent", agent: "partner", threadId: "main" },

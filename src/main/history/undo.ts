@@ -75,7 +75,12 @@ export function undoEdits(
 }
 
 /** Those whose place the changeset changed, and which may have been moved again since. */
-function movedSince(live: Design, { items }: Changeset, { order }: ChangesetSnapshots, redo: boolean): Set<string> {
+export function movedSince(
+  live: Design,
+  { items }: Changeset,
+  { order }: ChangesetSnapshots,
+  redo: boolean,
+): Set<string> {
   const left = order[redo ? "before" : "after"];
   const since = new Set<string>();
   for (const kind of new Set(items.filter(({ moved }) => moved).map((item) => item.kind))) {

@@ -115,6 +115,20 @@ test("the histories of both become one, also where one has taken the other's pla
   for (const name of ["Door", "Lamp", "Bell"]) expect(steps).toContain(`Object · ${name}`);
 });
 
+test("another computer's step counts as lost only until the drive has brought its values too", async () => {
+  const [one, two] = await twice();
+  await one.edit({ type: "node.add", node: { name: "Door" } });
+  one.changes.closeAll();
+  await one.changes.flush();
+  const isLost = () => two.changes.list().map(({ items, lost }) => [items[0]?.label, lost === true]);
+  await bring(one, two, "history/index.json", "design.json");
+  await two.edit({ type: "rename", title: "Dusk" });
+  expect(isLost()).toContainEqual(["Object · Door", true]);
+  await bring(one, two, "history/snap");
+  await two.edit({ type: "rename", title: "Night" });
+  expect(isLost()).not.toContainEqual(["Object · Door", true]);
+});
+
 test("what both know beside the design is joined: costs add up, and no new cover is forgotten", async () => {
   const [one, two] = await twice();
   const cover = (image: string) => ({ image, source: "generated", createdAt: "2027" }) as const;
