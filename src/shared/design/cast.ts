@@ -140,9 +140,10 @@ export function settlePictures(before: Design, after: Design): Design {
     if (old && node?.sheet && node.sheet.id !== old.sheet?.id) design = sheetToStory(design, node, node.sheet);
   }
 
-  for (const node of nodes?.were ?? []) {
-    const tie = tieOf(before, node);
-    if (tie) refs.push(tie.ref);
+  const recast = design === after ? nodes : changed(before.board, design.board, nodeTies); // new art ties its objects anew
+  for (const node of [...(recast?.were ?? []), playerNode(before)]) {
+    if (node?.from) refs.push(node.from);
+    for (const { key } of node ? playing(before, node) : []) refs.push({ kind: "character", key });
   }
 
   const family = refs.flatMap((ref) => [...objectsOf(before, ref), ...objectsOf(design, ref)]);

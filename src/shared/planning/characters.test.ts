@@ -103,6 +103,19 @@ test.each<[string, Parameters<typeof gameOf>[0], (design: Design) => Edit[], obj
     { Bo: "art_11", Bran: "art_10" },
   ],
   [
+    "a further view keeps its own when the one that showed the character plays somebody new",
+    {
+      board: [
+        thing("Hero"),
+        thing("Bran (side view)", "character", { from: { kind: "character", key: "bran" }, sheet: art(10) }),
+        thing("Knight", "character", { from: { kind: "character", key: "bran" }, sheet: art(11) }),
+      ],
+      characters: [person("Bran", { concept: art(11) })],
+    },
+    () => [{ type: "character.upsert", character: { key: "bo", name: "Bo", object: "n_knight", concept: art(12) } }],
+    { "Bran (side view)": "art_10", Knight: "art_12", Bran: "art_11", Bo: "art_12" },
+  ],
+  [
     "another player keeps the face they have",
     {
       board: [thing("Knight", "character", { sheet: art(11) }), thing("Bear", "creature", { sheet: art(10) })],
