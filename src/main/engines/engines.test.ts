@@ -31,6 +31,7 @@ beforeAll(async () => {
       const picture = { type: "image", data: PNG, mimeType: "image/png" } as const;
       return { content: [{ type: "text", text: `${JSON.stringify(args)} for ${caller.run?.threadId}` }, picture] };
     },
+    appsFile: () => join(folder, "apps.json"),
     onStatus: () => {},
     onActivity: () => {},
   });

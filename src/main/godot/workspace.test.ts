@@ -140,6 +140,8 @@ test("a deleted script takes its id along, and the engine's own files are no fil
   }
   await workspace.deleteFile("a.gd");
   await workspace.deleteFile("a.gd");
+  await mkdir(join(dir, "game"));
+  await expect(workspace.deleteFile("res://game")).rejects.toThrow(/^game is a folder: delete its files$/);
   expect(await workspace.listFiles()).toEqual(["b.gd"]);
   expect(await filesUnder(dir)).not.toContain("a.gd.uid");
 });

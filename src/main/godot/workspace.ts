@@ -192,7 +192,11 @@ export class GameWorkspace {
   async deleteFile(given: string): Promise<void> {
     if (isOwned(await this.#pathOf(given))) throw new Error(`${given}: managed by Plumora Engine`);
     const path = projectPath(given); // of a link, only the link goes
-    for (const file of [path, `${path}.uid`]) await rm(join(this.dir, file), { force: true });
+    for (const file of [path, `${path}.uid`]) {
+      await rm(join(this.dir, file), { force: true }).catch((error: NodeJS.ErrnoException) => {
+        throw error.code === "ERR_FS_EISDIR" ? new Error(`${path} is a folder: delete its files`) : error;
+      });
+    }
   }
 
   exists(given: string): Promise<boolean> {

@@ -14,6 +14,7 @@ import { drawnFromNothing } from "../art/objects/references.ts";
 import { attachImage } from "../art/objects/uploads.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { recut } from "../art/road/recuts.ts";
+import { plumoraNames } from "../models/names.ts";
 import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import type { ToolHandlers } from "./handler.ts";
@@ -121,7 +122,7 @@ function sheetTaker(design: Design, reference: string): BoardNode {
 }
 
 export function failureIn(made: readonly Outcome[]): string | null {
-  for (const outcome of made) if (!outcome.ok) return outcome.error;
+  for (const outcome of made) if (!outcome.ok) return plumoraNames(outcome.error);
   return null;
 }
 
@@ -129,7 +130,7 @@ export function failureIn(made: readonly Outcome[]): string | null {
 export function outcomesText(design: Design, made: readonly Outcome[], noun: string, look: string): string {
   const good = made.filter(({ ok }) => ok).length;
   const lines = made.flatMap((outcome) =>
-    outcome.ok ? [] : [`${outcomeName(design, outcome.id)} failed: ${outcome.error}`],
+    outcome.ok ? [] : [`${outcomeName(design, outcome.id)} failed: ${plumoraNames(outcome.error)}`],
   );
   return [`Made ${counted(good, noun)}.`, ...lines, ...(good > 0 ? [look] : [])].join("\n");
 }

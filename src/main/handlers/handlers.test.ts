@@ -6,6 +6,7 @@ import { frameSheet, picture, smallGame } from "../../shared/edits/testing/small
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { dataPath, imagePath } from "../games/game-folder.ts";
 import { toCallToolResult } from "../mcp/tool-result.ts";
+import { outcomesText } from "./drawing.ts";
 import { smallStudio } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
 
@@ -94,12 +95,16 @@ test("mechanics hold numbers of their own, and none that belong to the scale", a
     toldGame,
     write([{ key: "hp", number: 3, flag: true }]),
     write([{ key: "jump_height", number: 3 }]),
+    write([{ key: "gravity", number: 900 }], { object: "keeper" }), // the player
+    write([{ key: "run_speed", number: 3 }], { object: "red_vial" }),
     write([{ key: "hp", number: 3 }], { object: "" }),
     ["write_mechanic", { name: "Light", description: "Slowly.", object: "red_vial" }],
   );
   expect(said).toEqual([
     'numbers: "hp" needs exactly one of number, text or flag.',
     'numbers: "jump_height" belongs to the scale contract; set it with set_scale.',
+    'numbers: "gravity" follows from the jump; set jumpHeight and timeToApex with set_scale.',
+    'numbers: "run_speed" is the player\'s own; give Red Vial a key of its own, such as "speed".',
     'Wrote the "light" mechanic. Its tuning key is light.',
     'Wrote the "Light" mechanic. It holds Red Vial\'s own numbers. Its tuning key is light.',
   ]);
@@ -215,7 +220,7 @@ test("what an AI calls at the same time all lands, also in the same record", asy
 });
 
 test("the design is read in parts, and searched by what things are called and what is said of them", async () => {
-  const { said, outputs } = await calls(
+  const { said, outputs, design } = await calls(
     smallGame,
     ["get_design", { sections: ["audio", "levels"], detail: "index" }],
     ["find", { query: "LIGHT", kinds: [] }],
@@ -223,7 +228,13 @@ test("the design is read in parts, and searched by what things are called and wh
     ["get_entity", { ref: "light" }],
     ["get_entity", { ref: "lamp" }],
     ["read_content", { kind: "lore" }],
+    ["write_lore", { key: "keepers", name: "Keeper", kind: "faction" }],
+    ["get_entity", { ref: "keeper" }],
   );
+  const { id } = design.lore.find(({ key }) => key === "keepers") ?? {};
+  expect(outputs.at(-1)).toMatchObject({
+    warnings: [`Also called that: lore "Keeper" (id ${id}). Use an id to pick one.`],
+  });
   expect(outputs[0]).toMatchObject({
     warnings: ["No sections named levels. Sections: overview, style, objects, mechanics, story, audio."],
   });
@@ -258,6 +269,36 @@ test("an AI names its changes, reads the history and undoes what an AI did, but 
     ok: false,
     error: "Nothing left to undo there.",
   });
+});
+
+test("a checkpoint that comes after two quiet minutes says what became of the changes", async () => {
+  await using studio = await smallStudio({ light: smallGame });
+  await studio.call("rename_game", { title: "Dusk" });
+  const { changes } = await studio.deps.sessions.session("light");
+  const now = Date.now();
+  const clock = vi.spyOn(Date, "now").mockReturnValue(now + 125_000);
+  const late = await studio.call("checkpoint", { title: "A new name" });
+  clock.mockRestore();
+  expect(late).toMatchObject({ data: { changeset: null } });
+  expect(told(late)).toMatch(`closed as a step of their own, “${changes.list()[0]?.title}”,`);
+});
+
+test("a game stops following a reference when it is told to, and new notes say that it still does", async () => {
+  const direction = "Fog over everything.";
+  const { outputs, design } = await calls(
+    { ...toldGame, style: { ...toldGame.style, direction } },
+    ["apply_reference", { ref: "Action roguelite 1" }],
+    ["set_style", { notes: `${direction} The reference's look: bones.` }],
+    ["set_style", { reference: "action-roguelite-1" }],
+    ["set_style", { reference: "" }],
+    ["set_style", { notes: direction }],
+  );
+  const [, still, refused, ended, free] = outputs;
+  expect(still).toMatchObject({ text: "Style updated.", warnings: [expect.stringMatching(/still follows Action/)] });
+  expect(refused).toMatchObject({ ok: false, error: expect.stringContaining("apply_reference follows one") });
+  for (const output of [ended, free]) expect(output).toEqual({ ok: true, text: "Style updated." });
+  expect(design.style).toMatchObject({ direction });
+  expect(design.style).not.toHaveProperty("reference");
 });
 
 test("a reference gives a game its look and its movement in one step each", async () => {
@@ -300,14 +341,27 @@ describe("what an AI gets to see", () => {
     expect(told(output)).toContain(
       'Images in order: front, side, back, "Run" animation (from video), 8 of its 12 steps.',
     );
-    const { content } = await toCallToolResult("view_object", output);
+    const { content } = await toCallToolResult(output);
     const sizes = content.slice(1).map(async (item) => {
       const { width, height } = await sharp(Buffer.from("data" in item ? item.data : "", "base64")).metadata();
       return [width, height];
     });
     expect(await Promise.all(sizes)).toEqual([...Array(3).fill([30, 60]), [160, 10]]);
     const lineup = await studio.call("view_scale");
-    expect((await toCallToolResult("view_scale", lineup)).content).toHaveLength(2);
+    expect((await toCallToolResult(lineup)).content).toHaveLength(2);
+  });
+
+  test("is the user's own words as they are, and a model by the studio's name where it has failed", async () => {
+    const board = smallGame.board.map((object) => ({
+      ...object,
+      name: object.id === "n_vial" ? "Runway/Apron" : "Vial",
+    }));
+    const design = { ...smallGame, board } as Design;
+    await using studio = await smallStudio({ light: design });
+    const { content } = await toCallToolResult(await studio.call("view_object", { id: "n_vial" }));
+    expect(content[0]).toMatchObject({ text: expect.stringContaining("Runway/Apron") });
+    const outcome = { id: "n_vial", ok: false, error: "runway/gen-4 is busy" } as const;
+    expect(outcomesText(design, [outcome], "image", "")).toContain("Runway/Apron failed: Drivane 2.0 is busy");
   });
 
   test("is what the user has selected, in the game on the screen", async () => {

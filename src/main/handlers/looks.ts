@@ -12,6 +12,7 @@ import { newSnapshot, redrawShot } from "../art/look/snapshots.ts";
 import { generateStyleFrame } from "../art/look/style-frame.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { imagePath } from "../games/game-folder.ts";
+import { plumoraNames } from "../models/names.ts";
 import {
   DEFAULT_SNAPSHOT_SHOTS,
   frameScaleClaims,
@@ -51,7 +52,7 @@ export const LOOKS_HANDLERS: Pick<
       },
       start: () => generateStyleFrame(artHost(game), moment),
       answer(drawn) {
-        if (!drawn.ok) return toolError(drawn.error || "The screenshot couldn't be drawn.");
+        if (!drawn.ok) return toolError(plumoraNames(drawn.error) || "The screenshot couldn't be drawn.");
         const text =
           "Drew the game's screenshot and pinned it at the top of the moodboard as its look: every picture drawn from now on is painted to fit it. Show it to the user; when they want another look, draw another (the newest leads).";
         const { imageId } = drawn;
@@ -202,9 +203,11 @@ function snapshotRefsOf(
 function snapshotReport(call: ToolContext, made: SnapshotAnswer, verb: string): ToolOutput {
   const { game } = call;
   const snapshot = byId(game.design.style.snapshots).get(made.id ?? "");
-  if (!snapshot) return toolError(made.error || "The snapshot couldn't be made.");
+  if (!snapshot) return toolError(plumoraNames(made.error ?? "") || "The snapshot couldn't be made.");
   const drawn = made.shots.filter(({ ok }) => ok).map(({ kind }) => kind);
-  const failed = made.shots.flatMap((shot) => (shot.ok ? [] : [`${shot.kind} (${shot.error || "unknown"})`]));
+  const failed = made.shots.flatMap((shot) =>
+    shot.ok ? [] : [`${shot.kind} (${plumoraNames(shot.error) || "unknown"})`],
+  );
   const labels = drawn.map((kind) => SNAPSHOT_SHOT_INFO[kind].label.toLowerCase()).join(", ");
   const price = drawn.length > 0 ? `, ${formatCents(drawn.length * pictureCents(call))}` : "";
   const lines = [

@@ -13,6 +13,7 @@ import { counted } from "../../shared/words.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { makeSounds, NO_SOUND } from "../art/sounds/sounds.ts";
 import { generateTerrainArt, terrainTargets } from "../art/terrain/terrain-art.ts";
+import { plumoraNames } from "../models/names.ts";
 import { artJob, makeAgreed, needKey } from "./call/art-job.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 import { pictureCents } from "./looks.ts";
@@ -98,7 +99,8 @@ function nothingToMake(sounds: readonly Sound[]): string {
   return `Every sound with a prompt has been made. Pass keys for new takes${still}.`;
 }
 
-function soundsReport({ sounds }: Design, outcomes: readonly SoundOutcome[]): ToolOutput {
+function soundsReport({ sounds }: Design, given: readonly SoundOutcome[]): ToolOutput {
+  const outcomes = given.map((one) => (one.ok ? one : { ...one, error: plumoraNames(one.error) }));
   const lines = outcomes.map((outcome) => {
     if (!outcome.ok) return `- ${outcome.id}: ${outcome.error || "failed"}`;
     const model = byKey(sounds).get(outcome.id)?.kind === "music" ? "Murl" : "Zint";
@@ -125,7 +127,7 @@ async function terrainReport(call: ToolContext, outcomes: readonly TerrainOutcom
     return { outcome, object, name: object?.name ?? outcome.id };
   });
   const lines = named.map(({ outcome, object, name }) => {
-    if (!outcome.ok) return `- ${name}: failed (${outcome.error || "unknown error"})`;
+    if (!outcome.ok) return `- ${name}: failed (${plumoraNames(outcome.error) || "unknown error"})`;
     const { sheet, cap } = object?.terrain ?? {};
     const details = [
       `47-tile sheet${sheet ? ` at ${sheet.tile} px` : ""}`,

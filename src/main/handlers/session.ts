@@ -22,7 +22,12 @@ export const SESSION_HANDLERS: Pick<
   ToolHandlers,
   "get_started" | "list_games" | "open_game" | "new_game" | "ask_user" | "wait_for_art" | "finish_request"
 > = {
-  get_started: () => toolOk(`${pricedText(MCP_INSTRUCTIONS)}\n\nNext: list_games, then open_game or new_game.`),
+  get_started: (_, { caller: { run } }) =>
+    toolOk(
+      run && isChat(run)
+        ? "You know this already: it's what you were started with. Go on with the user's request."
+        : `${pricedText(MCP_INSTRUCTIONS)}\n\nNext: list_games, then open_game or new_game.`,
+    ),
 
   async list_games(_, { deps, openGame }) {
     const games = await deps.store.list();

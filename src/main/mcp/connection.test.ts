@@ -5,10 +5,11 @@ import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js";
+import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
-import { bridgeScript, connectionFiles, startMcp } from "./connection.ts";
+import { bridgeScript, connectionFiles, mcpWithTools, startMcp } from "./connection.ts";
 import { refusalOf } from "./entrance.ts";
 
 /** An AI app that only knows programs, with the studio's bridge set up as one. */
@@ -89,6 +90,52 @@ test("an app that has opened a game doesn't change another one once the studio w
   const titles = ["shown", "light"].map(async (id) => (await sessions.session(id)).design.title);
   expect(await Promise.all(titles)).toEqual([smallGame.title, "Dusk"]);
   await client.close();
+});
+
+test("an app that connects over HTTP opens its game again after a new start, and a fresh one follows the window", async () => {
+  await using studio = await smallStudio({ shown: smallGame, light: smallGame });
+  const { deps } = studio;
+  await startMcp(deps);
+  const greet = async (name = "codex-mcp-client", sessionId?: string) => {
+    const client = new Client({ name, version: "1" });
+    const requestInit = { headers: { Authorization: `Bearer ${await deps.settings.mcpToken()}` } };
+    const transport = new StreamableHTTPClientTransport(new URL(deps.mcp.url ?? ""), { requestInit, sessionId });
+    if (sessionId) {
+      await transport.start();
+      await expect(transport.send({ jsonrpc: "2.0", id: 1, method: "tools/list" })).rejects.toThrow(/connect again/);
+      return client;
+    }
+    await client.connect(transport as Parameters<Client["connect"]>[0]);
+    return client;
+  };
+  const restart = async () => {
+    await deps.mcp.stop();
+    deps.mcp = mcpWithTools("1.2.3", () => deps);
+    await startMcp(deps);
+  };
+  const sessionOf = ({ transport }: Client) => (transport as StreamableHTTPClientTransport).sessionId;
+
+  const client = await greet();
+  await ask(client, "open_game", { game: "light" });
+  const another = await greet();
+  await ask(another, "get_design"); // it has opened none
+  await restart();
+  await greet("codex-mcp-client", sessionOf(another));
+  expect(await ask(await greet(), "rename_game", { title: "Shown" })).toBe('Named the game "Shown".');
+
+  await greet("codex-mcp-client", sessionOf(client));
+  expect(await ask(await greet("claude-code"), "rename_game", { title: "Window" })).toBe('Named the game "Window".');
+  const back = await greet();
+  expect(await ask(back, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
+  await restart(); // it still hasn't said which game it means
+  await greet("codex-mcp-client", sessionOf(back));
+  const again = await greet();
+  expect(await ask(again, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
+  expect(await ask(await greet(), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
+  await ask(again, "open_game", { game: "light" });
+  await ask(again, "rename_game", { title: "Dusk" });
+  const titles = ["shown", "light"].map(async (id) => (await deps.sessions.session(id)).design.title);
+  expect(await Promise.all(titles)).toEqual(["Fresh", "Dusk"]);
 });
 
 test("a studio whose port was taken meanwhile listens on the next one, with a new token", async () => {

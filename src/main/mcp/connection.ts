@@ -12,10 +12,15 @@ import { toCallToolResult } from "./tool-result.ts";
 /** The script through which apps reach the studio that only know programs, as it is shipped. */
 export const bridgeScript = join(appFolder, "resources", "mcp", "plumora-mcp.js");
 
-/** In the user-data folder, what AI apps' settings point to. */
-export function connectionFiles(userData: string): { folder: string; info: string; script: string } {
+/** In the user-data folder, what AI apps' settings point to, and which apps had opened a game. */
+export function connectionFiles(userData: string) {
   const folder = join(userData, "mcp");
-  return { folder, info: join(folder, "connection.json"), script: join(folder, "plumora-mcp") };
+  return {
+    folder,
+    info: join(folder, "connection.json"),
+    script: join(folder, "plumora-mcp"),
+    apps: join(folder, "apps.json"),
+  };
 }
 
 /** The endpoint with the studio's tools. It belongs to what they are given, and asks for that once one is called. */
@@ -23,9 +28,9 @@ export function mcpWithTools(version: string, deps: () => Deps): McpHost {
   return new McpHost({
     version,
     token: () => deps().settings.mcpToken(),
+    appsFile: () => connectionFiles(deps().paths.userData).apps,
     tools: servedTools,
-    call: async (tool, args, caller, signal) =>
-      toCallToolResult(tool, await callTool(deps(), tool, args, caller, signal)),
+    call: async (tool, args, caller, signal) => toCallToolResult(await callTool(deps(), tool, args, caller, signal)),
     onStatus: (status) => deps().bridge.push("mcp:status", status),
     onActivity: (activity) => deps().bridge.push("mcp:activity", activity),
   });

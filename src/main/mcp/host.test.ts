@@ -40,6 +40,7 @@ beforeEach(async () => {
       const { length = 0 } = args as { length?: number };
       return { content: [{ type: "text", text: length ? "é".repeat(length) : `${name} ${run?.threadId}` }] };
     },
+    appsFile: () => "/nowhere/apps.json",
     onStatus: () => {},
     onActivity: (call) => activity.push(call),
   });
@@ -135,12 +136,16 @@ describe("an agent that goes by the book", () => {
     expect([first, ...rest].join("").match(/é/g)).toHaveLength(30_001);
     expect(await chat.callTool({ name: "read_more", arguments: { id, part: 4 } })).toMatchObject({ isError: true });
 
-    expect(await chat.callTool({ name: "nothing" })).toMatchObject({ isError: true });
+    const refused = await app.callTool({ name: "ask_user" }); // which only chats are offered
+    expect(refused).toMatchObject({
+      isError: true,
+      content: [{ text: "ask_user isn't available in this version of Plumora Engine." }],
+    });
     await expect(chat.listResources()).rejects.toThrow(/Method not found|does not support/);
     expect(activity.map(({ client, tool, ok }) => [client, tool, ok])).toEqual([
       ["Codex", "find", true],
       ["Codex", "find", true],
-      ["Codex", "nothing", false],
+      ["Codex", "ask_user", false],
     ]);
   });
 

@@ -7,6 +7,7 @@ import { RUN_HEADER, type RunRef, runOf } from "../chats/agent-runs.ts";
 import { handleErrors } from "../handle-errors.ts";
 import { type Refusal, readBody, refusalOf } from "./entrance.ts";
 import { LongReplies } from "./long-replies.ts";
+import { ReturningApps } from "./returning-apps.ts";
 import { McpSession, type Offer } from "./session.ts";
 
 /** Set by the bridge (resources/mcp) when it greets again for an app that has opened a game. */
@@ -21,6 +22,8 @@ const MOST_SILENT = 200;
 export type McpOptions = Offer & {
   /** Asked at each request, so that a new token counts at once. */
   token(): Promise<string>;
+  /** The file in which it is kept which apps had opened a game. */
+  appsFile(): string;
   onStatus(status: McpStatus): void;
 };
 
@@ -31,6 +34,7 @@ export class McpHost {
   readonly #options: McpOptions;
   readonly #sessions = new Map<string, McpSession>();
   readonly #long = new LongReplies();
+  readonly #apps: ReturningApps;
   #http: Server | null = null;
   #port = 0;
   #error: string | undefined;
@@ -39,6 +43,7 @@ export class McpHost {
 
   constructor(options: McpOptions) {
     this.#options = options;
+    this.#apps = new ReturningApps(() => options.appsFile());
   }
 
   get url(): string | undefined {
@@ -130,10 +135,13 @@ export class McpHost {
       if (refusal) return plain(response, refusal);
       const body = request.method === "POST" ? await readBody(request) : undefined;
       const id = request.headers["mcp-session-id"];
-      const session = typeof id === "string" ? this.#sessions.get(id) : this.#greeted(request, body);
+      const session = typeof id === "string" ? this.#sessions.get(id) : await this.#greeted(request, body);
       if (session) return await session.answer(request, response, body);
       if (id === undefined) problem(response, 400, "Start with an initialize request.");
-      else problem(response, 404, "Session not found: connect again.");
+      else {
+        if (request.method !== "DELETE") await this.#apps.cameBack(`${id}`);
+        problem(response, 404, "Session not found: connect again.");
+      }
     } catch (error) {
       if (response.headersSent) return void response.destroy();
       plain(response, { status: error instanceof SyntaxError ? 400 : 500, text: (error as Error).message });
@@ -141,21 +149,26 @@ export class McpHost {
   }
 
   /** A new session for a request that asks for one. */
-  #greeted(request: IncomingMessage, body: unknown): McpSession | undefined {
+  async #greeted(request: IncomingMessage, body: unknown): Promise<McpSession | undefined> {
     if (!isInitializeRequest(body)) return undefined;
     const run = runOf(request.headers[RUN_HEADER]);
-    const session = new McpSession(body.params.clientInfo.name, run, this.#options, this.#long, {
+    // Where it can't be written down, the app's game is known as long as the studio runs.
+    const keepGame = (id: string) => this.#apps.hasGame(id, session.caller.name).catch(() => {});
+    const session: McpSession = new McpSession(body.params.clientInfo.name, run, this.#options, this.#long, {
       onOpen: (id) => {
         this.#sessions.set(id, session);
+        if (session.caller.opened === null) void keepGame(id);
         this.#dropSilent(session, run);
         this.#tell();
       },
+      onGame: keepGame,
       onClose: (id) => {
         if (this.#sessions.delete(id)) this.#tell();
       },
       onReady: () => this.#tell(),
     });
-    if (request.headers[HAD_GAME_HEADER] !== undefined) session.caller.opened = null;
+    const goesOn = !run && (await this.#apps.goesOn(session.caller.name));
+    if (goesOn || request.headers[HAD_GAME_HEADER] !== undefined) session.caller.opened = null;
     return session;
   }
 

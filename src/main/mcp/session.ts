@@ -32,7 +32,13 @@ export type Offer = {
   onActivity(activity: McpActivity): void;
 };
 
-type Events = { onOpen(id: string): void; onClose(id: string): void; onReady(): void };
+type Events = {
+  onOpen(id: string): void;
+  /** Before each answer to an app that has opened a game. */
+  onGame(id: string): Promise<void>;
+  onClose(id: string): void;
+  onReady(): void;
+};
 
 const ReadMore = z.object({ id: z.string(), part: z.int().min(1).optional() });
 
@@ -92,7 +98,12 @@ export class McpSession {
       const { name, arguments: args = {} } = params;
       if (name === READ_MORE.name) return readMore(long, args) as CallToolResult;
       this.#calls.add(requestId);
-      const result = await this.#call(offer, name, args, signal);
+      const isOffered = offer.tools({ chat, client }).some((tool) => tool.name === name);
+      const call = isOffered
+        ? offer.call
+        : async () => toolFailure(`${name} isn't available in this version of Plumora Engine.`);
+      const result = await this.#call({ ...offer, call }, name, args, signal);
+      if (this.caller.opened !== undefined) await events.onGame(transport.sessionId ?? "");
       this.#calls.delete(requestId);
       return long.split(result) as CallToolResult;
     });

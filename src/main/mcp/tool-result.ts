@@ -1,11 +1,7 @@
 /** A tool's answer as AI agents get it. */
 import { readFile } from "node:fs/promises";
-import { BUILD_TOOLS } from "../../shared/tools/build.ts";
-import { specByName } from "../../shared/tools/catalog.ts";
-import { PLAY_TOOLS } from "../../shared/tools/play.ts";
 import type { ToolImage, ToolOutput } from "../../shared/tools/tool.ts";
 import { type ModelPicture, modelPicture } from "../imaging/files.ts";
-import { plumoraNames } from "../models/names.ts";
 
 export type ToolResult = {
   content: ({ type: "text"; text: string } | ({ type: "image" } & ModelPicture))[];
@@ -16,14 +12,9 @@ export function toolFailure(message: string): ToolResult {
   return { content: [textItem(message)], isError: true };
 }
 
-/** Their answers hold the game's own files and paths, which AIs write back: "runway/lights.tscn" is no vendor's model. */
-const OF_GAME_FILES = new Set([...BUILD_TOOLS, ...PLAY_TOOLS].map(({ name }) => name as string));
-
-export async function toCallToolResult(tool: string, output: ToolOutput): Promise<ToolResult> {
+export async function toCallToolResult(output: ToolOutput): Promise<ToolResult> {
   const problems = output.problems?.length ? [`Problems: ${JSON.stringify(output.problems)}`] : [];
-  const hasOwnWords = OF_GAME_FILES.has(tool) || specByName(tool)?.impl === "agent";
-  const worded = (text: string) => (hasOwnWords ? text : plumoraNames(text));
-  if (!output.ok) return toolFailure(worded([output.error, ...problems].join("\n")));
+  if (!output.ok) return toolFailure([output.error, ...problems].join("\n"));
   const { text, data, warnings = [], images = [] } = output;
   const answer = data === undefined ? (text === undefined ? { ok: true } : undefined) : data;
   const lines = [
@@ -34,7 +25,7 @@ export async function toCallToolResult(tool: string, output: ToolOutput): Promis
   ];
   const pictures = await Promise.all(images.map(pictureOf));
   return {
-    content: [textItem(worded(lines.filter(Boolean).join("\n"))), ...pictures.filter((picture) => picture !== null)],
+    content: [textItem(lines.filter(Boolean).join("\n")), ...pictures.filter((picture) => picture !== null)],
   };
 }
 

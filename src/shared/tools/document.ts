@@ -119,6 +119,11 @@ export const DESIGN_TOOLS = [
         .unwrap()
         .optional()
         .describe('Body proportions and shapes: "heads a third of the body, chunky hands and boots"; "" clears it'),
+      reference: z
+        .string()
+        .refine((text) => text === "", 'only "": apply_reference follows one')
+        .optional()
+        .describe('"" ends following a game reference'),
       ui: UI_INPUT.optional().describe(
         "The UI look, laid over the current one. Pick fonts and panels that fit the genre and the art style",
       ),

@@ -10,6 +10,7 @@ import type { Deps } from "../../app/deps.ts";
 import { isChat, runHeader } from "../../chats/agent-runs.ts";
 import type { ApprovalAsk } from "../../chats/approvals.ts";
 import { inPlainWords } from "../../games/files.ts";
+import { plumoraNames } from "../../models/names.ts";
 import { currentCharges, modelsFor } from "../../session/charges.ts";
 import type { ToolContext } from "../handler.ts";
 
@@ -83,7 +84,7 @@ async function finished<Result>({ start, answer }: ArtJob<Result>): Promise<Tool
     if (!output.ok) return { ...output, error: `${output.error} ${charged()}` };
     return { ...output, text: `${output.text ?? "Done."}\n${charged()}` };
   } catch (error) {
-    return toolError([inPlainWords(error), charged()].filter(Boolean).join(" "));
+    return toolError([plumoraNames(inPlainWords(error)), charged()].filter(Boolean).join(" "));
   }
 }
 

@@ -92,6 +92,26 @@ test("what is wrong with a call is told so that it can be put right", async () =
   for (const [error, answer] of Object.entries(answers)) expect(await answer).toEqual({ ok: false, error });
 });
 
+test.each([
+  ["update_object", { id: "n_vial", height: 3, solid: true }, "height"],
+  ["set_scale", { jump_height: 9, player: { w: 1, tall: 2 } }, "jump_height and player.tall"],
+  ["write_character", { key: "mara", backstory: "…", panels: [1, 2].map((n) => ({ title: `${n}`, text: "" })) }, null],
+  ["set_style", { preset: "painted" }, undefined],
+])("what %s doesn't know of %j is dropped, and said to be", async (tool, input, fields) => {
+  await using studio = await smallStudio({ light: toldGame });
+  const output = await studio.call(tool, input);
+  if (fields === null) {
+    expect(output).toMatchObject({
+      ok: false,
+      error: expect.stringMatching(/such field: backstory and panels\.text\.$/),
+    });
+  } else {
+    const warnings = (output.ok && output.warnings) || [];
+    const expected = fields ? [`Dropped, since ${tool} has no such field: ${fields}.`] : [];
+    expect(warnings.filter((warning) => warning.startsWith("Dropped"))).toEqual(expected);
+  }
+});
+
 test("a call hears of problems with what it wrote, and of no others", async () => {
   const lost = { ...toldGame.characters[1], key: "lost", id: "ch_lost", parent: "nowhere" } as Character;
   const characters = [...toldGame.characters, lost, { ...lost, key: "gone", id: "ch_gone" }];

@@ -1,6 +1,8 @@
 import type { EditOrigin } from "../../../shared/history.ts";
+import { isRecord } from "../../../shared/record.ts";
 import { specByName, type ToolInput } from "../../../shared/tools/catalog.ts";
 import { type Effect, effectOn, type ToolOutput, type ToolSpec, toolError } from "../../../shared/tools/tool.ts";
+import { listed } from "../../../shared/words.ts";
 import type { Deps } from "../../app/deps.ts";
 import { isChat } from "../../chats/agent-runs.ts";
 import { inPlainWords } from "../../games/files.ts";
@@ -58,9 +60,29 @@ export async function callTool(
     withCharges({ usd: 0, models: deps.settings.models }, () => answered(() => handler(input as never, call)));
   let output = game ? await game.runAs(originOf(deps, caller), () => withProblems(spec, game, run)) : await run();
   if (game && added && output.ok) output = { ...output, text: (output.text ?? "") + storyEcho(game.design, added) };
+  output = withUnknown(output, spec.name, unknownFields(args, input));
   if (!reply?.goal) return output;
   reply.goal.note({ name: spec.name, effect: effectOn(spec, "mcp"), output });
   return withHints(deps.wiki, reply.goal, { tool: spec.name, input, output, design: game?.design });
+}
+
+/** The fields of what an AI sent that the tool's input lacks, each by its path. They are dropped before the tool sees them. */
+function unknownFields(sent: unknown, taken: unknown, path = ""): string[] {
+  if (Array.isArray(sent) && Array.isArray(taken)) {
+    return [...new Set(sent.flatMap((item, index) => unknownFields(item, taken[index], path)))];
+  }
+  if (!isRecord(sent) || !isRecord(taken)) return [];
+  return Object.entries(sent).flatMap(([name, value]) => {
+    const at = path ? `${path}.${name}` : name;
+    return Object.hasOwn(taken, name) ? unknownFields(value, taken[name], at) : [at];
+  });
+}
+
+function withUnknown(output: ToolOutput, tool: string, fields: readonly string[]): ToolOutput {
+  if (fields.length === 0) return output;
+  const warning = `Dropped, since ${tool} has no such field: ${listed(fields, 8)}.`;
+  if (!output.ok) return { ...output, error: `${output.error}\n${warning}` };
+  return { ...output, warnings: [...(output.warnings ?? []), warning] };
 }
 
 async function answered(work: () => ToolOutput | Promise<ToolOutput>): Promise<ToolOutput> {

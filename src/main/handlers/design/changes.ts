@@ -11,12 +11,15 @@ const SIGNS = { add: "+", remove: "−", change: "~" };
 
 export const CHANGES_HANDLERS: Pick<ToolHandlers, "checkpoint" | "list_changes" | "revert_change"> = {
   checkpoint({ title }, { game }) {
-    const { changesetId } = game.changes.checkpoint(game.currentOrigin(), title.trim());
-    return changesetId
-      ? toolOk(`Named your changes “${title.trim()}”: the user sees them as one step they can keep or undo.`, {
-          changeset: changesetId,
-        })
-      : toolOk("Nothing to name: you haven't changed anything since your last checkpoint.", { changeset: null });
+    const { author } = game.currentOrigin();
+    const { changesetId = null } = game.changes.checkpoint(game.currentOrigin(), title.trim());
+    const last = game.changes.list(SEARCHED).find((one) => byWhom(one.author) === byWhom(author));
+    const text = changesetId
+      ? `Named your changes “${title.trim()}”: the user sees them as one step they can keep or undo.`
+      : author.kind === "mcp" && last && !last.named
+        ? `Nothing to name any more: your last changes closed as a step of their own, “${last.title}”, as they do after two quiet minutes.`
+        : "Nothing to name: you haven't changed anything since your last checkpoint.";
+    return toolOk(text, { changeset: changesetId });
   },
 
   list_changes({ limit = LISTED, pending }, { game }) {

@@ -1,9 +1,13 @@
 /** What the game is: its title, its concept document, its look and its mechanics. */
-import type { MechanicNumber } from "../../../shared/design/design.ts";
+import { playerNode } from "../../../shared/design/cast.ts";
+import type { Design, MechanicNumber } from "../../../shared/design/design.ts";
 import { tuningKeys } from "../../../shared/design/keys.ts";
+import { byId } from "../../../shared/design/lookup.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { SCALE_OWNED_KEYS } from "../../../shared/design/records/scale-contract.ts";
 import { uiThemeText } from "../../../shared/design/records/ui-theme.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
+import { followedReference, referenceLookAt } from "../../../shared/references/references.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { applied } from "../call/edit-game.ts";
@@ -30,30 +34,39 @@ export const DESIGN_HANDLERS: Pick<
     return applied(game, { type: "section.remove", id: section.id }, `Removed the "${section.title}" section.`);
   },
 
-  set_style({ notes, line, shading, proportions, ui, ...fields }, { game }) {
+  async set_style({ notes, line, shading, proportions, ui, reference, ...fields }, { game }) {
     const rules = [line, shading, proportions].some((rule) => rule !== undefined);
-    const edit: Edit = {
+    const ends = reference !== undefined;
+    const edit = ({ style }: Design): Edit => ({
       type: "style.set",
       ...fields,
-      direction: notes,
+      direction: notes ?? (ends ? ownNotes(style) : undefined),
+      ...(ends && { reference: null }),
       ...(rules && { bible: { line, shading, proportions } }),
       ...(ui && { ui: uiPatch(ui) }),
-    };
-    return applied(game, edit, ({ style }) => {
+    });
+    const output = await applied(game, edit, ({ style }) => {
       const look = uiThemeText(style.ui) || "the plain default (the engine's font, flat panels)";
       return ui ? `Style updated. UI look: ${look}.` : "Style updated.";
     });
+    const followed = notes === undefined ? undefined : followedReference(game.design.style);
+    if (!followed || !output.ok) return output;
+    const warning = `The game still follows ${followed.name}, whose look goes into every picture beside these notes. To end that, set_style with reference "".`;
+    return { ...output, warnings: [...(output.warnings ?? []), warning] };
   },
 
-  write_mechanic({ name, description, numbers, object }, { game }) {
-    const told = numbers && mechanicNumbers(numbers);
-    if (typeof told === "string") return toolError(told);
+  async write_mechanic({ name, description, numbers, object }, { game }) {
+    const { design } = game;
     let owner: ReturnType<typeof ownerOf> = null;
     try {
-      owner = object === undefined ? null : ownerOf(game.design, object);
+      owner = object === undefined ? null : ownerOf(design, object);
     } catch (error) {
       return toolError(`object: ${(error as Error).message}`);
     }
+    const stored = object === undefined ? byName(design.mechanics, name)?.object : undefined;
+    const whose = owner ?? byId(design.board).get(stored ?? "");
+    const told = numbers && mechanicNumbers(numbers, whose === playerNode(design) ? undefined : whose);
+    if (typeof told === "string") return toolError(told);
     const tie = object === undefined ? {} : { object: owner?.id ?? null };
     const holds = owner ? ` It holds ${owner.name}'s own numbers.` : "";
     const edit: Edit = { type: "mechanic.upsert", name, description, numbers: told, ...tie };
@@ -76,15 +89,28 @@ function uiPatch({ clear = [], ...given }: NonNullable<ToolInput<"set_style">["u
   return { ...cleared, ...given, ...(given.frame && { frame: given.frame.toLowerCase() }) };
 }
 
-/** The numbers as a mechanic holds them, or why they can't be written. */
-function mechanicNumbers(rows: NonNullable<ToolInput<"write_mechanic">["numbers"]>): MechanicNumber[] | string {
+/** The notes on the look without what a reference has added to them. */
+function ownNotes(style: Design["style"]): string | undefined {
+  const followed = followedReference(style);
+  const at = followed ? referenceLookAt(style.direction, followed) : -1;
+  return at < 0 ? undefined : style.direction.slice(0, at).trimEnd();
+}
+
+/** The numbers as a mechanic holds them, or why they can't be written. `other` is whose they are when it isn't the player. */
+function mechanicNumbers(
+  rows: NonNullable<ToolInput<"write_mechanic">["numbers"]>,
+  other?: BoardNode,
+): MechanicNumber[] | string {
   const numbers: MechanicNumber[] = [];
   for (const { key, number, text, flag, unit = "", note = "" } of rows) {
     const [value, another] = [number, text, flag].filter((given) => given !== undefined);
     if (value === undefined || another !== undefined)
       return `numbers: "${key}" needs exactly one of number, text or flag.`;
     if (SCALE_OWNED_KEYS.includes(key)) {
-      return `numbers: "${key}" belongs to the scale contract; set it with set_scale.`;
+      if (other) return `numbers: "${key}" is the player's own; give ${other.name} a key of its own, such as "speed".`;
+      return /^(gravity|jump_velocity)$/.test(key)
+        ? `numbers: "${key}" follows from the jump; set jumpHeight and timeToApex with set_scale.`
+        : `numbers: "${key}" belongs to the scale contract; set it with set_scale.`;
     }
     numbers.push({ key, value, unit, note });
   }

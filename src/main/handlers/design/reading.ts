@@ -70,8 +70,8 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
     ].join("\n\n");
     const text = told.length <= CAP ? told : `${cutText(told, CAP)}\n… (cut at ${CAP} characters)`;
     if (others.length === 0) return toolOk(text);
-    const also = others.map((other) => `${other.kind} "${other.name}"`).join(", ");
-    return { ...toolOk(text), warnings: [`Also called that: ${also}. Use a key or id to pick one.`] };
+    const also = others.map((other) => `${other.kind} "${other.name}" (id ${other.id})`).join(", ");
+    return { ...toolOk(text), warnings: [`Also called that: ${also}. Use an id to pick one.`] };
   },
 
   find({ query, kinds }, { game }) {

@@ -1,0 +1,50 @@
+import { recordOf } from "../../shared/record.ts";
+import { readJson, writeJson } from "../games/files.ts";
+
+/** Some apps connect anew for every turn, and few of those sessions ever come back. */
+const KEPT = 500;
+
+/**
+ * Which sessions had opened a game, also from earlier starts of the studio. An app that comes back with one of them must say again
+ * which game it means: another one may be in the window by now, and would be changed in its place.
+ */
+export class ReturningApps {
+  readonly #file: () => string;
+  /** The app's name by session. */
+  #sessions: Promise<Map<string, string>> | undefined;
+  /** Those that came back, until their app greets the studio anew. */
+  readonly #back = new Map<string, string>();
+
+  constructor(file: () => string) {
+    this.#file = file;
+  }
+
+  async hasGame(session: string, app: string): Promise<void> {
+    const sessions = await this.#read();
+    if (sessions.has(session)) return;
+    sessions.set(session, app);
+    for (const oldest of [...sessions.keys()].slice(0, -KEPT)) sessions.delete(oldest);
+    await writeJson(this.#file(), Object.fromEntries(sessions));
+  }
+
+  async cameBack(session: string): Promise<void> {
+    const app = (await this.#read()).get(session);
+    if (app !== undefined) this.#back.set(session, app);
+  }
+
+  /** Whether an app that greets the studio goes on from a session that had opened a game. */
+  async goesOn(app: string): Promise<boolean> {
+    const [session] = [...this.#back].find(([, name]) => name === app) ?? [];
+    if (session === undefined) return false;
+    this.#back.delete(session);
+    (await this.#read()).delete(session);
+    return true;
+  }
+
+  #read(): Promise<Map<string, string>> {
+    this.#sessions ??= readJson(this.#file())
+      .catch(() => null) // an app must be able to connect all the same
+      .then((kept) => new Map(Object.entries(recordOf(kept)).map(([session, app]) => [session, String(app)])));
+    return this.#sessions;
+  }
+}
