@@ -57,6 +57,10 @@ export const { design: TAUGHT_DESIGN } = loadDesignValue(
             ...{ id: "a_1", name: "Idle", use: true },
             sheet: { ...RAT_SHEET, id: "rat", hands: [{ x: 60, y: 44, angle: 45, source: "user" }] },
           },
+          {
+            ...{ id: "a_2", name: "Attack", use: true, fps: 10, loop: false, events: [{ frame: 2, type: "hit" }] },
+            sheet: { ...RAT_SHEET, id: "bite", frames: 5 },
+          },
         ],
       }),
       object("sword", "item", 30, {
@@ -77,12 +81,63 @@ export const { design: TAUGHT_DESIGN } = loadDesignValue(
   { path: "the taught game" },
 );
 
-const PICTURES: Record<string, [width: number, height: number]> = {
+/** The same seen from above, with a floor whose picture covers two by two cells. */
+export const { design: GARDEN_DESIGN } = loadDesignValue(
+  {
+    version: 3,
+    schemaRev: 4,
+    style: { camera: "top-down" },
+    board: [
+      object("hero", "character", 86, image("hero")),
+      object("rock", "tile", 43, { solid: true }),
+      object("plank", "tile", 43),
+      object("grass", "tile", 43, { ...image("grass"), footprint: { w: 2, h: 2 }, tiling: "floor" }),
+      object("lawn", "environment", 43, { ...image("lawn"), format: "background" }),
+      object("tree", "prop", 129, { ...image("tree"), cells: 3, solid: true }),
+    ],
+  },
+  { path: "the garden" },
+);
+
+export const GARDEN = `
+####################
+#.......T..........#
+#..................#
+#...P..............#
+#...T..............#
+#..................#
+#..................#
+#..................#
+#..................#
+#..................#
+####################`;
+
+/** Past a tree that stands before the hero, which can't be walked through, to one behind them. */
+export const GARDEN_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
+  start: { level: "garden" },
+  steps: [
+    { do: "wait", seconds: 0.1 },
+    { do: "expect", expr: "in_front == 'tree'" },
+    { do: "expect", expr: "floor == ['3ca046', 'ffffff', '28283c', 'ff00ff', 'aa00aa']" },
+    { do: "press", action: "move_down", hold: 0.2 },
+    { do: "wait", seconds: 0.3 },
+    { do: "expect", expr: "hero_y < 4.2" },
+    { do: "press", action: "move_right", hold: 3 },
+    { do: "wait_until", expr: "player_cell == 8", timeout: 3 },
+    { do: "expect", expr: "in_front == 'hero'" },
+  ],
+});
+
+const PICTURES: Record<string, [width: number, height: number, colour?: string]> = {
+  "hero.cut": [80, 160, "R"],
+  "tree.cut": [120, 180, "B"],
+  lawn: [320, 180, "S"],
   "rock.cut": [86, 86],
   "rock.terrain": [8 * 86, 6 * 86],
   "chest.cut": [80, 86],
   "rat.cut": [60, 40],
   "rat.sheet": [80, 60],
+  "bite.sheet": [5 * 80, 60],
   "sword.cut": [20, 60],
 };
 
@@ -92,9 +147,19 @@ const SILENCE = Buffer.concat(Array(39).fill(Buffer.concat([Buffer.from([0xff, 0
 /** Puts the design's pictures and sounds where the studio keeps them. */
 export async function writeTaughtArt(folder: string): Promise<void> {
   for (const name of ["images", "sounds"]) await mkdir(join(folder, ".plumora", name), { recursive: true });
-  for (const [name, [width, height]] of Object.entries(PICTURES)) {
-    const png = await encodePng(fromRects(width, height, [0, 0, width, height, "G"]));
-    await writeFile(join(folder, ".plumora", "images", `${name}.png`), png);
+  const drawn = Object.entries(PICTURES).map(([name, [width, height, colour = "G"]]) => {
+    return [name, fromRects(width, height, [0, 0, width, height, colour])] as const;
+  });
+  const quarters = fromRects(
+    80,
+    80,
+    [0, 0, 40, 40, "G"],
+    [40, 0, 40, 40, "W"],
+    [0, 40, 40, 40, "#"],
+    [40, 40, 40, 40, "K"],
+  );
+  for (const [name, picture] of [...drawn, ["grass.cut", quarters] as const]) {
+    await writeFile(join(folder, ".plumora", "images", `${name}.png`), await encodePng(picture));
   }
   await writeFile(join(folder, ".plumora", "sounds", "cave.mp3"), SILENCE);
 }
@@ -107,11 +172,14 @@ export const TAUGHT_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
     { do: "expect", expr: "rules == [false, true, false]" },
     { do: "press", action: "ui_accept", hold: 0.1 },
     { do: "wait_until", expr: "player_cell == 1", timeout: 1 },
-    { do: "press", action: "move_right", hold: 2 },
+    { do: "press", action: "move_right", hold: 3 },
     { do: "wait_until", expr: "player_cell == 6", timeout: 1 },
     { do: "expect", expr: "sword_tip == Vector2(28, 13)" },
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "player_cell == 11", timeout: 1 },
+    { do: "wait_until", expr: "seen('bitten')", timeout: 1 },
+    { do: "expect", expr: "rat_shows == 'attack'" },
+    { do: "wait_until", expr: "rat_shows == 'idle' and count('bitten') == 1", timeout: 1 },
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "seen('talk_started')", timeout: 1 },
     ...[1, 2, 3].flatMap(() => [

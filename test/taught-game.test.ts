@@ -11,30 +11,50 @@ import { GUIDE_TOPICS } from "../src/shared/guide/names.ts";
 import { isRecord } from "../src/shared/record.ts";
 import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
+import type { Project } from "./engine/project.ts";
 import { compile, runGame } from "./engine/run.ts";
-import { TAUGHT_SCENARIO } from "./taught-files.ts";
+import { GARDEN, GARDEN_DESIGN, GARDEN_SCENARIO, TAUGHT_SCENARIO } from "./taught-files.ts";
 import { taughtGame } from "./taught-project.ts";
+
+/** Plays a scenario in which nothing may fail. */
+async function played(game: Project, scenario: { steps: readonly object[]; start?: object }, args: string[] = []) {
+  const flags = ["--plumora-seconds=60", "--plumora-scenario=/userfs/scenario.json"];
+  const { lines, errors } = await runGame(game, {
+    args: [...args, "--fixed-fps", "60", "--", ...flags],
+    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
+  });
+  expect(errors.filter((line) => /^ERROR: (?!Pages in use)/.test(line))).toEqual([]); // that one is the engine's goodbye
+  const { expects, timeouts, result, facts } = parseRunOutput(lines.join("\n"));
+  const { length } = scenario.steps;
+  expect({ failed: expects.filter(({ ok }) => !ok), timeouts, result }).toEqual({
+    failed: [],
+    timeouts: [],
+    result: { steps: length, of: length },
+  });
+  return facts;
+}
 
 test("a game made of what the partner is taught runs, is played and is won", async () => {
   const { files: game } = await taughtGame();
   expect((await compile(game)).errors.join("\n")).toBe("");
 
-  const flags = ["--plumora-seconds=60", "--plumora-scenario=/userfs/scenario.json"];
-  const { lines, errors } = await runGame(game, {
-    args: ["--headless", "--fixed-fps", "60", "--", ...flags],
-    files: {
-      "/userfs/scenario.json": Buffer.from(JSON.stringify({ ...TAUGHT_SCENARIO, start: { state: { coins: 5 } } })),
-    },
-  });
-  expect(errors.filter((line) => /^ERROR: (?!Pages in use)/.test(line))).toEqual([]); // that one is the engine's goodbye
-  const { expects, timeouts, result, facts } = parseRunOutput(lines.join("\n"));
-  expect({ failed: expects.filter(({ ok }) => !ok), timeouts, result }).toEqual({
-    failed: [],
-    timeouts: [],
-    result: { steps: TAUGHT_SCENARIO.steps.length, of: TAUGHT_SCENARIO.steps.length },
-  });
+  const facts = await played(game, { ...TAUGHT_SCENARIO, start: { state: { coins: 5 } } }, ["--headless"]);
   expect(facts?.levels).toMatchObject([{ key: "cave" }]);
   expect(facts?.sound).toMatchObject({ played: { cave_music: {} }, silent: [{ key: "jump" }] });
+});
+
+test("seen from above, the floor lies under everybody, and who stands lower covers who stands higher", async () => {
+  const { files } = await taughtGame(GARDEN_DESIGN);
+  const { "game/level.gd": level, "game/main.gd": main, ...game } = files;
+  const ours = {
+    "game/level.gd": `${level}`
+      .replace('FLOOR := ""', 'FLOOR := "grass"')
+      .replace("BACKDROP: Array[String] = []", 'BACKDROP: Array[String] = ["lawn"]')
+      .replace(/OBJECTS := .*/, 'OBJECTS := {"T": "tree"}'),
+    "game/main.gd": `${main}`.replace("game/player.gd", "game/topdown_player.gd"),
+    "game/levels/garden.txt": GARDEN,
+  };
+  await played({ ...game, ...ours }, GARDEN_SCENARIO);
 });
 
 /** A schema's field names and choices. */
@@ -92,7 +112,7 @@ async function answers(): Promise<string[]> {
 /** Names that the texts make up as examples, and a few that no list of the engine's has. */
 const MADE_UP = `OpenAI ElevenLabs OpenRouter snake_case door_creak rat_bite ui_click ui_move _on_hit PLUMORA_LOG walk_side
   walk_up walk_down frame_height player_hp enemy_died run_seed room_index linear_to_db health_changed canvas_item attack_damage
-  attack_cooldown img_ab12cd`;
+  attack_cooldown img_ab12cd has_claw`;
 
 test("what the partner's texts name exists: tools and their fields, files of the game, the engine's classes and members", async () => {
   const tools = servedTools({ chat: true });

@@ -6,6 +6,7 @@ import { syncAssets } from "../../src/main/godot/export/art.ts";
 import { syncData } from "../../src/main/godot/export/data.ts";
 import { spriteFramesResource } from "../../src/main/godot/export/resource-text.ts";
 import { syncSounds } from "../../src/main/godot/export/sounds.ts";
+import { scaleScript } from "../../src/main/godot/project/scale-script.ts";
 import { encodePng } from "../../src/main/imaging/files.ts";
 import { FIGURES, GROUND, SEA, walker } from "../../src/main/imaging/testing/drawn-pictures.ts";
 import { picturesHere as pictures } from "../../src/main/imaging/testing/pictures-here.ts";
@@ -83,6 +84,7 @@ async function toldOf(dir: string, design: Design, script: string): Promise<Reco
     "project.godot": "config_version=5\n[display]\nwindow/size/viewport_width=1280\nwindow/size/viewport_height=720\n",
     ...Object.fromEntries(await readProject(dir)),
     "game/art.gd": taughtFiles()["game/art.gd"] as string,
+    "plumora/scale.gd": scaleScript(design),
     "main.gd": script,
     "main.tscn": scene("main.gd"),
   };

@@ -19,7 +19,7 @@ const STORY = [
     "An element is a page of panels that begins with its module's template (a character's Details, Personality, Relationships and Backstory; a religion's Deities, Beliefs, Rituals and holidays). What the user tells you goes into the panel it belongs to (panels, by title), links panels tie elements together (a guild's Members, a religion's Deities), and what fits nowhere gets a new panel.",
     "The user draws each element's concept art there, after the moodboard and what it is part of, from its looks: so write looks concretely (shapes, materials, colours, light, clothes).",
     "Then they send it to the Library: characters, creatures and items become objects (the art of the first two is their concept sheet), a location the pieces it consists of; the rest stays knowledge for the game.",
-    "The Game document's World and story part is a summary; the Story tab is the world itself.",
+    "The Game document's World and story part is a summary; the Story tab is the world itself. The design names only the characters: read_content of kind lore lists the other entries.",
     MCP_STEP,
     "When the user tells you more of the world, add it in the same way, and don't draw for them.",
   ].join(" "),

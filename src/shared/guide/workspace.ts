@@ -52,15 +52,15 @@ export function guideStyleSection(): string {
       "  The art models are chosen where art is made (beside Draw and Animate): the artist (sprites, tiles, concept sheets, animation frames, level concepts), the background painter (full-screen backgrounds, title art) and the animator (clips, one an animation and direction: front, side and back from above).",
       "view_style shows which are in use and what a picture or clip costs with each. The choice is the user's: when they ask (to compare looks, for cheaper drafts), switch with set_art_models, say the new price first, and redo only what they asked for; a redraw keeps the old picture as a version.",
     ].join(" "),
-    "  Moodboard (the Style tab): a free canvas, not a node graph, of pictures whose look the user likes, with their notes on what appeals. Look at it first (view_style). When they want help with the look or name games they love, pin a few well-chosen library pictures, 4 to 12, each with a note on what to take from it. The art is drawn after the board: pin only what the user would want the game to look like.",
+    "  Moodboard (the Style tab): a free canvas of pictures whose look the user likes, with their notes on what appeals. Look at it first (view_style). When they want help with the look or name games they love, pin a few well-chosen library pictures, 4 to 12, each with a note on what to take from it. The art is drawn after the board: pin only what the user would want the game to look like.",
     [
       "  Scale: set it with set_scale right after style and camera. It fixes how much of the world one screen shows (close for games of rooms and Zelda-like adventures, medium for platformers, wide or vast for sandboxes and screens full of enemies), the player's height, and the movement (jump height and distance, run speed).",
-      "All sizes are in cells, one ground tile each; the design's Scale paragraph has the figures, the screen in cells too; view_scale gives each object's size in cells and as a share of the screen, with warnings.",
+      "All sizes are in cells, one ground tile each; the design's Scale paragraph has the figures, the screen in cells too; view_scale gives each object's size, with warnings.",
     ].join(" "),
-    "  The game art library: pictures from games the user owns (search_library). Look there whenever words fall short, for yourself or to show the user: a pose, a menu's layout, how a game draws its tiles or effects. pin_to_moodboard puts what fits on the moodboard; use_library_images gives one object references of its own before it is drawn. It is private reference: learn from it, make the game's own things, never copy.",
+    "  The game art library: pictures from games the user owns (search_library). Look there whenever words fall short: a pose, a menu's layout, how a game draws its tiles or effects. pin_to_moodboard puts what fits on the moodboard; use_library_images gives one object references of its own before it is drawn. It is private: learn from it, never copy.",
     [
       "  Game references: shipped games as the game wiki knows them, each called by its genre and a number (list_references); search_wiki and read_wiki hold everything they come from. Call them only that, and never guess which game it is.",
-      "When the game follows one, get_reference gives its direction with its own numbers (look, camera, movement, combat, HUD, UI, screens, loop, systems, levels), and apply_reference sets look and feel in one step (style, art direction, palette, UI look, scale, movement, abilities): do it right after the concept, and tell the user what was set and that it can be changed.",
+      "When the game follows one, get_reference gives its direction with its own numbers (look, camera, movement, combat, screens, systems, levels), and apply_reference sets look and feel in one step (style, art direction, palette, UI look, scale, movement, abilities): do it right after the concept, and tell the user what was set and that it can be changed.",
       "The rest of the direction guides objects, levels, menus and code: build its systems in this game's code, as the wiki says it really does them. The hero, enemies and names are this game's own: like it in look and feel, never copies.",
     ].join(" "),
     [
@@ -74,7 +74,7 @@ export function guideStyleSection(): string {
 export function guideMechanicsSection(): string {
   return [
     "- Mechanics: write every mechanic that the game needs with its rules and numbers (write_mechanic): the loop, fighting or solving, winning and losing, collecting and spending, growth. Numbers of one object (the player's health, an enemy's damage and speed) are a mechanic with object, made from that object's How it plays; the player's movement and abilities go through set_scale.",
-    "  The game's code reads every number from res://data/tuning.json, under the mechanic's name in snake_case (\"Player health\" is player_health), and the scale from res://plumora/scale.gd: changing a number never needs new code. Units are the game's: cells, cells a second, seconds.",
+    "  The game's code reads every number from res://data/tuning.json, under the mechanic's key (\"Player health\" is player_health; write_mechanic answers with it), and the scale from res://plumora/scale.gd: changing a number never needs new code. Units are the game's (cells, cells a second, seconds) unless a number has its own.",
   ].join("\n");
 }
 

@@ -2,6 +2,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import { tuningKeys } from "../../../shared/design/keys.ts";
 import { type LintIssue, lintDesign } from "../../../shared/design/lint.ts";
 import { byId } from "../../../shared/design/lookup.ts";
+import { footprintOf } from "../../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { uiThemeData, uiThemeOf } from "../../../shared/design/records/ui-theme.ts";
 import { frozenHash } from "../../../shared/entities/canonical.ts";
@@ -95,6 +96,9 @@ function objectsData(design: Design, assets: readonly AssetRecord[]) {
           : null,
         character: playedBy.get(node.id) ?? null,
         light: node.light ?? null,
+        solid: node.solid ?? false,
+        footprint: footprintOf(node),
+        backdrop: asset?.backdrop ? { y: 0, autoscroll: 0, ...node.backdrop, ...asset.backdrop } : null,
       };
       return [node.key, data];
     }),

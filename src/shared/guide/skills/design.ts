@@ -45,7 +45,7 @@ Scope
 First, and in depth
 - Write the world before anything else of the game, also when the user speaks only of how it plays: mechanics, objects, art, levels and lines are all made from it. Until it is there the studio refuses that work, and it takes a character or creature as an object only once the Story has one of that name.
 - Order: the player character first (role player; bio: who they are and how they talk; looks; Goal in Details; Personality; Backstory), with the place they belong to as parent. A parent must exist already, so write that place just before. Then the places of the first level, with what happened there. Then whom the player meets there: people with Personality and Backstory, creatures with Behaviour, that is what they do and why: their attacks and numbers come from it.
-- Leave nothing of these as a stub. A bio, a creature's description, a Backstory and a Behaviour take two sentences at least, a place has its description, and at least one trait of a Personality leans to a side.
+- Leave nothing of these as a stub. A bio, a creature's description, a Backstory and a Behaviour take two sentences and 80 characters at least (a Chinese, Japanese or Korean one counts as three), a place has its description, and at least one trait of a Personality leans to a side.
 - Fill in what the user left open so that it fits what they said, and tell them. Even an arcade game has a hero and a place. An abstract puzzle without characters or creatures has no world: its "World and story" part begins "None".
 - parent nests each entry in what contains it (a shop in its town, a town in its kingdom): the world is a tree.
 
