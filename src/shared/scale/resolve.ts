@@ -25,7 +25,7 @@ export type ResolvedMovement = {
   runSpeed: number;
   /** Seconds to the top of a jump. */
   timeToApex: number;
-  /** The longest fall, in cells, that level checks allow. */
+  /** The longest fall, in cells, that levels may ask for. */
   maxDrop: number;
   /** Game px per second squared, downward. */
   gravity: number;

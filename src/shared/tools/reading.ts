@@ -10,15 +10,11 @@ export const READ_TOOLS = [
     description:
       "Gives the open game's design: its concept, style and mechanics, its story and sounds, and every object with its id and whether it has art. Pick sections to read only those: overview, style, objects, mechanics, story, audio.",
     input: z.object({
-      sections: z
-        .array(z.string())
-        .max(12)
-        .optional()
-        .describe("The sections to read, such as objects and story; left out: all"),
+      sections: z.array(z.string()).max(12).optional().describe("Left out: all"),
       detail: z
         .enum(["full", "summary", "index"])
         .optional()
-        .describe("How much of each section (default full); index only names what there is"),
+        .describe("How much of each section (default full); style and objects always come whole: use find"),
     }),
     surfaces: ["mcp"],
     effect: "read",

@@ -24,7 +24,7 @@ const ABILITY_INPUT = z.object({
     .unwrap()
     .optional()
     .describe(
-      'When the player has it. Empty: from the start; else a condition, "$has_claw" or has("claw") with an item\'s key, which something in the world must grant',
+      'When the player has it. Empty: from the start; else a condition for the game\'s code to check, "has_claw >= 1", which something in the world must grant',
     ),
 });
 
@@ -48,10 +48,10 @@ export const ART_TOOLS = [
     name: "set_scale",
     title: "Set the scale",
     description: [
-      "Sets the scale: how much of the world one screen shows, the player's size in cells, the movement numbers and the abilities. Everything else follows from it: default sizes, image prompts, level checks, the game's window. Fields left out keep their values.",
-      "Views: close, 20 × 11 cells (rooms, top-down adventures); medium, 30 × 17 (platformers, exploration platformers); wide, 40 × 22; vast, 60 × 34 (sandboxes, screens full of enemies). viewRows sets a row count of your own instead.",
-      "A running jump carries runSpeed × 1.75 × timeToApex cells: measure gaps by that, not by jumpDistance.",
-      "abilities is always the complete list and replaces the one in place. Whatever holds the player back is an ability with an unlock condition, which something in the world grants. profiles are named sets of abilities for the level checks.",
+      "Sets the scale: how much of the world one screen shows, the player's size in cells, the movement numbers and the abilities. Fields left out keep their values.",
+      "Views: close, 20 × 11 cells (rooms, top-down adventures); medium, 30 × 17 (platformers, exploration platformers); wide, 40 × 22; vast, 60 × 34 (sandboxes, screens full of enemies).",
+      "A running jump carries runSpeed × 1.75 × timeToApex cells: measure gaps by that.",
+      "abilities is always the complete list and replaces the one in place. Whatever holds the player back is an ability with an unlock condition. The game's code has all of it in PlumoraScale: jumpDistance, maxDrop, unlock and profiles do nothing unless it reads them.",
       "Returns the resulting scale and any warnings.",
     ].join(" "),
     input: z.object({
@@ -68,10 +68,10 @@ export const ART_TOOLS = [
         .optional()
         .describe("The player's body"),
       jumpHeight: moves.jumpHeight.describe("Cells"),
-      jumpDistance: moves.jumpDistance.describe("Cells a running jump is meant to cover, landing at the same height"),
+      jumpDistance: moves.jumpDistance.describe("Cells a running jump is meant to cover"),
       runSpeed: moves.runSpeed.describe("Cells a second"),
       timeToApex: moves.timeToApex.describe("Seconds to the top of a jump (default 0.38): longer is floatier"),
-      maxDrop: moves.maxDrop.describe("The deepest fall, in cells, that levels may ask for (default 15)"),
+      maxDrop: moves.maxDrop.describe("The deepest fall that levels may ask for (default 15)"),
       mode: MoveMode.optional().describe("How the player moves (default: from the camera)"),
       abilities: z.array(ABILITY_INPUT).max(16).optional().describe("All movement abilities"),
       profiles: z
@@ -83,7 +83,7 @@ export const ART_TOOLS = [
         )
         .max(8)
         .optional()
-        .describe("Named ability sets for the level checks"),
+        .describe("Named ability sets"),
     }),
     surfaces: ["mcp"],
     effect: "write",

@@ -45,7 +45,7 @@ export function scaleScript(design: Design): string {
     ["TIME_TO_APEX", float(movement.timeToApex), "Seconds to the top of a jump."],
     ["GRAVITY", float(movement.gravity), "px/s², 2 * JUMP_HEIGHT / TIME_TO_APEX²."],
     ["JUMP_VELOCITY", float(movement.jumpVelocity), "px/s (negative is up), -2 * JUMP_HEIGHT / TIME_TO_APEX."],
-    ["MAX_DROP", float(maxDrop * tile), `The longest fall level checks allow, in px (${maxDrop} cells).`],
+    ["MAX_DROP", float(maxDrop * tile), `The longest fall that levels may ask for, in px (${maxDrop} cells).`],
     ["MOVE_MODE", `&"${movement.mode}"`, "platformer, topdown or free."],
     [
       "ABILITIES",
@@ -55,7 +55,7 @@ export function scaleScript(design: Design): string {
           return `{${texts}, "air": ${air}, "unlock": ${quoted(unlock)}}`;
         }),
       ),
-      'The abilities: key, kind, value (cells, jumps or cells/s), air, unlock (a Cond; "" = always).',
+      'The abilities: key, kind, value (cells, jumps or cells/s), air, unlock (a condition; "" = always).',
     ],
     [
       "PROFILES",
@@ -64,7 +64,7 @@ export function scaleScript(design: Design): string {
           ({ id, abilities }) => `{"id": ${quoted(id)}, "abilities": [${abilities.map(quoted).join(", ")}]}`,
         ),
       ),
-      "Named ability sets for level checks.",
+      "Named ability sets.",
     ],
   ];
   return `# Written by Plumora Engine from the design's scale. Don't edit; change the design.

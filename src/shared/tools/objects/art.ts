@@ -1,6 +1,12 @@
 /** Drawing, animating, cutting and attaching the art of objects, and painting the ground. */
 import { z } from "zod";
-import { DEFAULT_ARTIST_CENTS, DEFAULT_VIDEO_CENTS, priceMark, VIDEO_TAKES } from "../../planning/prices.ts";
+import {
+  DEFAULT_ARTIST_CENTS,
+  DEFAULT_VIDEO_CENTS,
+  GUIDED_CENTS_PER_SECOND,
+  priceMark,
+  VIDEO_TAKES,
+} from "../../planning/prices.ts";
 import { activityCount, activityList, activityText, made } from "../activity.ts";
 import { defineTool } from "../tool.ts";
 import { CONCEPT_FIRST, VIDEO_ONLY } from "./inputs.ts";
@@ -9,10 +15,12 @@ const picturePrice = `${priceMark(DEFAULT_ARTIST_CENTS.key)} with the default ar
 const stripPrice = `${priceMark(DEFAULT_ARTIST_CENTS.low)} with the default artist`;
 const clipPrice = `${priceMark(VIDEO_TAKES * DEFAULT_VIDEO_CENTS)} a clip with the default video model`;
 
+const guidedPrice = priceMark(5 * GUIDED_CENTS_PER_SECOND);
+
 const ANIMATIONS =
   "the ones named (remade in every direction when they exist), or else every direction not made yet of all its animations";
 const FROM_CLIPS = [
-  `One clip an animation and direction (a top-down character has three: front, side, back), ${clipPrice}; a minute or two each.`,
+  `Common moves of characters and humanoid creatures (idle, walk, attack) are guided: one clip for all directions, ${guidedPrice}. Others take a clip a direction (three from above), ${clipPrice}; a minute or two each.`,
   "Clips are cut into smooth frames: an idle loops through its first pose, an attack lands on a hit event, and every animation begins and ends on the same pose. A clip that comes back motionless is thrown away: the animation fails and can be made again.",
 ];
 

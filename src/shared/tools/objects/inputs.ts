@@ -129,7 +129,7 @@ export const OBJECT_INPUT = z.object({
     .object({ w: z.int().min(1).max(16), h: z.int().min(1).max(16) })
     .optional()
     .describe("Tiles: cells covered (2x2 floor, 1x3 wall)"),
-  solid: z.boolean().optional().describe("Blocks walking"),
+  solid: z.boolean().optional().describe("Blocks the way"),
   tiling: BoardNode.shape.tiling.describe(TILING),
   ...OBJECT_FIELDS,
   animations: z

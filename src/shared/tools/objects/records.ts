@@ -73,7 +73,7 @@ export const RECORD_TOOLS = [
     title: "Change an object",
     description: [
       "Changes an object, found by its id. Fields left out stay as they are, also inside terrain, light, backdrop and grip; clear removes fields.",
-      "A new cells, footprint or kind processes the existing art again without a redraw, and cells replaces a size in px.",
+      "A new cells, footprint or kind cuts the art again, free, and cells replaces a size in px.",
       "The player's height is the scale's player height: resizing the player's object changes that.",
       "A drawn concept goes out of date when its look changes (name, kind, imagePrompt, or description when there is no imagePrompt; hands, held, the backdrop's depth) or its style does: tell the user, and redraw only when they ask.",
       "When how it plays changes (description, name, kind), bring its mechanics into line (write_mechanic).",
