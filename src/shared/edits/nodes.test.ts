@@ -114,6 +114,19 @@ test("frames cut from a clip stay whatever the frame count says, and so do the e
   expect(runAfter(edit("animation.upsert", { frames: 14 }), cut)).toMatchObject({ sheet, events: run.events });
 });
 
+test("frames go on looping as they did when another move is chosen over them, until somebody says how they play", () => {
+  const kept = proveOk(smallGame, edit("animation.keep")).design;
+  const chosen = proveOk(kept, edit("animation.upsert", { move: "slash", loop: false })).design;
+  const again = proveOk(chosen, edit("animation.upsert", { move: "guard", loop: true })).design;
+  const loops = ({ loop, sheet, side, versions }: Animation) => [
+    loop,
+    ...[sheet, side, versions[0]?.sheet].map((one) => one?.loop),
+  ];
+  expect(loops(runAfter(edit("animation.upsert", { fps: 12 }), chosen))).toEqual([false, true, true, true]);
+  expect(loops(runAfter(edit("animation.upsert", { loop: true }), again))).toEqual([true, true, true, true]);
+  expect(loops(runAfter(edit("animation.upsert", { loop: true }), chosen))).toEqual([true, undefined, undefined, true]);
+});
+
 test("an animation is found by id and renamed, found by name and left as spelled, or added", () => {
   expect(runAfter(edit("animation.upsert", { name: " Sprint ", fps: null }))).toEqual({
     ...run,

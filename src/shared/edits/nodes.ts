@@ -112,7 +112,12 @@ export const animationHandlers = {
     let animation: Animation;
     if (found) {
       const renamed = edit.id ? { name: name.trim() } : {};
-      animation = patched(found, { ...renamed, ...inStepWith(found, fields.frames), ...fields });
+      animation = patched(found, {
+        ...renamed,
+        ...asMade(found, fields),
+        ...inStepWith(found, fields.frames),
+        ...fields,
+      });
     } else {
       const id = freshId("a_", animations);
       const added = Animation.safeParse({ ...patched({}, fields), id, name: name.trim() });
@@ -164,6 +169,27 @@ function onAnimation<EditFields extends object>(
     const board = put(design.board, { ...node, animations: put(node.animations, changed) });
     return { ok: true, design: { ...design, board }, id: animation.id };
   };
+}
+
+/**
+ * Frames show the move that they were made from. When another one is chosen over them they go on looping, or ending, as they
+ * did, until they are made anew or somebody says how they play.
+ */
+function asMade(animation: Animation, { move, loop }: Fields): Fields {
+  const played = (frames: Frames, change: (sheet: SpriteSheetRef) => SpriteSheetRef) =>
+    Object.fromEntries(
+      FACING_SHEETS.flatMap((slot) => {
+        const sheet = frames[slot];
+        return sheet ? [[slot, change(sheet)]] : [];
+      }),
+    );
+  if (move !== undefined && move !== animation.move) {
+    const asBefore = (sheet: SpriteSheetRef) => ({ ...sheet, loop: sheet.loop ?? animation.loop });
+    const versions = animation.versions.map((version) => ({ ...version, ...played(version, asBefore) }));
+    return { ...played(animation, asBefore), versions };
+  }
+  if (loop === undefined || loop === animation.loop) return {};
+  return played(animation, ({ loop: _, ...sheet }) => sheet);
 }
 
 /** What else changes with an animation's frame count: the drawn frames no longer fit it, events and holds follow. */

@@ -207,6 +207,11 @@ export function sheetHolds(
   return video ? undefined : animationHolds({ ...animation, frames });
 }
 
+/** Whether a sheet's frames loop: what the animation says may be meant for the next ones. */
+export function sheetLoops({ loop }: Pick<Animation, "loop">, sheet: Pick<SpriteSheetRef, "loop">): boolean {
+  return sheet.loop ?? loop;
+}
+
 /** True when the held item follows the arm. */
 export function isUseAnimation(animation: Pick<Animation, "name" | "use">): boolean {
   return animation.use ?? presetFor(animation.name)?.use ?? false;

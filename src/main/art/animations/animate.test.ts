@@ -396,6 +396,17 @@ test("frames are cut anew in the object's new size, from one decoding a clip, an
   expect(game.server.count("POST /videos")).toBe(1);
 });
 
+test("frames of a blow stay one when another move is chosen over them, and are cut as one in a new size", async () => {
+  await using game = await gameWith(["attack"], { cells: 2 });
+  await animate(game);
+  const made = animation(game, "attack").sheet;
+  const guard = { move: "guard", loop: true, description: "Stands behind its raised shield." } as const;
+  await game.session.edit({ type: "animation.upsert", nodeId: OBJECT, id: "a_attack", name: "attack", ...guard });
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+  await soon(() => expect(animation(game, "attack").sheet?.frameHeight).toBeLessThan(0.7 * (made?.frameHeight ?? 0)));
+  expect(animation(game, "attack")).toMatchObject({ loop: true, sheet: { id: made?.id, cut: "strike", loop: false } });
+});
+
 test("animations follow the object's new size, though it gets another picture while it is being cut", async () => {
   await using game = await gameWith(["walk"]);
   await animate(game, "walk");

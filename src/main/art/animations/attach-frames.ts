@@ -8,6 +8,7 @@ import { sheetFor } from "../../../shared/design/node-facts.ts";
 import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS } from "../../../shared/design/records/primitives.ts";
+import { patched } from "../../../shared/design/write.ts";
 import { type Edit, fail } from "../../../shared/edits/edit.ts";
 import { rescaleEvents } from "../../../shared/edits/nodes.ts";
 import { filmedSteps } from "../../../shared/moves/presets.ts";
@@ -99,6 +100,9 @@ function framesEdits(nodeId: string, animation: Animation, frames: readonly NewF
     if (now && now.id !== one.sheet.id && now.createdAt > one.sheet.createdAt) {
       // These come so late that there are newer ones: they are kept as earlier frames.
       edits.push(sheetEdit(one), { type: "animation.keep", nodeId, id }, sheetEdit({ ...one, sheet: now }));
+    } else if (now?.id === one.sheet.id) {
+      // Another move may have been chosen over them, or "Loops" pressed, while they were cut anew.
+      shown.push({ ...one, sheet: patched(one.sheet, { loop: now.loop ?? null }) });
     } else shown.push(one);
   }
   const slots = shown.map(({ facing, sheet }) => [facing === "down" ? "sheet" : facing, sheet]);

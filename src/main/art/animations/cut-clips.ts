@@ -63,6 +63,8 @@ export type Wanted = {
   range?: FrameRange;
   /** The figure as it was sent, to choose between several takes. */
   figure?: Uint8Array;
+  /** For frames that are there, and show another move than the one that is asked for by now. */
+  how?: SheetCut | undefined;
 };
 
 /** An animation as it came out of a clip. */
@@ -86,7 +88,7 @@ export async function cutParts(
   ]);
   // Only who is filmed alone, and after no guide, has kept its marker.
   const showsHand = parts === 1 && !image?.views && wanted.every(({ range }) => !range);
-  const hows = wanted.map(({ animation }) => cutOf(object, animation));
+  const hows = wanted.map(({ animation, how }) => how ?? cutOf(object, animation));
   const results = await host.pictures.run("cutClipParts", {
     ...film,
     parts,

@@ -4,6 +4,7 @@ import { emptyHandedIn, sheetFor } from "../../../shared/design/node-facts.ts";
 import type { Animation, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
 import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
+import { sheetLoops } from "../../../shared/moves/presets.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
 import { cutParts, VIDEO_FPS } from "./cut-clips.ts";
@@ -28,7 +29,7 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
   const made = object.animations.flatMap((animation) =>
     FACINGS.flatMap((facing): Made[] => {
       const sheet = sheetFor(animation, facing);
-      return sheet ? [{ animation, facing, sheet }] : [];
+      return sheet ? [{ animation: { ...animation, loop: sheetLoops(animation, sheet) }, facing, sheet }] : [];
     }),
   );
   const attach = async (frames: NewFrames[]) =>
@@ -57,7 +58,11 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
     });
     if (!pngs) continue;
     const places = own.map(({ sheet, facing }) => placeIn(sheet, facing));
-    const wanted = own.map(({ animation }, i) => ({ animation, ...(places[i] as Place).place }));
+    const wanted = own.map(({ animation, sheet }, i) => ({
+      animation,
+      ...(places[i] as Place).place,
+      how: sheet.loop === undefined ? undefined : sheet.cut,
+    }));
     const cuts = await cutParts(host, shown, { pngs, parts: places[0]?.parts, fps }, wanted);
     const frames: NewFrames[] = [];
     for (const [i, { animation, facing, sheet }] of own.entries()) {

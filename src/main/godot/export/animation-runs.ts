@@ -3,7 +3,7 @@ import { sheetFor } from "../../../shared/design/node-facts.ts";
 import type { Animation, AnimEvent, SheetCut } from "../../../shared/design/records/animation.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Rig } from "../../../shared/design/records/rig.ts";
-import { animationEvents, isUseAnimation, jumpPartOf, sheetHolds } from "../../../shared/moves/presets.ts";
+import { animationEvents, isUseAnimation, jumpPartOf, sheetHolds, sheetLoops } from "../../../shared/moves/presets.ts";
 import { round2 } from "../../../shared/numbers.ts";
 import { bounds, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { rigFacings, rigFor, scaleRig } from "../../../shared/rig/views.ts";
@@ -96,18 +96,19 @@ async function drawnRuns(order: ArtOrder, pictures: Pictures, painting: Raster):
       const steps = played?.filter((frame) => frame < frames.length) ?? [];
       const shown = steps.length > 0 ? steps : undefined;
       const holds = sheetHolds(animation, { frames: frames.length, video });
+      const loop = sheetLoops(animation, sheet);
       const part = cut ?? (video ? jumpPartOf(animation.name) : undefined);
       const found = () =>
         handFrames(
           frames,
           frames.map(() => null),
           0,
-          { loop: animation.loop },
+          { loop },
         );
       runs.push({
         name: facingName(names[i] as string, facing, order),
         fps: animation.fps,
-        loop: animation.loop,
+        loop,
         frames,
         ...(normals?.width === picture.width && normals.height === picture.height && { normals: cellsOf(normals) }),
         ...(shown && { order: shown }),

@@ -119,7 +119,7 @@ test("every animation can be played by a name of its own, and long ones fill sev
   const owl = object("owl", {
     kind: "creature",
     animations: [
-      animation("Attack!", { sheet: { ...sheet, order: [1, 0, 1, 9] }, holds: [1, 2.5] }),
+      animation("Attack!", { loop: true, sheet: { ...sheet, loop: false, order: [1, 0, 1, 9] }, holds: [1, 2.5] }),
       animation("attack"),
       animation("Атака", { use: true, events: [{ frame: 1, type: "sound", name: "hoot" }] }),
     ],
@@ -128,7 +128,7 @@ test("every animation can be played by a name of its own, and long ones fill sev
   expect(record?.frames).toMatchObject({
     animations: [
       { name: "idle", frames: 1 },
-      { name: "attack", frames: 3, holds: [1, 2.5] },
+      { name: "attack", frames: 3, loop: false, holds: [1, 2.5] },
       { name: "attack_2", frames: 2 },
       { name: "asset", frames: 2 },
     ],

@@ -108,6 +108,10 @@ export const SpriteSheetRef = z
     turnaround: z.boolean().optional().describe("Cut from its facing's third of a clip of the three views"),
     guide: GuidePiece.optional().describe("Its piece of a guided clip"),
     cut: SheetCut.optional().describe("How it was cut from its clip"),
+    loop: z
+      .boolean()
+      .optional()
+      .describe("Whether these frames loop, when they show another move than the one asked for by now"),
     feet: z
       .int()
       .min(0)
