@@ -11,6 +11,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { type BlueprintRoute, type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
 import { StoryPage } from "../story/story-page.tsx";
 import { StylePage } from "../style/moodboard.tsx";
+import { figures } from "../window/words.ts";
 import styles from "./pages.module.css";
 import { designProgress, PROGRESS_LABEL, type Progress } from "./progress.ts";
 
@@ -105,7 +106,10 @@ const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitlePro
   const segments = segmentsOf(tab);
   if (segments.length < 2) return null; // a single page has a title of its own
   const progress: Partial<Record<Segment, Progress>> = tab === "design" ? designProgress(design) : {};
-  const counts: Partial<Record<Segment, number>> = { objects: design.board.length, sounds: design.sounds.length };
+  const counts: Partial<Record<Segment, string>> = {
+    objects: figures(design.board.length),
+    sounds: figures(design.sounds.length),
+  };
   const status = segment === "concept" ? undefined : gameStrip(design).find(({ page }) => page === segment);
   return (
     <Segments

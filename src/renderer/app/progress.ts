@@ -2,7 +2,7 @@ import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
-import { counted } from "../../shared/words.ts";
+import { counted, figures } from "../window/words.ts";
 
 /** How far a step of making the game is. */
 export type Progress = "done" | "progress" | "todo";
@@ -37,7 +37,7 @@ export function libraryStep(design: Design): Progress {
 
 export function libraryStatus({ board, sounds }: Design): string {
   const drawn = board.filter(({ image }) => image).length;
-  return `${drawn} of ${counted(board.length, "object")} drawn · ${counted(sounds.length, "sound")}`;
+  return `${figures(drawn)} of ${counted(board.length, "object")} drawn · ${counted(sounds.length, "sound")}`;
 }
 
 /** The whole Design step. */

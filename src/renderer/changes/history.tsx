@@ -4,7 +4,6 @@ import type { Design } from "../../shared/design/design.ts";
 import { authorName, type ChangesetInfo } from "../../shared/history.ts";
 import { ATTENTION_GROUPS, type AttentionGroup } from "../../shared/planning/attention.ts";
 import { attentionRows, libraryView } from "../../shared/planning/library.ts";
-import { counted } from "../../shared/words.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { MenuLabel } from "../kit/overlays/menu.tsx";
@@ -12,7 +11,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod, modShift } from "../window/platform.ts";
-import { ago } from "../window/words.ts";
+import { ago, counted, figures } from "../window/words.ts";
 import styles from "./history.module.css";
 import { stepActions, useUndoKeys } from "./undo.ts";
 
@@ -49,7 +48,7 @@ export function HistoryPopover({ onToDo }: HistoryPopoverProps) {
   useUndoKeys();
   const waiting = sum(review.map(({ items }) => items.length));
   const open = sum(toDo.map(({ count }) => count));
-  const counts = [waiting > 0 && `${waiting} to review`, open > 0 && `${open} to do`].filter(Boolean);
+  const counts = [waiting > 0 && `${figures(waiting)} to review`, open > 0 && `${figures(open)} to do`].filter(Boolean);
   const pending = history.filter((step) => step.pending > 0);
   const [isOpen, setOpen] = useState(false);
   return (
@@ -86,7 +85,7 @@ export function HistoryPopover({ onToDo }: HistoryPopoverProps) {
                 >
                   <span className={styles.dot} />
                   <span className={styles.label}>{label}</span>
-                  {count}
+                  {figures(count)}
                   <ArrowRight />
                 </button>
               ))}

@@ -1,8 +1,8 @@
 import type { ConceptSection, Design } from "../../shared/design/design.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
-import { counted } from "../../shared/words.ts";
 import type { EditPlan } from "../state/blueprint.ts";
+import { counted } from "../window/words.ts";
 
 /** What the window does to the concept's sections. Each is worked out on the newest design, when its turn comes. */
 

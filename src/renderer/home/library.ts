@@ -1,7 +1,7 @@
 import type { GameListing } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { searchFor } from "../../shared/search.ts";
-import { counted } from "../../shared/words.ts";
+import { counted } from "../window/words.ts";
 
 export function titleOf(game: { title: string }): string {
   return game.title.trim() || "Untitled game";

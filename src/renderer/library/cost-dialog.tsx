@@ -8,6 +8,7 @@ import { Checkbox } from "../kit/fields/choices.tsx";
 import { Modal } from "../kit/overlays/panels.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
+import { figures } from "../window/words.ts";
 import styles from "./cost-dialog.module.css";
 import { type CostAsk, costs, jobLabel } from "./paid-jobs.ts";
 
@@ -74,7 +75,7 @@ function Costs({ ask }: { ask: CostAsk }) {
           Cancel
         </Button>
         <Button variant="primary" disabled={chosen.length === 0} onClick={() => ask.answer(chosen, isAlone)}>
-          Start {ids.length + others.length} · {formatCents(total)}
+          Start {figures(ids.length + others.length)} · {formatCents(total)}
         </Button>
       </footer>
     </Modal>

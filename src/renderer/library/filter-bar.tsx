@@ -8,6 +8,7 @@ import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
+import { figures } from "../window/words.ts";
 import styles from "./filter-bar.module.css";
 import { GROUP_ICON } from "./object-card.tsx";
 import type { Prefs } from "./prefs.ts";
@@ -76,7 +77,7 @@ export function FilterBar({ prefs, counts, kinds, onChange, hint }: FilterBarPro
         >
           {TabIcon && <TabIcon />}
           {label}
-          <span className={styles.count}>{counts[id]}</span>
+          <span className={styles.count}>{figures(counts[id])}</span>
         </button>
       ))}
       <span className={styles.divider} />
@@ -116,7 +117,7 @@ function KindMenu({ kind, kinds, total, onPick }: KindMenuProps) {
             <MenuItem
               label="Every kind"
               active={kind === null}
-              right={<span className={styles.count}>{total}</span>}
+              right={<span className={styles.count}>{figures(total)}</span>}
               onClick={pick(null)}
             />
             <MenuDivider />
@@ -126,7 +127,7 @@ function KindMenu({ kind, kinds, total, onPick }: KindMenuProps) {
                 icon={GROUP_ICON[id]}
                 label={label}
                 active={id === kind}
-                right={<span className={styles.count}>{count}</span>}
+                right={<span className={styles.count}>{figures(count)}</span>}
                 onClick={pick(id)}
               />
             ))}

@@ -20,10 +20,10 @@ import { storyOf, WORLD_KINDS } from "../../shared/brief/story-links.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { LibraryCard, LibraryGroupId, PendingChange } from "../../shared/planning/library.ts";
-import { counted } from "../../shared/words.ts";
 import { changeWords } from "../changes/field-words.ts";
 import { type Icon, Spinner, Words } from "../kit/labels.tsx";
 import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
+import { counted } from "../window/words.ts";
 import { Pips, RolePill } from "./actions.tsx";
 import styles from "./object-card.module.css";
 

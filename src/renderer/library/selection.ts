@@ -15,8 +15,8 @@ import {
 import { deleteObjectEdits } from "../../shared/planning/character-edits.ts";
 import { type EstimateJob, estimate } from "../../shared/planning/estimate.ts";
 import type { AttentionRow } from "../../shared/planning/library.ts";
-import { counted, listed } from "../../shared/words.ts";
 import type { EditPlan } from "../state/blueprint.ts";
+import { counted, figures, listed } from "../window/words.ts";
 import { gathered } from "./paid-jobs.ts";
 
 export type Selection = {
@@ -110,9 +110,9 @@ export function deletePlan(design: Design, ids: readonly string[], busy: Busy): 
   if (player && !byId(rest.board).has(player.id)) lines.push(playerLine(rest));
   const isOne = deleted.length === 1;
   const ask = {
-    title: `Delete ${isOne ? first.name : `${deleted.length} objects`}?`,
+    title: `Delete ${isOne ? first.name : counted(deleted.length, "object")}?`,
     lines,
-    confirm: isOne ? "Delete" : `Delete ${deleted.length}`,
+    confirm: isOne ? "Delete" : `Delete ${figures(deleted.length)}`,
     danger: true,
   };
   return { edits, ask };
@@ -144,7 +144,7 @@ export function groupBulk(
   const free = word ? rows.filter(({ item }) => freeFix(item)).length : 0;
   const isOld = group === "outdated";
   const words = {
-    label: `${isOld ? "Redraw" : "Draw"} ${jobs.length}`,
+    label: `${isOld ? "Redraw" : "Draw"} ${figures(jobs.length)}`,
     title: isOld ? "Redraw what's out of date?" : "Draw what's missing?",
   };
   return {

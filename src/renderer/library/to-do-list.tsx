@@ -11,6 +11,7 @@ import { Section } from "../kit/page.tsx";
 import { Thumb } from "../kit/pictures/sprite-preview.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
+import { figures } from "../window/words.ts";
 import { needEdits, RunButton } from "./actions.tsx";
 import { useRunJobs } from "./paid-jobs.ts";
 import { freeBulkEdits, groupBulk, keepBulkEdits } from "./selection.ts";
@@ -27,7 +28,7 @@ export function ToDoList({ rows }: { rows: AttentionRows }) {
     <div className={styles.groups}>
       {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => (
         <div key={id} data-need={id}>
-          <Section title={`${label} · ${rows[id].length}`} right={<GroupButtons group={id} rows={rows[id]} />}>
+          <Section title={`${label} · ${figures(rows[id].length)}`} right={<GroupButtons group={id} rows={rows[id]} />}>
             <GroupRows rows={rows[id]} />
           </Section>
         </div>
@@ -46,7 +47,7 @@ function GroupRows({ rows }: { rows: readonly AttentionRow[] }) {
       ))}
       {shown.length < rows.length && (
         <button type="button" className={styles.more} onClick={() => setWhole(true)}>
-          Show {rows.length - shown.length} more
+          Show {figures(rows.length - shown.length)} more
         </button>
       )}
     </div>
@@ -80,7 +81,7 @@ function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly A
         <PaidButton
           label={free.label}
           price="free"
-          title={`${free.count === 1 ? "The one fix" : `All ${free.count} fixes`} as one step: one undo`}
+          title={`${free.count === 1 ? "The one fix" : `All ${figures(free.count)} fixes`} as one step: one undo`}
           onPay={() => apply((newest) => freeBulkEdits(newest, rows))}
         />
       )}

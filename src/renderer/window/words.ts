@@ -1,3 +1,12 @@
+import { counted as countedPlainly, listed as listedPlainly } from "../../shared/words.ts";
+
+/** A count as people read it: "1,332". */
+export const figures = (count: number) => count.toLocaleString("en-US");
+
+export const counted = (count: number, word: string) => countedPlainly(count, word, figures);
+
+export const listed = (names: readonly string[], most?: number) => listedPlainly(names, most, figures);
+
 /** The beginning of a user's text, to name it by in a sentence: “Last Light”. */
 export function quoted(text: string, most = 40): string {
   const words = text.trim().replace(/\s+/g, " ");
