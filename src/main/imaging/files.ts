@@ -73,6 +73,13 @@ export async function isPicture(bytes: Uint8Array): Promise<boolean> {
   );
 }
 
+/** Whether there is nothing to see in a picture: all of it is transparent. */
+export async function isBlank(bytes: Uint8Array): Promise<boolean> {
+  const picture = await anyPicture(bytes).catch(() => null); // why it can't be read is said where it is stored
+  const stats = await picture?.stats().catch(() => null);
+  return stats?.isOpaque === false && stats.channels.at(-1)?.max === 0;
+}
+
 /** A picture as it goes along with a request to an image model: a JPEG whose longer side is at most `max`. */
 export async function referencePicture(bytes: Uint8Array, max = 1024): Promise<Uint8Array> {
   const picture = within(await anyPicture(bytes), max).flatten({ background: MID_GREY });

@@ -8,7 +8,7 @@ import { characterPicture, drawnFigures, firstFrame } from "./clips/first-frame.
 import { startsFrom } from "./clips/judge.ts";
 import { cutClipParts } from "./clips/run.ts";
 import { ownColours } from "./cutout/background.ts";
-import { decodePng, encodePng, isPicture, referencePicture, storedPicture, thumbnail } from "./files.ts";
+import { decodePng, encodePng, isBlank, isPicture, referencePicture, storedPicture, thumbnail } from "./files.ts";
 import { withoutMarker } from "./hands/marker.ts";
 import { markerColourFor } from "./hands/marker-colours.ts";
 import { libraryPicture, librarySheet } from "./library-sheet.ts";
@@ -39,6 +39,7 @@ import { makeTerrain, previewTerrain } from "./terrain/jobs.ts";
 export const pictureJobs = {
   storedPicture,
   isPicture,
+  isBlank,
   referencePicture,
   thumbnail,
   prepareFigure,

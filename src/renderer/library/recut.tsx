@@ -1,24 +1,28 @@
 import { Scissors } from "lucide-react";
 import { useState } from "react";
 import type { RecutAnswer } from "../../shared/art.ts";
-import { counted } from "../../shared/words.ts";
 import { PaidButton } from "../kit/buttons.tsx";
+import { lookForLostPictures } from "../kit/pictures/picture.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say, sayWhy } from "../window/telling.ts";
-import { because } from "../window/words.ts";
+import { because, counted, figures } from "../window/words.ts";
 
 /** "Cut 11 of 12; Wolf couldn't be cut: its picture is gone." */
 function recutNotice({ cut, failed }: RecutAnswer): string {
   const [first] = failed;
   if (!first) return `Cut the art of ${counted(cut, "object")} again.`;
   const others = failed.length > 1 ? ` and ${counted(failed.length - 1, "other")}` : "";
-  return because(`Cut ${cut} of ${cut + failed.length}; ${first.name}${others} couldn't be cut`, first.error);
+  return because(
+    `Cut ${figures(cut)} of ${figures(cut + failed.length)}; ${first.name}${others} couldn't be cut`,
+    first.error,
+  );
 }
 
 /** Cuts art again from the pictures that are there, of some objects or of all. */
 export async function recut(gameId: string, ids?: string[]): Promise<void> {
   try {
     const answer = await plumora.project.recut(gameId, ids);
+    lookForLostPictures();
     say(recutNotice(answer), answer.failed.length > 0 ? "warn" : "good");
   } catch (error) {
     sayWhy("The art couldn't be cut again", error);

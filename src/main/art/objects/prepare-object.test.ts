@@ -174,6 +174,8 @@ test("a picture file becomes what it is brought for", async () => {
   const unreadable = { ok: false, error: "that file isn't an image this app can read" };
   expect(await upload(game.host, svg, { chat: true })).toEqual(unreadable);
   expect(await upload(game.host, Buffer.from("hello"), { chat: true })).toEqual(unreadable);
+  const blank = await encodePng({ width: 9, height: 9, data: new Uint8Array(4 * 81) });
+  expect(await upload(game.host, blank, { objectId: "n_vial" })).toMatchObject({ error: /is empty/ });
   expect(await game.files("images")).toEqual(stored);
 });
 

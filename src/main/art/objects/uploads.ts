@@ -19,6 +19,7 @@ export async function upload(host: ArtHost, picture: Uint8Array, target: UploadT
   if (host.session.refusal !== null) return fail(host.session.refusal);
   if ("objectStyle" in target && !byId(host.design.board).has(target.objectStyle)) return fail("no such object");
   try {
+    if (await host.pictures.run("isBlank", picture)) return fail("That picture is empty: all of it is transparent.");
     const imageId = await host.storeImage(picture);
     const placed = await place(host, target, uploaded(imageId));
     return placed.ok ? { ok: true, imageId } : placed;

@@ -5,6 +5,13 @@ import styles from "./picture.module.css";
 
 const LOOK_AGAIN_MS = 3000;
 
+const lost = new Set<() => void>();
+
+/** For whoever may have brought back pictures whose files were gone. */
+export function lookForLostPictures(): void {
+  for (const look of lost) look();
+}
+
 type LostPictureProps = {
   src: string;
   /** It has come back: art that is cut again has the same name as before. */
@@ -18,12 +25,28 @@ type LostPictureProps = {
 export function LostPicture({ src, onFound, way = "", className }: LostPictureProps) {
   const found = useEffectEvent(onFound);
   useEffect(() => {
-    const timer = setInterval(() => {
+    let wait = LOOK_AGAIN_MS;
+    let timer = setTimeout(look, wait);
+    function look(): void {
+      clearTimeout(timer);
+      timer = setTimeout(look, wait);
+      wait *= 2; // a page full of lost pictures would keep the computer busy for as long as it is open
+      if (document.hidden) return;
       const picture = new Image();
       picture.onload = () => found(picture);
       picture.src = src;
-    }, LOOK_AGAIN_MS);
-    return () => clearInterval(timer);
+    }
+    function lookNow(): void {
+      wait = LOOK_AGAIN_MS;
+      look();
+    }
+    lost.add(lookNow);
+    addEventListener("focus", lookNow);
+    return () => {
+      clearTimeout(timer);
+      lost.delete(lookNow);
+      removeEventListener("focus", lookNow);
+    };
   }, [src]);
   const text = `This picture's file is gone. ${way}`.trim();
   return (

@@ -20,6 +20,7 @@ beforeAll(async () => {
     const [, file] = request.url().split("/game/light/images/");
     if (!file) return void request.continue();
     asked.push(file);
+    if (file.startsWith("lost")) return void request.respond({ status: 404 });
     void request.respond({ contentType: "image/png", body });
   });
   await stage.show("kit/testing/sprite-stage.tsx");
@@ -50,6 +51,28 @@ test.each([
   asked.length = 0;
   await stage.page.evaluate(`show(${JSON.stringify(preset)}, ${JSON.stringify(node)}, ${JSON.stringify(how)})`);
   await expect.poll(() => asked).toEqual([file]);
+});
+
+test("a lost picture is asked for ever more rarely, never out of sight, and at once when the user is back", async () => {
+  const { page } = stage;
+  await page.evaluate(`{
+    const { setTimeout } = window;
+    window.waits = [];
+    window.realTimeout = setTimeout;
+    window.setTimeout = (act, wait) => (wait < 3000 ? setTimeout(act, wait) : waits.push(act && wait) && (window.look = act));
+    Object.defineProperty(document, "hidden", { configurable: true, get: () => window.isHidden === true });
+  }`);
+  asked.length = 0;
+  await page.evaluate(`show("painted", ${JSON.stringify({ image: { id: "lost" } })}, { still: true })`);
+  await page.waitForSelector("[data-lost]");
+  for (const times of [2, 3]) {
+    await page.evaluate("look()");
+    await expect.poll(() => asked.length).toBe(times);
+  }
+  await page.evaluate("isHidden = true; look()");
+  expect(await page.evaluate("waits")).toEqual([3000, 3000, 6000, 12_000]);
+  await page.evaluate(`isHidden = false; dispatchEvent(new Event("focus")); window.setTimeout = realTimeout`);
+  await expect.poll(() => asked.length).toBe(4);
 });
 
 test("frames play in their order, over and over, wherever they stand in the sheet", async () => {

@@ -1,6 +1,7 @@
 import { useEffect, useRef, useState } from "react";
 import { sheetFor } from "../../../shared/design/node-facts.ts";
-import { type SpriteSize, spriteVersion } from "../../../shared/design/records/image.ts";
+import type { SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import { type ImageRef, spriteVersion } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
 import { gameFile, type ProjectState } from "../../../shared/games.ts";
@@ -103,6 +104,10 @@ function usePicture(src: string) {
   return [loaded, setLoaded] as const;
 }
 
+export function sheetSrc(gameId: string, { id, frameWidth: width, frameHeight: height, rev }: SpriteSheetRef): string {
+  return gameFile(gameId, `images/${id}.sheet.png?v=${spriteVersion({ width, height, rev })}`);
+}
+
 type ObjectArtProps = {
   project: Pick<ProjectState, "id" | "design">;
   node: BoardNode;
@@ -115,36 +120,41 @@ type ObjectArtProps = {
 /** Under this size a front picture looks better as its thumbnail, which is larger. */
 const SMALL_PX = 200;
 
+/** The file that shows a picture of an object, seen from one side: in its place as well as up close. */
+export function objectPicture(
+  { id, design }: ObjectArtProps["project"],
+  node: BoardNode,
+  image: ImageRef,
+  facing: Facing = "down",
+): { src: string; isThumb: boolean } {
+  const view = facing === "down" ? image.sprite : image.views?.[facing];
+  const isSmall = view && Math.max(view.width, view.height) < SMALL_PX;
+  const isThumb = !view || (isSmall && !image.views && !isPixelObject(design, node)) === true;
+  const file = isThumb ? "thumb" : { down: "cut", side: "side", up: "up" }[facing];
+  return { src: gameFile(id, `images/${image.id}.${file}.png${view ? `?v=${spriteVersion(view)}` : ""}`), isThumb };
+}
+
 /** What an object looks like: its animation, or else its picture, or nothing while it has none. */
 export function ObjectArt({ project, node, animationId, facing = "down", still = false, ...shown }: ObjectArtProps) {
-  const { image } = node;
   const pixel = isPixelObject(project.design, node);
-  const file = (name: string, size?: SpriteSize) =>
-    gameFile(project.id, `images/${name}${size ? `?v=${spriteVersion(size)}` : ""}`);
-
   const animation = still ? undefined : playedAnimation(node, facing, animationId);
   const sheet = animation && sheetFor(animation, facing);
   if (sheet) {
-    const { id, frames, frameWidth, frameHeight, order, rev } = sheet;
+    const { frames, frameWidth, frameHeight, order } = sheet;
     return (
       <SpritePreview
-        src={file(`${id}.sheet.png`, { width: frameWidth, height: frameHeight, rev })}
+        src={sheetSrc(project.id, sheet)}
         fps={animation.fps}
         holds={sheetHolds(animation, sheet)}
         {...{ frames, frameWidth, frameHeight, order, pixel, ...shown }}
       />
     );
   }
-  if (!image) return null;
+  if (!node.image) return null;
 
-  const view = facing === "down" ? image.sprite : image.views?.[facing];
-  const isSmall = view && Math.max(view.width, view.height) < SMALL_PX;
-  if (!view || (isSmall && !pixel && !image.views && facing === "down")) {
-    const src = file(`${image.id}.thumb.png`, view);
-    return <Picture src={src} alt="" {...shown} className={classes(styles.art, shown.className)} />;
-  }
-  const variant = { down: "cut", side: "side", up: "up" }[facing];
-  return <SpritePreview src={file(`${image.id}.${variant}.png`, view)} pixel={pixel} {...shown} />;
+  const { src, isThumb } = objectPicture(project, node, node.image, facing);
+  if (isThumb) return <Picture src={src} alt="" {...shown} className={classes(styles.art, shown.className)} />;
+  return <SpritePreview src={src} pixel={pixel} {...shown} />;
 }
 
 /** The one that is asked for; else the object standing still, or whatever it does first. */
