@@ -132,6 +132,27 @@ test("cards stay where they are when they are selected, and only Escape on the p
   expect(await selected()).toBe(3);
   await press(page, "Escape");
   expect(await selected()).toBe(0);
+
+  // By keyboard one goes on from the next card, wherever one was deleted.
+  const focused = (name: string) =>
+    page.waitForFunction(`document.activeElement.ariaLabel?.startsWith("${name}")`, { polling: 20 });
+  await page.focus('[aria-label^="Wolf"]');
+  await press(page, "Enter");
+  await (await page.waitForSelector("[aria-label=More]"))?.focus();
+  for (const key of ["Enter", "ArrowUp", "Enter"]) {
+    await press(page, key);
+    await settled(page);
+  }
+  await waitFor(page, "Delete Wolf?");
+  await press(page, "Enter");
+  await focused("Hare");
+  await press(page, "Shift+ArrowRight");
+  await (await page.waitForSelector("[role=toolbar] ::-p-text(Delete)"))?.focus();
+  await press(page, "Enter");
+  await waitFor(page, "Delete Owl?");
+  await settled(page);
+  await press(page, "Enter");
+  await focused("Hare");
   await studio.quit();
 });
 

@@ -1,4 +1,13 @@
-import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from "react";
 import { flushSync } from "react-dom";
 import type { LibraryCard, LibraryGroup, LibraryView } from "../../shared/planning/library.ts";
 import styles from "./card-grid.module.css";
@@ -56,8 +65,19 @@ export function cardAt(key: string, cards: readonly (Place & { card: LibraryCard
 
 const KEYS = ["ArrowLeft", "ArrowRight", "ArrowUp", "ArrowDown", "Home", "End"];
 
+/** With which card one goes on where this one is gone: the next that is left, or else the last before it. */
+function cardAfter(id: string, before: readonly string[], left: readonly string[]): string | undefined {
+  const at = before.indexOf(id);
+  const isLeft = new Set(left);
+  return (
+    before.slice(at + 1).find((each) => isLeft.has(each)) ?? before.slice(0, at).findLast((each) => isLeft.has(each))
+  );
+}
+
 type CardGridProps = {
   groups: LibraryView["groups"];
+  /** The cards as they were listed before. */
+  before: readonly string[];
   /** A card that was open last: the keys go on from there. */
   startsAt?: string;
   head(group: LibraryGroup, count: number): ReactNode;
@@ -74,7 +94,7 @@ function buttonOf(grid: Element | null, id: string): HTMLElement | null | undefi
 }
 
 /** Cards in groups, as many in a line as there is room for. It stands in what scrolls. Arrows lead from one to the next. */
-export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardGridProps) {
+export function CardGrid({ groups, before, startsAt, head, card, ghost, onReach }: CardGridProps) {
   const grid = useRef<HTMLDivElement>(null);
   const [width, setWidth] = useState(0);
   const [view, setView] = useState({ top: 0, height: 0 });
@@ -105,17 +125,26 @@ export function CardGrid({ groups, startsAt, head, card, ghost, onReach }: CardG
     };
   }, []);
 
-  const isMeasured = width > 0;
-  useEffect(() => {
-    // The button that led back here took the focus with it.
-    if (!isMeasured || !startsAt || document.activeElement !== document.body) return;
-    const target = buttonOf(grid.current, startsAt);
-    target?.focus({ preventScroll: true });
-    target?.scrollIntoView({ block: "nearest" }); // it may have been opened from elsewhere
-  }, [isMeasured, startsAt]);
-
   const cards = placed.flatMap((each) => ("card" in each ? [each] : []));
-  const stop = cards.some((each) => each.card.id === current) ? current : cards[0]?.card.id;
+  const ids = cards.map(({ card }) => card.id);
+  const isGone = current !== undefined && !ids.includes(current);
+  const next = isGone ? cardAfter(current, before, ids) : current;
+  if (next !== current) setCurrent(next);
+  const stop = next ?? ids[0];
+
+  const isMeasured = width > 0;
+  const start = useEffectEvent(() => {
+    // The button that led back here took the focus with it.
+    if (!startsAt || document.activeElement !== document.body) return;
+    const target = stop && buttonOf(grid.current, stop);
+    if (!target) return;
+    target.focus({ preventScroll: true });
+    target.scrollIntoView({ block: "nearest" }); // it may have been opened from elsewhere
+  });
+  useEffect(() => {
+    if (isMeasured) start();
+  }, [isMeasured]);
+
   const inSight = ({ top }: Place) =>
     top + CARD.height > view.top - SPARE && top < view.top + view.height + STEP + SPARE;
 

@@ -1,5 +1,5 @@
 import { Brush, Check, Shapes, Trash2, X } from "lucide-react";
-import { type MouseEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { type MouseEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS } from "../../shared/planning/attention.ts";
 import { attentionRows, type LibraryFilter, type LibraryGroup, libraryView } from "../../shared/planning/library.ts";
@@ -14,6 +14,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { MOST_REFS } from "../state/selection.tsx";
 import { PLATFORM } from "../window/platform.ts";
 import { say } from "../window/telling.ts";
+import { figures } from "../window/words.ts";
 import { CardGrid } from "./card-grid.tsx";
 import { emptyText, FilterBar } from "./filter-bar.tsx";
 import styles from "./library-page.module.css";
@@ -40,7 +41,7 @@ const NO_CARDS: readonly string[] = [];
 
 /** Every object of the game as a card: what it looks like, how far it is, and what it still needs. */
 export function LibraryPage() {
-  const { id: gameId, go, select, list } = useBlueprint();
+  const { id: gameId, go, select, list, getState } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const visit = useBlueprintState(({ place }) => place.visit);
   const input = useObjectsInput();
@@ -124,7 +125,12 @@ export function LibraryPage() {
         <NewMenu />
       </PageActions>
       {picked.length > 0 ? (
-        <BulkBar ids={picked} input={input} onClear={() => setSelection(NO_SELECTION)} />
+        <BulkBar
+          ids={picked}
+          input={input}
+          onClear={() => setSelection(NO_SELECTION)}
+          onLeave={() => content.current?.querySelector<HTMLElement>("[data-card] button[tabindex='0']")?.focus()}
+        />
       ) : (
         <FilterBar
           prefs={{ ...prefs, kind: query.kind }}
@@ -150,6 +156,7 @@ export function LibraryPage() {
         ) : (
           <CardGrid
             groups={view.groups}
+            before={getState().order}
             startsAt={openedLast.get(gameId)}
             head={(group, count) => <GroupHead group={group} count={count} />}
             card={(card, tabIndex) => {
@@ -214,16 +221,30 @@ function GroupHead({ group, count }: { group: LibraryGroup; count: number }) {
     <h2 className={styles.head}>
       <GroupIcon />
       <SectionLabel>
-        {group.label} · {count}
+        {group.label} · {figures(count)}
       </SectionLabel>
     </h2>
   );
 }
 
-type BulkBarProps = { ids: readonly string[]; input: ObjectsInput; onClear(): void };
+type BulkBarProps = {
+  ids: readonly string[];
+  input: ObjectsInput;
+  onClear(): void;
+  /** It has gone with the focus in it. */
+  onLeave(): void;
+};
 
 /** Stands in the filter bar's place, at its height, while cards are selected. */
-function BulkBar({ ids, input, onClear }: BulkBarProps) {
+function BulkBar({ ids, input, onClear, onLeave }: BulkBarProps) {
+  const bar = useRef<HTMLDivElement>(null);
+  const leave = useEffectEvent(onLeave);
+  useLayoutEffect(() => {
+    const element = bar.current;
+    return () => {
+      if (element?.querySelector(":focus-visible")) queueMicrotask(() => leave());
+    };
+  }, []);
   const { applyPlan, latest } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const run = useRunJobs();
@@ -236,24 +257,26 @@ function BulkBar({ ids, input, onClear }: BulkBarProps) {
     const result = await applyPlan((newest) => deletePlan(newest, ids, input.busy));
     if (!result?.ok) return;
     onClear();
-    say(names.length === 1 ? `Deleted ${names[0]}.` : `Deleted ${names.length} objects.`);
+    say(names.length === 1 ? `Deleted ${names[0]}.` : `Deleted ${figures(names.length)} objects.`);
   }
 
   return (
-    <div className={styles.bar} role="toolbar" aria-label="What is done to the selected objects">
+    <div ref={bar} className={styles.bar} role="toolbar" aria-label="What is done to the selected objects">
       <span className={styles.count}>
-        <Check /> {ids.length} selected
+        <Check /> {figures(ids.length)} selected
       </span>
       <span className={styles.divider} />
       {targets.length > 0 && (
         <PaidButton
           icon={Brush}
-          label={`Draw ${targets.length}`}
+          label={`Draw ${figures(targets.length)}`}
           price={formatCents(jobsCents(design, jobs, input.model))}
           title={`Draws the concept of the ${
-            targets.length === 1 ? "selected object that has none" : `${targets.length} selected objects that have none`
+            targets.length === 1
+              ? "selected object that has none"
+              : `${figures(targets.length)} selected objects that have none`
           }`}
-          onPay={() => run(jobs, `Draw ${targets.length} concepts?`)}
+          onPay={() => run(jobs, `Draw ${figures(targets.length)} concepts?`)}
         />
       )}
       {!readOnly && (

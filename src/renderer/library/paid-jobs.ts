@@ -4,12 +4,11 @@ import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { EstimateJob } from "../../shared/planning/estimate.ts";
 import { madeMeanwhile } from "../../shared/planning/made-meanwhile.ts";
-import { counted, listed } from "../../shared/words.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
 import { failureTeller, type NoticeTone, say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { because, counted, listed, plainError } from "../window/words.ts";
 
 /** Art that the user is to agree to, with its price, before it starts. */
 export type CostAsk = {
@@ -34,7 +33,7 @@ export function jobLabel(design: Design, job: EstimateJob): string {
   switch (job.kind) {
     case "concepts": {
       const [id = ""] = job.ids;
-      return job.ids.length === 1 ? `${nameOf(design, id)} · concept` : `${job.ids.length} concepts`;
+      return job.ids.length === 1 ? `${nameOf(design, id)} · concept` : counted(job.ids.length, "concept");
     }
     case "parts":
       return `${nameOf(design, job.id)} · rig parts`;
@@ -66,7 +65,7 @@ export function jobReport(design: Design, job: EstimateJob, outcomes: readonly O
   if (job.kind === "concepts") {
     if (failed.length === 1) return `${nameOf(design, first.id)} · concept: ${why}`;
     const names = listed(failed.map(({ id }) => nameOf(design, id)));
-    return `${failed.length} concepts couldn't be drawn: ${names}. ${why.charAt(0).toUpperCase()}${why.slice(1).replace(/\.$/, "")}.`;
+    return `${counted(failed.length, "concept")} couldn't be drawn: ${names}. ${why.charAt(0).toUpperCase()}${why.slice(1).replace(/\.$/, "")}.`;
   }
   if (job.kind === "frames") {
     const ids = failed.map(({ id }) => id);

@@ -2,8 +2,9 @@ import { expect, test } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import type { ProjectState } from "../../shared/games.ts";
+import type { PendingReview } from "../../shared/history.ts";
 import { keepUnsaved } from "../window/saving.ts";
-import { confirm, notices, questions, say } from "../window/telling.ts";
+import { confirm, dismissNotice, notices, questions, say } from "../window/telling.ts";
 import { applyPlan, createBlueprint, type EditPlan } from "./blueprint.ts";
 import type { ApplyInput } from "./edit-queue.ts";
 
@@ -69,6 +70,21 @@ test("a plan is made once the words that were typed before it are saved", async 
   saved();
   await planned;
   expect(notices.getState()).toMatchObject({ text: `It's "Fox"` });
+});
+
+test.each([
+  ["an AI", "Claude Code removed Reed Bran"],
+  ["the user", undefined],
+])("when %s removes the object on screen, its page says so or just goes", (who, text) => {
+  const board = [{ id: "n_reed", name: "Reed Bran" }] as Design["board"];
+  const project = { id: who, design: { ...titled(""), board }, review: [] as PendingReview[] } as ProjectState;
+  const game = createBlueprint(project, { edit: async () => ({ ok: true, state: project }) });
+  game.go({ view: "object", id: "n_reed" });
+  dismissNotice();
+  const step = { author: { kind: "mcp", client: "Claude Code" }, items: [{ key: "node:n_reed", op: "remove" }] };
+  game.follow({ ...project, design: titled(""), review: text ? [step as PendingReview] : [] });
+  expect(game.getState().place.route).toEqual({ view: "library" });
+  expect(notices.getState()?.text).toBe(text);
 });
 
 test("a newer question is a no to the older one, whose yes then reaches nobody", async () => {

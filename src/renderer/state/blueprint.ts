@@ -8,6 +8,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, fail } from "../../shared/edits/edit.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
 import type { ProjectState } from "../../shared/games.ts";
+import { authorName } from "../../shared/history.ts";
 import { settled } from "../window/saving.ts";
 import { forgetDrafts } from "../window/stored.ts";
 import { confirm, type NoticeTone, type PlanAsk, say } from "../window/telling.ts";
@@ -74,7 +75,11 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
     /** Takes in a state that the main process pushed. */
     follow(project: ProjectState): void {
       edits.follow(project);
-      set({ project, place: leaveLost(get().place, project.design) });
+      const before = get();
+      const place = leaveLost(before.place, project.design);
+      set({ project, place });
+      const removal = place === before.place ? undefined : removalOnScreen(before, project);
+      if (removal) say(removal);
     },
 
     go(route: BlueprintRoute): void {
@@ -111,6 +116,16 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
       return applyPlan({ latest, apply, confirm, say }, plan);
     },
   };
+}
+
+/** Who took away the object whose page was on screen, if it was an AI: the user knows what they do themselves. */
+function removalOnScreen({ place, project }: BlueprintState, { review }: ProjectState): string | undefined {
+  const { tab, segments, route } = place;
+  if (tab !== "library" || segments.library !== "objects" || route.view !== "object") return undefined;
+  const key = `node:${route.id}`;
+  const step = review.find(({ items }) => items.some((item) => item.key === key && item.op === "remove"));
+  const name = byId(project.design.board).get(route.id)?.name;
+  return step && `${authorName(step.author)} removed ${name}`;
 }
 
 /** What a step would do to a design, and what the user must agree to first. */

@@ -180,6 +180,11 @@ export function entityLabel(ref: EntityRef, value?: unknown): string {
   return `${collection.label} · ${(value != null && collection.name(value)) || ref.id}`;
 }
 
+/** The name alone, of what `entityLabel` has titled. */
+export function nameInLabel(label: string): string {
+  return label.replace(/^[^·]* · /, "");
+}
+
 export type Keyed = { id: string; key: string };
 
 /** Tells that an entity had to leave its key to another, which the code of the game then means. */
