@@ -4,20 +4,17 @@ import type { ReactNode } from "react";
 import { animatesBy } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
-import { type Animation, isOwnMove, type SpriteSheetRef } from "../../shared/design/records/animation.ts";
-import { spriteVersion } from "../../shared/design/records/image.ts";
+import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
-import { gameFile } from "../../shared/games.ts";
-import { moveFor } from "../../shared/moves/library.ts";
 import { paid } from "../../shared/planning/attention.ts";
-import { facingsOf, missingFacings } from "../../shared/planning/estimate.ts";
+import { facingsOf, lacksMove, missingFacings } from "../../shared/planning/estimate.ts";
 import { isAnimationJob } from "../../shared/planning/generating.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { RunButton } from "../library/actions.tsx";
-import { choosesMoves, followMoveEdit, hasLookedForMoves } from "../moves/motion-library.ts";
+import { followMoveEdit, hasLookedForMoves } from "../moves/motion-library.ts";
 import { MoveSelect } from "../moves/move-pickers.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
@@ -26,10 +23,6 @@ export type AnimationProps = { object: BoardNode; animation: Animation };
 
 /** An animation's name as people read it: "wall slide". */
 export const animationWords = ({ name }: Pick<Animation, "name">) => name.replaceAll("_", " ");
-
-export function sheetSrc(gameId: string, { id, frameWidth: width, frameHeight: height, rev }: SpriteSheetRef): string {
-  return gameFile(gameId, `images/${id}.sheet.png?v=${spriteVersion({ width, height, rev })}`);
-}
 
 /** Is this animation being made? */
 export function useIsMade({ object, animation }: AnimationProps): boolean {
@@ -40,7 +33,7 @@ export function useIsMade({ object, animation }: AnimationProps): boolean {
 
 /** Why an animation can't be made: it follows an own move that isn't there. */
 export function lostMove(design: Design, { object, animation }: AnimationProps): string | undefined {
-  if (!choosesMoves(design, object) || !isOwnMove(animation.move) || moveFor(animation)) return undefined;
+  if (!lacksMove(design, object, animation)) return undefined;
   return hasLookedForMoves()
     ? "Its move is from your own motion library, which Plumora can't reach"
     : "Its move is being looked for in your own motion library";

@@ -44,7 +44,9 @@ test("a move is found and added by keyboard, and a held key adds it once", async
   await page.focus(ADD);
   await press("Enter");
   await page.waitForSelector("[role=listbox]");
-  await page.click("[role=dialog] canvas"); // a look at the figure leaves the focus where one types
+  // A look at the figure, or at one kind, leaves the focus where one types.
+  await page.click("[role=dialog] canvas");
+  await page.click("nav[aria-label=Kinds] button");
   await page.keyboard.type("etirement 12");
   expect(await selected()).toContain("Étirement 12\n");
   await press("ArrowDown", "ArrowUp");

@@ -1,28 +1,23 @@
+import { useState } from "react";
 import { animatesBy } from "../../shared/brief/animation-methods.ts";
 import { isEmptyHanded, sheetFor } from "../../shared/design/node-facts.ts";
 import type { Animation, SpriteSheetRef } from "../../shared/design/records/animation.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import { sameName } from "../../shared/edits/edit.ts";
 import { moveFor, moveLabel, moveNote } from "../../shared/moves/library.ts";
-import { animationEvents, filmedSteps, presetFor } from "../../shared/moves/presets.ts";
+import { animationEvents, filmedSteps, presetFor, sheetLoops } from "../../shared/moves/presets.ts";
+import { isUndescribed } from "../../shared/planning/animation-words.ts";
 import { facingsOf } from "../../shared/planning/estimate.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { NumberField } from "../kit/fields/number-field.tsx";
 import { Field, TextBox, TextInput } from "../kit/fields/text-fields.tsx";
 import type { SaveAnswer } from "../kit/fields/use-draft.ts";
-import { SpritePreview } from "../kit/pictures/sprite-preview.tsx";
+import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { MannequinPreview } from "../moves/mannequin-preview.tsx";
 import { choosesMoves } from "../moves/motion-library.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import {
-  type AnimationProps,
-  animationWords,
-  lostMove,
-  MoveField,
-  sheetSrc,
-  useAnimation,
-} from "./animation-actions.tsx";
+import { type AnimationProps, animationWords, lostMove, MoveField, useAnimation } from "./animation-actions.tsx";
 import styles from "./animation-settings.module.css";
 import { FrameStrip } from "./frame-strip.tsx";
 
@@ -101,7 +96,7 @@ function FollowedMove({ object, animation }: AnimationProps) {
   const none = lostMove(design, { object, animation }) ?? "Not a move Plumora knows: it's made from its words";
   return (
     <div className={styles.move}>
-      {move && <MannequinPreview move={move} className={styles.mannequin} />}
+      {move && <MannequinPreview move={move} calm className={styles.mannequin} />}
       <div>
         <MoveField object={object} animation={animation} className={styles.select} />
         <p className={styles.faint}>
@@ -115,7 +110,10 @@ function FollowedMove({ object, animation }: AnimationProps) {
 }
 
 function InWords({ object, animation }: AnimationProps) {
+  const design = useBlueprintState(({ project }) => project.design);
   const { save } = useAnimation({ object, animation });
+  // A preset's own words are for frames that are drawn: no clip is made from them.
+  const isUnread = animatesBy(design, object) === "video" && isUndescribed(animation);
   const isBare = isEmptyHanded(object);
   const preset = presetFor(animation.name);
   const bodyOnly = ": the body and arms only, never the held item (the game draws it)";
@@ -123,7 +121,7 @@ function InWords({ object, animation }: AnimationProps) {
     <Field label={`What happens, frame by frame${isBare ? bodyOnly : ""}`}>
       <TextBox
         rows={3}
-        value={animation.description}
+        value={isUnread ? "" : animation.description}
         placeholder={(isBare && preset?.bodyOnly) || preset?.description}
         onSave={(description) => save({ description })}
       />
@@ -154,7 +152,7 @@ function VideoFrames({ object, animation, sheet }: AnimationProps & { sheet: Spr
       <p>
         From a video clip{model && ` (${model.slice(model.lastIndexOf("/") + 1)})`}
         <span className={styles.faint}>
-          {steps} steps from {frames} frames · {seconds} s{animation.loop && ", looping"}
+          {steps} steps from {frames} frames · {seconds} s{sheetLoops(animation, sheet) && ", looping"}
         </span>
       </p>
     </div>
@@ -166,13 +164,15 @@ function HitStep({ object, animation }: AnimationProps) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const { save } = useAnimation({ object, animation });
+  const [typed, setTyped] = useState<number>();
   const steps = filmedSteps(animation);
-  if (animation.loop || !steps) return null;
+  const sheet = [animation.side, animation.sheet, animation.up].find((one) => one?.video);
+  if (!sheet || !steps || sheetLoops(animation, sheet)) return null;
   const isHit = ({ type }: Animation["events"][number]) => type === "hit";
   const played = animationEvents({ ...animation, frames: steps }).find(isHit)?.frame;
   const own = animation.events.find((event) => isHit(event) && event.frame < steps)?.frame;
-  const sheet = [animation.side, animation.sheet, animation.up].find((one) => one?.video);
-  const frame = sheet && played !== undefined ? playedSteps(sheet)[played] : undefined;
+  const at = typed ?? played;
+  const frame = at === undefined ? undefined : playedSteps(sheet)[at];
   return (
     <div className={styles.hit}>
       <Field label="Hit lands on step">
@@ -180,6 +180,7 @@ function HitStep({ object, animation }: AnimationProps) {
           value={own}
           min={0}
           max={steps - 1}
+          onDraft={setTyped}
           placeholder={played === undefined || own !== undefined ? "none" : `default: ${played}`}
           onSave={(step) =>
             save(({ events }) => {
@@ -189,7 +190,7 @@ function HitStep({ object, animation }: AnimationProps) {
           }
         />
       </Field>
-      {sheet && frame !== undefined && (
+      {frame !== undefined && (
         <span className={styles.still} title="What is seen when it lands">
           <SpritePreview
             src={sheetSrc(gameId, sheet)}

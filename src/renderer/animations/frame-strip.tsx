@@ -15,10 +15,10 @@ import type { Point } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { fieldLook } from "../kit/fields/text-fields.tsx";
-import { SpritePreview } from "../kit/pictures/sprite-preview.tsx";
+import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { type AnimationProps, sheetSrc, useAnimation } from "./animation-actions.tsx";
+import { type AnimationProps, useAnimation } from "./animation-actions.tsx";
 import styles from "./frame-strip.module.css";
 import { placedHands, shoulderFrom } from "./hands.ts";
 

@@ -44,6 +44,8 @@ type MannequinPreviewProps = {
   view?: MannequinView;
   /** Off where it shows what the game's camera will see. */
   turnable?: boolean;
+  /** One of many: for people who ask for less motion it plays only under the pointer. */
+  calm?: boolean;
   title?: string;
   className?: string;
 };
@@ -53,6 +55,7 @@ export function MannequinPreview({
   move,
   view = THREE_QUARTER,
   turnable = true,
+  calm = false,
   title,
   className,
 }: MannequinPreviewProps) {
@@ -62,15 +65,19 @@ export function MannequinPreview({
   const [turned, setTurned] = useState(0);
   const drag = useRef<{ x: number; turned: number }>(null);
 
+  const [hovered, setHovered] = useState(false);
+  const still = calm && !hovered && matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const hover = { onPointerEnter: () => setHovered(true), onPointerLeave: () => setHovered(false) };
+
   const { name, loop } = move;
   const { turn: facing, pitch } = showOf(view);
   const turn = facing + turned;
   const { framed, lookAt } = framingOf(name);
   const latest = useRef<MannequinShow>(null);
   useEffect(() => {
-    latest.current = { move: name, loop, turn, pitch, framed, lookAt };
+    latest.current = { move: name, loop, still, turn, pitch, framed, lookAt };
     handle.current?.set(latest.current);
-  }, [name, loop, turn, pitch, framed, lookAt]);
+  }, [name, loop, still, turn, pitch, framed, lookAt]);
 
   useEffect(() => {
     const area = canvas.current;
@@ -96,7 +103,7 @@ export function MannequinPreview({
   }, []);
 
   if (hasFailed) return <span className={classes(styles.none, className)}>No 3D on this computer</span>;
-  if (!turnable) return <canvas ref={canvas} title={title} className={className} />;
+  if (!turnable) return <canvas ref={canvas} title={title} className={className} {...hover} />;
 
   function onPointerDown(event: PointerEvent<HTMLCanvasElement>): void {
     event.currentTarget.setPointerCapture(event.pointerId);
@@ -126,6 +133,7 @@ export function MannequinPreview({
       aria-valuemax={360}
       title={title ?? "Drag to turn it round"}
       className={classes(styles.turnable, className)}
+      {...hover}
       onMouseDown={(event) => event.preventDefault()} // whoever searches moves goes on typing after a look from behind
       onPointerDown={onPointerDown}
       onPointerMove={onPointerMove}

@@ -36,6 +36,21 @@ test("canvases of any size get their own figure, and only those in view cost any
   expect(turned).toBeGreaterThan(0.2);
 });
 
+test("a figure that is to stand still stands as its move begins, and goes on when it may", async () => {
+  const [still, moving] = await run<number[]>(`
+    stage.attach({ move: "slash", still: true });
+    await stage.ready();
+    const [start] = stage.pictures();
+    stage.frames(8);
+    const [later] = stage.pictures();
+    stage.handles[0].set({ still: false });
+    stage.frames(8);
+    return [stage.difference(start, later), stage.difference(start, stage.pictures()[0])];
+  `);
+  expect(still).toBe(0);
+  expect(moving).toBeGreaterThan(0.1);
+});
+
 test("a move that plays once rests at its end before it begins again, and turning it disturbs nothing", async () => {
   const seen = await run<Record<string, number>>(`
     stage.attach({ move: "jab", loop: false });

@@ -39,6 +39,8 @@ export type MannequinShow = {
   move: string;
   /** A move that doesn't loop is played again after a moment. */
   loop: boolean;
+  /** It stands as the move begins. */
+  still?: boolean;
   /** Degrees by which the figure is turned. */
   turn: number;
   /** Degrees by which one looks down at it. */
@@ -115,9 +117,9 @@ export function attach(canvas: HTMLCanvasElement, show: MannequinShow): Mannequi
     set(next) {
       const before = viewer.show;
       viewer.show = { ...before, ...next };
-      const { pitch, framed, lookAt, move, loop } = viewer.show;
+      const { pitch, framed, lookAt, move, loop, still } = viewer.show;
       if (pitch !== before.pitch || framed !== before.framed || lookAt !== before.lookAt) aim(viewer);
-      if (move !== before.move || loop !== before.loop) play(viewer);
+      if (move !== before.move || loop !== before.loop || still !== before.still) play(viewer);
     },
     detach() {
       if (!shown.delete(viewer)) return;
@@ -266,7 +268,7 @@ function draw(viewer: MannequinViewer, gl: WebGLRenderer, now: number, seconds: 
     viewer.ended ??= now;
     if (now - viewer.ended > HOLD_MS) play(viewer);
   }
-  mixer.update(seconds);
+  mixer.update(show.still ? 0 : seconds);
   model.rotation.y = MathUtils.degToRad(show.turn);
 
   const { width, height } = canvas;

@@ -5,7 +5,6 @@ import { MOTION_KINDS, type MotionKind } from "../../shared/moves/names.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
-import { useOneStop } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { Modal } from "../kit/overlays/panels.tsx";
 import { MannequinPreview } from "./mannequin-preview.tsx";
@@ -158,7 +157,7 @@ export function MoveLibrary({ title, taken, current, actionLabel, onPick, onClos
 }
 
 /** The move on which the pointer rests. */
-function usePointed() {
+export function usePointed() {
   const [hovered, setHovered] = useState<string>();
   const waiting = useRef<{ id: string | undefined; timer?: ReturnType<typeof setTimeout> }>({ id: undefined });
   useEffect(() => () => clearTimeout(waiting.current.timer), []);
@@ -180,11 +179,9 @@ type KindsProps = {
 };
 
 function Kinds({ total, counts, chosen, onChoose }: KindsProps) {
-  const column = useRef<HTMLElement>(null);
-  const onKeyDown = useOneStop(column);
   const kinds = (Object.keys(MOTION_KINDS) as MotionKind[]).filter((kind) => counts.has(kind) || kind === chosen);
   return (
-    <nav ref={column} aria-label="Kinds" className={styles.kinds} onKeyDown={onKeyDown}>
+    <nav aria-label="Kinds" className={styles.kinds}>
       <KindRow label="All animations" count={total} on={!chosen} onClick={() => onChoose(undefined)} />
       {kinds.map((kind) => (
         <KindRow
@@ -203,7 +200,13 @@ type KindRowProps = { label: string; count: number; on: boolean; onClick(): void
 
 function KindRow({ label, count, on, onClick }: KindRowProps) {
   return (
-    <button type="button" aria-current={on || undefined} data-none={count === 0 || undefined} onClick={onClick}>
+    <button
+      type="button"
+      aria-current={on || undefined}
+      data-none={count === 0 || undefined}
+      onMouseDown={(event) => event.preventDefault()} // the keys go on from the field: words, arrows, Enter
+      onClick={onClick}
+    >
       {label}
       <span>{count.toLocaleString()}</span>
     </button>

@@ -14,7 +14,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { MannequinPreview } from "./mannequin-preview.tsx";
 import { hasLookedForMoves, loadMotionLibrary, movesTaken, useMotionLibrary } from "./motion-library.ts";
-import { MoveLibrary } from "./move-library.tsx";
+import { MoveLibrary, usePointed } from "./move-library.tsx";
 import styles from "./move-pickers.module.css";
 
 type AddMoveMenuProps = {
@@ -79,6 +79,8 @@ function AddMove({ node, onAdd }: Omit<AddMoveMenuProps, "trigger">) {
   const [shown, setShown] = useState<string>(
     () => MOVE_GROUPS.flatMap(({ moves }) => moves).find((move) => !taken.has(move)) ?? "idle",
   );
+  const { hovered, point } = usePointed();
+  if (hovered && hovered !== shown) setShown(hovered);
   const played = motionMove(shown);
   return (
     <div className={styles.add}>
@@ -108,7 +110,8 @@ function AddMove({ node, onAdd }: Omit<AddMoveMenuProps, "trigger">) {
                         : `Add ${name.toLowerCase()} (free: it's made when it's animated)`
                     }
                     data-shown={move === shown || undefined}
-                    onPointerEnter={() => setShown(move)}
+                    onPointerEnter={() => point(move)}
+                    onPointerLeave={() => point(undefined)}
                     onFocus={() => setShown(move)}
                     onClick={() => onAdd(move)}
                   >

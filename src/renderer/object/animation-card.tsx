@@ -7,7 +7,7 @@ import type { Facing } from "../../shared/design/records/primitives.ts";
 import { guideView } from "../../shared/moves/guided.ts";
 import { moveFor, moveLabel, moveNote } from "../../shared/moves/library.ts";
 import { sheetHolds } from "../../shared/moves/presets.ts";
-import { animationWordProblems } from "../../shared/planning/animation-words.ts";
+import { animationWordProblems, isUndescribed } from "../../shared/planning/animation-words.ts";
 import { facingsOf, guidedAnimation } from "../../shared/planning/estimate.ts";
 import { earlierAnimations, restoreAnimationEdit } from "../../shared/planning/outdated.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
@@ -16,14 +16,13 @@ import {
   type AnimationProps,
   lostMove,
   MoveField,
-  sheetSrc,
   useAnimation,
   useIsMade,
 } from "../animations/animation-actions.tsx";
 import { Button } from "../kit/buttons.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
-import { SpritePreview } from "../kit/pictures/sprite-preview.tsx";
+import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { RunButton } from "../library/actions.tsx";
 import { MannequinPreview } from "../moves/mannequin-preview.tsx";
 import { useMotionLibrary } from "../moves/motion-library.ts";
@@ -63,7 +62,13 @@ export function AnimationCard({ object, animation }: AnimationProps) {
     if (move) {
       const title = `${moveLabel(move.name)}: made in ${object.name}'s look when it's animated`;
       return (
-        <MannequinPreview move={move} view={guideView(design.style.camera, facing)} turnable={false} title={title} />
+        <MannequinPreview
+          move={move}
+          view={guideView(design.style.camera, facing)}
+          turnable={false}
+          calm
+          title={title}
+        />
       );
     }
     return !isBusy && <span className={styles.none}>Not drawn</span>;
@@ -186,7 +191,7 @@ function MadeFrom({ object, animation }: AnimationProps) {
         <Field label="What it does · the next remake follows it">
           <TextBox
             rows={2}
-            value={animation.description}
+            value={isUndescribed(animation) ? "" : animation.description}
             placeholder="What happens, e.g. stands still, spinning the key ring on one finger"
             onSave={(text) => save({ description: text.trim() })}
           />

@@ -177,6 +177,19 @@ test("a stage shows what can be done about it, and why it can't be yet", () => {
   });
 });
 
+test("what follows a move that can't be found is left out of a run, which says so when nothing else is left", () => {
+  const run = (...moves: string[]) => {
+    const animations = moves.map((move) => ({ id: `a_${move}`, name: move, move }));
+    const game = board(thing("Mira", "character", { image: cutPicture("now"), animations }));
+    return objectView(game, object(game, "Mira")).views.animations?.run;
+  };
+  expect(run("idle", "pack:kick", "walk")).toMatchObject({
+    label: "Animate 2",
+    job: { animations: ["a_idle", "a_walk"] },
+  });
+  expect(run("pack:kick")).toMatchObject({ label: "Animate 1", disabled: expect.stringContaining("can't reach") });
+});
+
 test("optional stages are added for free and say what goes with them", () => {
   const animations = [
     { id: "a_1", name: "idle", sheet: frames("s") },

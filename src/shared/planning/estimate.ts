@@ -3,7 +3,7 @@ import { animatesBy } from "../brief/animation-methods.ts";
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
 import { formatOf, isDirectional, sheetFor } from "../design/node-facts.ts";
-import type { Animation } from "../design/records/animation.ts";
+import { type Animation, isOwnMove } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
 import { GUIDE_MIN_SECONDS, guideClipSeconds } from "../moves/guided.ts";
@@ -44,6 +44,12 @@ export function missingFacings(design: Pick<Design, "style">, object: BoardNode,
 /** Whether an object's animations are made from clips that follow a move of the library. */
 export function guidedAnimation({ kind, humanoid }: Pick<BoardNode, "kind" | "humanoid">): boolean {
   return kind === "character" || (kind === "creature" && humanoid === true);
+}
+
+/** Whether an animation can't be made, since it follows a move of the user's own that isn't there. */
+export function lacksMove(design: Design, object: BoardNode, animation: Animation): boolean {
+  const isGuided = guidedAnimation(object) && animatesBy(design, object) === "video";
+  return isGuided && isOwnMove(animation.move) && !moveFor(animation);
 }
 
 /** `model` draws pictures, `videoModel` films clips. */

@@ -17,7 +17,7 @@ import {
   rigParts,
 } from "./attention.ts";
 import { conceptChanges, conceptReason, keepConceptEdit, sheetChanges } from "./concepts.ts";
-import { facingsOf, missingFacings } from "./estimate.ts";
+import { facingsOf, lacksMove, missingFacings } from "./estimate.ts";
 import { keepFramesEdits, keepRigEdit, outdatedAnimations, redrawWarning, rigOutdated } from "./outdated.ts";
 import { isDefaultPlayer, objectRole, type RoleId, roleInfo } from "./roles.ts";
 import { chipOf, type NextStep, nextStep, type StageState, stageStates } from "./stage-states.ts";
@@ -193,14 +193,18 @@ function frameActions(design: Design, object: BoardNode, model?: string, working
   const disabled = cuttable(design, object) ?? working;
   const undrawn = animations.filter((animation) => missingFacings(design, object, animation).length > 0);
   const stale = outdatedAnimations(object, facingsOf(design, object));
-  const frames = (word: string, chosen: typeof animations, missingOnly?: true) => {
+  const frames = (word: string, wanted: typeof animations, missingOnly?: true) => {
+    const found = wanted.filter((one) => !lacksMove(design, object, one));
+    const chosen = found.length > 0 ? found : wanted;
     const job = {
       kind: "frames",
       id,
       animations: chosen.map((one) => one.id),
       ...(missingOnly && { missingOnly }),
     } as const;
-    return paid(design, `${word} ${chosen.length}`, job, model, disabled);
+    const lost =
+      found.length === 0 ? "The moves are from your own motion library, which Plumora can't reach" : undefined;
+    return paid(design, `${word} ${chosen.length}`, job, model, disabled ?? lost);
   };
   const run = undrawn.length > 0 ? frames("Animate", undrawn, true) : undefined;
   if (stale.length === 0) return run ? { run } : {};

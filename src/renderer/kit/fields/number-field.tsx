@@ -1,4 +1,4 @@
-import type { ComponentProps, KeyboardEvent } from "react";
+import { type ComponentProps, type KeyboardEvent, useEffect, useEffectEvent } from "react";
 import { classes } from "../classes.ts";
 import styles from "./number-field.module.css";
 import { FieldNote, fieldCls } from "./text-fields.tsx";
@@ -9,6 +9,8 @@ type NumberFieldProps = Omit<ComponentProps<"input">, "value" | "onChange" | "mi
   value: number | undefined;
   /** Nothing when the user has emptied the field. */
   onSave(value: number | undefined): SaveAnswer;
+  /** Told of the number in the field while it is typed or stepped, before it is saved. */
+  onDraft?(value: number | undefined): void;
   min?: number;
   max?: number;
   /** What the up and down keys add; with Shift ten times as much. A whole step allows whole numbers only. */
@@ -23,6 +25,7 @@ type NumberFieldProps = Omit<ComponentProps<"input">, "value" | "onChange" | "mi
 export function NumberField({
   value,
   onSave,
+  onDraft,
   min = Number.NEGATIVE_INFINITY,
   max = Number.POSITIVE_INFINITY,
   step = 1,
@@ -39,6 +42,12 @@ export function NumberField({
     leaveKey: "enter",
     holdsKeys: true,
   });
+
+  const text = readNumber(bind.value, rules);
+  const number = typeof text === "string" && text ? Number(text) : undefined;
+  const tell = useEffectEvent(() => onDraft?.(number));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: at every new number
+  useEffect(() => tell(), [number]);
 
   function onKeyDown(event: KeyboardEvent<HTMLInputElement>): void {
     const next = bind.readOnly ? undefined : stepped(event, bind.value || input.placeholder, rules);
