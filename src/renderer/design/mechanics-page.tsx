@@ -11,8 +11,8 @@ import { Badge, Empty } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Boundary, Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import { deleteMechanicLines, NumbersEditor } from "../object/numbers.tsx";
 import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
+import { deleteMechanicLines, NumbersEditor } from "../tuning/numbers.tsx";
 import styles from "./mechanics-page.module.css";
 
 const NAME_MAX = 80;

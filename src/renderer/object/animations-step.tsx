@@ -1,5 +1,5 @@
 import { Plus } from "lucide-react";
-import { type ComponentProps, useRef, useState } from "react";
+import { type ComponentProps, useEffect, useRef, useState } from "react";
 import { isRigged } from "../../shared/brief/animation-methods.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
@@ -74,6 +74,16 @@ function FramesStep({ n, step, object, view }: StepProps) {
   const [open, setOpen] = useState<string>();
   const cards = useRef<HTMLDivElement>(null);
   const goOn = useGoOn(cards);
+  const adding = useRef<HTMLDivElement>(null);
+  const hasSome = animations.length > 0;
+  useEffect(() => {
+    if (!hasSome) return;
+    return () => {
+      // The last one has gone, and the button that removed it with it.
+      if (document.activeElement === document.body)
+        adding.current?.querySelector("button")?.focus({ preventScroll: true });
+    };
+  }, [hasSome]);
 
   const add = (edit: (live: BoardNode) => Edit) =>
     void apply((newest: Design) => {
@@ -116,7 +126,7 @@ function FramesStep({ n, step, object, view }: StepProps) {
         ))}
       </div>
       {!readOnly && (
-        <div className={styles.add}>
+        <div ref={adding} className={styles.add}>
           {needed.map(({ name, why }) => (
             <Button
               key={name}
@@ -164,7 +174,7 @@ function FramesStep({ n, step, object, view }: StepProps) {
           )}
         </div>
       )}
-      {isDetailed && <Animations object={object} open={open} onOpen={setOpen} />}
+      {isDetailed && hasSome && <Animations object={object} open={open} onOpen={setOpen} />}
     </StepFrame>
   );
 }
@@ -197,14 +207,16 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
   return (
     <>
       <MenuLabel>Usual states</MenuLabel>
-      {presets.map((preset) => (
-        <MenuItem
-          key={preset.name}
-          label={stateWords(preset.name)}
-          hint={`${preset.frames} frames`}
-          onClick={() => onAdd(preset.name)}
-        />
-      ))}
+      <div className={styles.states}>
+        {presets.map((preset) => (
+          <MenuItem
+            key={preset.name}
+            label={stateWords(preset.name)}
+            right={<span className={styles.frames}>{preset.frames} frames</span>}
+            onClick={() => onAdd(preset.name)}
+          />
+        ))}
+      </div>
       {presets.length === 0 && <p className={styles.none}>It has all of them.</p>}
       <MenuDivider />
       <div className={styles.named}>

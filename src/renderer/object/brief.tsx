@@ -7,10 +7,10 @@ import { Select } from "../kit/fields/choices.tsx";
 import { Field, InlineText, TextBox } from "../kit/fields/text-fields.tsx";
 import { releaseKeys } from "../library/new-menu.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
+import { useUpdate } from "../tuning/use-object.ts";
 import styles from "./brief.module.css";
 import { StepFrame } from "./frames.tsx";
 import { PlaysPicker, StoryEntryChip, takesCharacter, takesStoryEntry } from "./story-link.tsx";
-import { useUpdate } from "./use-object.ts";
 
 const KIND_LABEL: Readonly<Record<NodeKind, string>> = {
   character: "Character",

@@ -4,15 +4,15 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
+import { Hands, Held, HeldGrip } from "../tuning/hands.tsx";
+import { Light, takesLight } from "../tuning/light.tsx";
+import { PlayerExtras, PlayerMovement } from "../tuning/movement.tsx";
+import { NumbersCard } from "../tuning/numbers.tsx";
+import { Size } from "../tuning/size.tsx";
+import { useUpdate } from "../tuning/use-object.ts";
 import { Fold, StepFrame } from "./frames.tsx";
-import { Hands, Held, HeldGrip } from "./hands.tsx";
-import { Light, takesLight } from "./light.tsx";
-import { PlayerExtras, PlayerMovement } from "./movement.tsx";
-import { NumbersCard } from "./numbers.tsx";
 import { StyleBody } from "./own-style.tsx";
-import { Size } from "./size.tsx";
 import { SummaryBody, Versions } from "./summary.tsx";
-import { useUpdate } from "./use-object.ts";
 
 /** What the object does in the game, in numbers. */
 export function MechanicsSection({ object, isPlayer }: { object: BoardNode; isPlayer: boolean }) {

@@ -10,10 +10,10 @@ import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { useUpdate } from "../tuning/use-object.ts";
 import styles from "./edges-step.module.css";
 import { Runs, StepFrame } from "./frames.tsx";
 import type { StepProps } from "./picture-steps.tsx";
-import { useUpdate } from "./use-object.ts";
 
 /** An atlas that is cut anew keeps its id. */
 function atlasSrc(gameId: string, { id, createdAt, look }: TerrainSheetRef): string {

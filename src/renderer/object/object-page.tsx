@@ -6,6 +6,7 @@ import { STAGE_LABEL } from "../../shared/planning/stages.ts";
 import { Page } from "../kit/page.tsx";
 import { useObjectsInput } from "../library/objects.ts";
 import { openedLast } from "../library/prefs.ts";
+import { useMotionLibrary } from "../moves/motion-library.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { AnimationsStep } from "./animations-step.tsx";
 import { BriefSection } from "./brief.tsx";
@@ -35,7 +36,9 @@ function OneObject({ object }: { object: BoardNode }) {
   const design = useBlueprintState(({ project }) => project.design);
   const visit = useBlueprintState(({ place }) => place.visit);
   const input = useObjectsInput();
-  const view = useMemo(() => objectView(design, object, input), [design, object, input]);
+  const moves = useMotionLibrary();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an animation can't be made while its own move is out of reach
+  const view = useMemo(() => objectView(design, object, input), [design, object, input, moves]);
   const steps = pageSteps(view, object);
   const column = useRef<HTMLDivElement>(null);
   const { id, name } = object;

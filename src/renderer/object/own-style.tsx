@@ -6,7 +6,6 @@ import { SpriteStyle } from "../../shared/design/records/primitives.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { CAMERAS, SPRITE_STYLES } from "../../shared/look/styles.ts";
 import { conceptInputs } from "../../shared/planning/concepts.ts";
-import { counted } from "../../shared/words.ts";
 import { Button, oncePressed, PaidButton, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
@@ -15,9 +14,10 @@ import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { useUpdate } from "../tuning/use-object.ts";
+import { counted } from "../window/words.ts";
 import styles from "./own-style.module.css";
 import { pictureSrc, uploadEach } from "./pictures.tsx";
-import { useUpdate } from "./use-object.ts";
 
 const NEW_STYLE: LocalStyle = { direction: "", references: [] };
 

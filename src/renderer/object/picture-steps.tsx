@@ -2,6 +2,7 @@ import { ImageUp, Maximize2 } from "lucide-react";
 import { type DragEvent, type ReactNode, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
+import type { ImageRef } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { FACINGS, type Facing } from "../../shared/design/records/primitives.ts";
 import { earlierConcepts } from "../../shared/planning/concepts.ts";
@@ -11,7 +12,7 @@ import { ModelPicker } from "../kit/fields/model-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
-import { ObjectArt } from "../kit/pictures/sprite-preview.tsx";
+import { ObjectArt, objectPicture } from "../kit/pictures/sprite-preview.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import type { LateEdits } from "../library/actions.tsx";
@@ -26,6 +27,8 @@ export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", s
 
 /** Cutting is free, and enough when the whole picture is still there. */
 const LOST_WAY = "Re-cut its art from the menu above, or redraw it below.";
+
+const UNCUT = "There's no plain background to cut it from. Upload one on a plain background, or redraw it.";
 
 export type StepProps = { n: number; step: Step; object: BoardNode; view: ObjectView };
 
@@ -139,6 +142,7 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useReadOnly();
+  const project = { id: gameId, design };
   const { id, name, image } = object;
   const earlier = earlierConcepts(object);
   const { shown, preview } = usePreview(earlier);
@@ -147,6 +151,8 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
   const stage = view.views.concept;
   const isDrawing = stage?.state === "busy";
   const outdated = stage?.attention.find(({ kind }) => kind === "concept")?.message;
+  const isUncut = image && !image.sprite && formatOf(object) === "sprite";
+  const isBusy = isUploading || isDrawing;
   const facings: readonly Facing[] = image?.views && !shown ? FACINGS : ["down"];
 
   async function upload(files: readonly File[]): Promise<void> {
@@ -157,13 +163,17 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
     setUploading(false);
   }
 
-  function lookClosely(): void {
-    const all = [...(image ? [image] : []), ...earlier];
-    const pictures = all.map((one) => ({
-      src: conceptSrc(gameId, one),
-      title: one === image ? `${name} · sprite` : `${name} · earlier, ${new Date(one.createdAt).toLocaleDateString()}`,
-    }));
-    viewImages(pictures, Math.max(0, shown ? all.indexOf(shown) : 0));
+  /** Opens what was pressed, with all other sides and versions beside it. */
+  function lookClosely(facing: Facing): void {
+    const picture = (title: string, one: ImageRef, side?: Facing) => ({
+      src: objectPicture(project, object, one, side).src,
+      title: `${name} · ${title}`,
+    });
+    const side = (one: Facing) => (image?.views ? `sprite, ${FACING_LABEL[one].toLowerCase()}` : "sprite");
+    const sides: readonly Facing[] = image?.views ? FACINGS : ["down"];
+    const current = image ? sides.map((one) => picture(side(one), image, one)) : [];
+    const versions = earlier.map((one) => picture(`earlier, ${new Date(one.createdAt).toLocaleDateString()}`, one));
+    viewImages([...current, ...versions], shown ? current.length + earlier.indexOf(shown) : FACINGS.indexOf(facing));
   }
 
   const drop = readOnly
@@ -172,7 +182,8 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
         onDragOver(event: DragEvent) {
           if (!event.dataTransfer.types.includes("Files")) return;
           event.preventDefault();
-          setOver(true);
+          if (isBusy) event.dataTransfer.dropEffect = "none";
+          setOver(!isBusy);
         },
         onDragLeave: () => setOver(false),
         onDrop(event: DragEvent) {
@@ -213,7 +224,7 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
           <Runs
             object={object}
             view={stage}
-            outdated={outdated}
+            outdated={outdated ?? (isUncut ? UNCUT : undefined)}
             extra={<ModelPicker kind={formatOf(object) === "background" ? "painter" : "image"} />}
           />
         )
@@ -227,15 +238,22 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
       >
         {facings.map((facing) => (
           <div key={facing} className={styles.panel}>
-            {isUploading || isDrawing ? (
+            {isBusy ? (
               <Busy text={isUploading ? "Uploading…" : "Drawing…"} />
             ) : shown || image ? (
-              <button type="button" title="Look at it closely" className={styles.look} onClick={lookClosely}>
-                {shown ? (
-                  <Picture src={conceptSrc(gameId, shown)} alt={`${name}, as it was earlier`} />
-                ) : (
-                  <ObjectArt project={{ id: gameId, design }} node={object} facing={facing} way={LOST_WAY} still />
-                )}
+              <button
+                type="button"
+                title="Look at it closely"
+                className={styles.look}
+                onClick={() => lookClosely(facing)}
+              >
+                <ObjectArt
+                  project={project}
+                  node={shown ? { ...object, image: shown } : object}
+                  facing={facing}
+                  way={shown ? "" : LOST_WAY}
+                  still
+                />
                 <Maximize2 className={styles.enlarge} />
               </button>
             ) : (

@@ -10,9 +10,10 @@ import { Button } from "../kit/buttons.tsx";
 import { Badge } from "../kit/labels.tsx";
 import { Section } from "../kit/page.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
+import { objectPicture } from "../kit/pictures/sprite-preview.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { needEdits, RunButton } from "../library/actions.tsx";
-import { useBlueprint } from "../state/blueprint.ts";
+import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { conceptSrc, restoreConcept } from "./pictures.tsx";
 import styles from "./summary.module.css";
 
@@ -103,6 +104,7 @@ export function versionLine({ source, createdAt }: Pick<ImageRef, "source" | "cr
 /** Every concept that the object has had, with what it was drawn from. */
 export function Versions({ object }: { object: BoardNode }) {
   const { id: gameId } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
   const { id, name, image } = object;
   const earlier = earlierConcepts(object);
   const all = [...(image ? [image] : []), ...earlier];
@@ -110,7 +112,7 @@ export function Versions({ object }: { object: BoardNode }) {
   const look = (at: number) =>
     viewImages(
       all.map((one) => ({
-        src: conceptSrc(gameId, one),
+        src: objectPicture({ id: gameId, design }, object, one).src,
         title: `${name} · ${one === image ? "concept" : versionLine(one)}`,
       })),
       at,

@@ -1,6 +1,7 @@
 import { Check, ChevronLeft, ChevronRight, Ellipsis, Info, Scissors, Sparkles, Trash2, Undo2 } from "lucide-react";
 
 import type { BoardNode } from "../../shared/design/records/node.ts";
+import { nameInLabel } from "../../shared/entities/collections.ts";
 import { authorName, type PendingReview } from "../../shared/history.ts";
 import type { PendingChange } from "../../shared/planning/library.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
@@ -17,7 +18,7 @@ import { recut } from "../library/recut.tsx";
 import { deletePlan } from "../library/selection.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { because, figures, plainError } from "../window/words.ts";
 import styles from "./top-bar.module.css";
 
 type TopBarProps = {
@@ -88,7 +89,7 @@ function Pager({ id }: { id: string }) {
     const next = order.at((at + step) % order.length);
     if (next) go({ view: "object", id: next, part: null });
   };
-  const place = `(${at + 1} of ${order.length})`;
+  const place = `(${figures(at + 1)} of ${figures(order.length)})`;
   return (
     <>
       <IconButton
@@ -190,7 +191,7 @@ function PendingMark({ changes }: { changes: readonly PendingChange[] }) {
           <ul>
             {changes.map((change) => (
               <li key={`${change.changesetId} ${change.key}`}>
-                {authorOf(review, change.changesetId)} {VERB[change.op]} {change.label}
+                {authorOf(review, change.changesetId)} {VERB[change.op]} {nameInLabel(change.label)}
                 {change.summary && <span>{changeWords(change)}</span>}
               </li>
             ))}

@@ -6,13 +6,13 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Edit, fail } from "../../shared/edits/edit.ts";
 import { numbersOf } from "../../shared/planning/roles.ts";
-import { counted } from "../../shared/words.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ListField } from "../kit/fields/list-field.tsx";
 import { plainDigits } from "../kit/fields/number-field.tsx";
 import { TextInput } from "../kit/fields/text-fields.tsx";
 import { useGoOn } from "../kit/items.ts";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { counted } from "../window/words.ts";
 import { freeKey, KEY } from "./abilities.tsx";
 import styles from "./numbers.module.css";
 
