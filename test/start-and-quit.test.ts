@@ -1,4 +1,4 @@
-import { readFile } from "node:fs/promises";
+import { mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
@@ -87,4 +87,13 @@ test("killing the studio while it starts never keeps it from starting again", as
   const studio = await startStudio(user);
   expect(await studio.page.title()).toBe("Plumora Engine");
   expect(await studio.quit()).toBe(0);
+});
+
+test.each(["running", "window"])("a data folder in which %j can't be written ends in a sentence", async (name) => {
+  await using user = await newUser();
+  await mkdir(user.userData);
+  await writeFile(join(user.userData, name), "");
+  const { ended, output } = runStudio(user);
+  expect(await ended).toBe(1);
+  expect(output()).toMatch(/^The studio can't write to its data folder\. .+\n$/);
 });

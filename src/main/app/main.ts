@@ -20,10 +20,7 @@ async function start(): Promise<void> {
     await moveOldDataFolder(applicationData(), userData);
   }
   let showWindow = async () => true; // it comes to the front by itself
-  const only = await becomeOnlyStudio(userData, () => showWindow()).catch(async (error: Error) => {
-    const { inPlainWords } = await import("../games/files.ts");
-    return stop(`The studio can't write to its data folder. ${inPlainWords(error)}`);
-  });
+  const only = await becomeOnlyStudio(userData, () => showWindow()).catch(cantWrite);
   if ("message" in only) {
     console.log(only.message);
     process.exit(only.answers ? 0 : 1);
@@ -37,7 +34,7 @@ async function start(): Promise<void> {
 
   const listening = await listen();
   const profile = windowProfile(browser, userData);
-  const called = await callWindow({ browser, profile, port: listening.port, headless: isHeadless() });
+  const called = await callWindow({ browser, profile, port: listening.port, headless: isHeadless() }).catch(cantWrite);
   const { runStudio } = await import("./studio.ts");
   await runStudio({
     ...{ version, publisher, userData, only, browser, listening, called },
@@ -45,6 +42,11 @@ async function start(): Promise<void> {
       showWindow = show;
     },
   });
+}
+
+async function cantWrite(error: Error): Promise<never> {
+  const { inPlainWords } = await import("../games/files.ts");
+  return stop(`The studio can't write to its data folder. ${inPlainWords(error)}`);
 }
 
 /** For what the user can put right. A fault of the studio's own keeps its stack trace. */

@@ -125,23 +125,27 @@ export async function callWindow({ browser, profile, port, ...options }: WindowC
   return { program: call(), headless, again: call, lastWords: () => lastWords(browser, args, headless) };
 }
 
+/** The browser is in a group of its own, or Ctrl+C in the studio's terminal would end it before the page has saved. */
+const hasGroup = () => process.platform !== "win32";
+
 function start(browser: string, args: string[]): ChildProcess {
-  const isGroup = process.platform !== "win32"; // or Ctrl+C in the studio's terminal ends it before the page has saved
   const stdio = ["ignore", "ignore", "ignore", "pipe", "pipe"] as const;
   const program = handleErrors(
-    spawn(browser, args, { stdio: [...stdio], detached: isGroup, env: browserEnvironment() }),
+    spawn(browser, args, { stdio: [...stdio], detached: hasGroup(), env: browserEnvironment() }),
   );
   for (const pipe of program.stdio.slice(3)) if (pipe) handleErrors(pipe);
-  const end = () => {
-    try {
-      process.kill(isGroup ? -(program.pid as number) : (program.pid as number), "SIGKILL");
-    } catch {
-      // It has ended, or never began.
-    }
-  };
+  const end = () => endBrowser(program);
   process.once("exit", end);
   program.once("exit", () => process.off("exit", end));
   return program;
+}
+
+export function endBrowser({ pid }: ChildProcess): void {
+  try {
+    if (pid !== undefined) process.kill(hasGroup() ? -pid : pid, "SIGKILL");
+  } catch {
+    // It has ended.
+  }
 }
 
 /**

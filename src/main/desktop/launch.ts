@@ -2,7 +2,7 @@ import { type ChildProcess, execFile } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { Browser, ConnectionTransport, Target } from "puppeteer-core";
-import { browserEnvironment, withUsual } from "./call-window.ts";
+import { browserEnvironment, endBrowser, withUsual } from "./call-window.ts";
 
 /**
  * Starts a browser that this process alone steers, over a pipe: no port is open that another program could use. It ends
@@ -27,9 +27,9 @@ export async function launchBrowser(browser: string, args: string[], headless: b
 }
 
 /** A browser that opens no window for so long has none to open. */
-const WINDOW_LIMIT_MS = 30_000;
+const WINDOW_LIMIT_MS = 60_000;
 
-/** Takes a browser in hand that `callWindow` has started, and gives its window's page. */
+/** Takes a browser in hand that `callWindow` has started, and gives its window's page. One that fails is ended. */
 export async function steer(program: ChildProcess): Promise<Target> {
   // Its part for steering alone: the other, which finds and starts browsers, takes longer to load than all of the studio.
   const steering = import("puppeteer-core/internal/puppeteer-core-browser.js");
@@ -37,13 +37,22 @@ export async function steer(program: ChildProcess): Promise<Target> {
   if (program.pid === undefined || program.exitCode !== null || program.signalCode !== null) {
     throw new Error("The browser ended at once.");
   }
-  const browser = await puppeteer.connect({ transport: pipesOf(program), defaultViewport: null });
-  handOnLinks(browser, program.spawnfile);
-  return new Promise((found, failed) => {
-    const look = (target: Target) => target.type() === "page" && found(target);
-    browser.on("targetcreated", look).targets().forEach(look);
-    program.once("exit", () => failed(new Error("The browser ended.")));
+  // The page's questions wait for the user, who may be away for hours: no answer is ever too late.
+  const connecting = puppeteer.connect({ transport: pipesOf(program), defaultViewport: null, protocolTimeout: 0 });
+  const opening = connecting.then((browser) => {
+    handOnLinks(browser, program.spawnfile);
+    return new Promise<Target>((found) => {
+      const look = (target: Target) => target.type() === "page" && found(target);
+      browser.on("targetcreated", look).targets().forEach(look);
+    });
+  });
+  const failing = new Promise<never>((_, failed) => {
+    program.once("exit", () => failed(new Error("The browser ended at once.")));
     setTimeout(() => failed(new Error("The browser opened no window.")), WINDOW_LIMIT_MS).unref();
+  });
+  return Promise.race([opening, failing]).catch((error) => {
+    endBrowser(program); // or it keeps the profile from the next one
+    throw error;
   });
 }
 
@@ -60,7 +69,7 @@ function pipesOf(program: ChildProcess): ConnectionTransport {
     unfinished = messages.pop() ?? "";
     for (const message of messages) setImmediate(() => transport.onmessage?.(message));
   });
-  answers.once("close", () => transport.onclose?.());
+  program.once("close", () => transport.onclose?.());
   return transport;
 }
 

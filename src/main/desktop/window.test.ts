@@ -167,3 +167,31 @@ test("the page is asked to save before it loads anew, and the window closes when
   await window.close();
   await window.closed;
 });
+
+test.skipIf(process.platform === "win32")(
+  "a browser that hangs is ended, and the next one waits for its user",
+  async () => {
+    const browser = join(folder, "hanging");
+    const hangsOnce = `mkdir "$0.tried" && exec sleep 1000`;
+    await writeFile(browser, `#!/bin/sh\n${hangsOnce}\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 });
+    const profile = join(folder, "hanging profile");
+    vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
+    const called = await callWindow({ browser, profile, port: server.port, headless: true });
+    const opening = openWindow({ called, server, mayReload, onClose });
+    await vi.waitFor(() => {
+      vi.advanceTimersByTime(60_000);
+      expect(called.program.signalCode).toBe("SIGKILL");
+    });
+    vi.useRealTimers();
+    const other = await opening;
+
+    // A question of the page's waits for the user, who may have gone to lunch.
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    const answer = other.evaluate("new Promise((answer) => { globalThis.answer = answer; })");
+    vi.advanceTimersByTime(3_600_000);
+    await other.evaluate(`answer("stay")`);
+    expect(await answer).toBe("stay");
+    vi.useRealTimers();
+    await other.close();
+  },
+);
