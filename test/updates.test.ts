@@ -1,11 +1,11 @@
 import { generateKeyPairSync } from "node:crypto";
-import { readFile, writeFile } from "node:fs/promises";
+import { cp, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { startAccountServer } from "./account/server.ts";
 import { json, startGenerationServer } from "./generation-server.ts";
-import { newUser, startStudio, studioPage } from "./studio.ts";
+import { newUser, runStudio, startStudio, studioPage } from "./studio.ts";
 
 const { channelFiles, layOut, pack, signed } = await import("../scripts/release.mjs" as string);
 
@@ -52,6 +52,21 @@ test("an installed studio brings its next version, keeps what was typed last, an
   const back = await update(next, "9.2.0");
   expect(await version(back)).toBe("9.1.0");
   await back.close({ runBeforeUnload: true });
+});
+
+test("a new version that ends before it has a window leaves the one before, at once", async () => {
+  await using user = await newUser();
+  const installed = join(user.userData, "..", "installed");
+  const next = join(user.userData, "versions", "9.1.0");
+  layOut(process.env.STUDIO_BUILD, installed, { version: "9.0.0" });
+  await cp(join(installed, "build"), join(next, "build"), { recursive: true });
+  await writeFile(join(next, "build", "studio", "main", "main.js"), "process.exit(1);");
+  const first = runStudio(user, { PLUMORA_DEBUG_PORT: "0" }, join(installed, "start.mjs"));
+  expect(await first.ended).toBe(1);
+  const page = await studioPage(user, { process: { exitCode: null } as never, output: () => "" });
+  await page.waitForSelector("#root > *");
+  expect(await page.evaluate(async () => (await plumora.updates.status()).version)).toBe("9.0.0");
+  await page.close({ runBeforeUnload: true });
 });
 
 test("a release takes over from the feed's server only what its publisher has signed", async () => {

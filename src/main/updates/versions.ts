@@ -65,7 +65,12 @@ export async function startNewer(folder: string, version: string, release: () =>
   const next = await newerVersion(folder, version);
   if (!next) return;
   await release();
+  const { opened } = await seenOf(folder, next);
   process.env[TRYING] = next;
+  // One that gives up before it has ever had a window leaves the user with this version, not with nothing.
+  process.once("exit", (code) => {
+    if (code !== 0 && !opened && process.env[TRYING]) startAgain();
+  });
   try {
     await import(pathToFileURL(join(folder, next, ...PROGRAM)).href); // a sound studio ends the process itself
   } catch (error) {
