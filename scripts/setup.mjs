@@ -39,7 +39,7 @@ const LOCK_LEFT_MS = 10_000;
 const BUILD_LEFT_MS = 60_000;
 /** On Windows a folder can't be renamed while a virus scanner reads the files that were just written there. */
 const SCANNED_MS = 30_000;
-/** A build takes less. */
+/** A build takes less, and the packages more. */
 const BUILD_BYTES = 50_000_000;
 const isWindows = process.platform === "win32";
 const REFUSED = new Set(["EACCES", "EPERM", "EROFS", "EBUSY"]);
@@ -56,7 +56,9 @@ export async function prepare() {
     if (error.code === "ENOSPC") stop(DISK_FULL);
     // A read-only disk is told as a folder that isn't there.
     if (REFUSED.has(error.code) || error.syscall === "mkdir")
-      stop(`Plumora Engine can't be made ready in "${root}": ${error.message}`);
+      stop(
+        `Plumora Engine can't be made ready in "${root}" (${error.message}). Copy it to a folder that you may write to, then start again.`,
+      );
     throw error;
   }
 }
@@ -87,8 +89,8 @@ export async function installPackages() {
   if (!packagesAreThere()) {
     if (isWindows && hasPackageInUse()) stop("Close Plumora Engine, then start again: its packages are to be renewed.");
     console.log("Installing the studio's packages…");
-    const { code, warnings } = await npmInstall();
-    if (/ENOSPC/.test(warnings)) {
+    const { code, said } = await npmInstall();
+    if (/ENOSPC/.test(said) || (code !== 0 && isDiskFull())) {
       rmSync(installed, { force: true }); // npm calls it done, and has left empty files
       stop(DISK_FULL);
     }
@@ -103,10 +105,10 @@ async function npmInstall() {
   const options = { cwd: root, stdio: ["inherit", "inherit", "pipe"] };
   // Windows starts a ".cmd" by its shell only, for which Node wants one text.
   const npm = isWindows ? spawn(`npm.cmd ${args.join(" ")}`, { ...options, shell: true }) : spawn("npm", args, options);
-  let warnings = "";
+  let said = "";
   createInterface({ input: npm.stderr }).on("line", (line) => {
-    if (/^npm warn/i.test(line)) warnings += `${line}\n`;
-    else console.error(line);
+    said += `${line}\n`;
+    if (!/^npm warn/i.test(line)) console.error(line);
   });
   // Left to itself npm clears up for half a minute, into which the next start would install.
   const giveUp = () => {
@@ -118,7 +120,7 @@ async function npmInstall() {
   for (const signal of signals) process.on(signal, giveUp);
   const code = await new Promise((ended) => npm.on("error", ended).on("close", ended));
   for (const signal of signals) process.off(signal, giveUp);
-  return { code, warnings };
+  return { code, said };
 }
 
 /** Windows deletes no library that a program has loaded: npm would remove the other packages and then fail. */
@@ -204,7 +206,7 @@ async function studioBuild() {
   return folder;
 }
 
-/** Whoever builds tells it by a crash alone. */
+/** Whoever builds tells it by a crash alone, and npm not always. */
 function isDiskFull() {
   const { bavail, bsize } = statfsSync(buildFolder);
   return bavail * bsize < BUILD_BYTES;

@@ -1,6 +1,6 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { mkdir, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { startAccountServer } from "./account/server.ts";
 import { installAgents } from "./agent/install.ts";
 import { story } from "./agent/story.ts";
@@ -27,12 +27,14 @@ export async function startStandIns(folder: string, tests: string, built: string
   if (isNew) await agents.plan(...(await story(join(tests, "taught-game"))));
 
   const engine = join(folder, "engine");
-  await installGodot(engine, undefined, Promise.resolve(built));
+  // Windows starts no script in a program's place: the studio brings the real engine there.
+  const hasEngine = process.platform !== "win32";
+  if (hasEngine) await installGodot(engine, undefined, Promise.resolve(built));
   return {
     ...agents.env,
-    PATH: `${agents.env.PATH}:${process.env.PATH}`,
+    PATH: [agents.env.PATH, process.env.PATH].join(delimiter),
     PLUMORA_ACCOUNT_SERVER: server.url,
-    PLUMORA_GODOT_BASE: engine,
+    ...(hasEngine && { PLUMORA_GODOT_BASE: engine }),
     PLUMORA_MOCK_KEYCHAIN: "1",
     PLUMORA_PROJECTS_DIR: join(folder, "games"),
     PLUMORA_USER_DATA: join(folder, "data"),

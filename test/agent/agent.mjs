@@ -10,7 +10,7 @@ import { text as textOf } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
 import { parseEnv } from "node:util";
 
-const agent = basename(process.argv[1]);
+const agent = basename(process.argv[1], ".mjs");
 const args = process.argv.slice(2);
 const folder = process.env.STAND_IN_AGENT;
 const scriptFile = join(folder, "script.json");

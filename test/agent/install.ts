@@ -1,6 +1,6 @@
 import { chmod, mkdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
-import { fileURLToPath } from "node:url";
+import { delimiter, dirname, join } from "node:path";
+import { fileURLToPath, pathToFileURL } from "node:url";
 import type { EngineId } from "../../src/shared/engines.ts";
 
 /** One thing that the agent does. Its turn ends with a text that doesn't go on, or with a failure. */
@@ -61,11 +61,17 @@ export async function installAgents(folder: string, here = dirname(fileURLToPath
   await mkdir(bin, { recursive: true });
   await chmod(program, 0o755);
   for (const name of ["claude", "codex", "gemini"]) {
+    if (process.platform === "win32") {
+      // As npm installs Codex and Gemini CLI there: a launcher beside a script. Claude Code is no script on Windows.
+      await writeFile(join(bin, `${name}.mjs`), `import ${JSON.stringify(pathToFileURL(program).href)};\n`);
+      await writeFile(join(bin, `${name}.cmd`), `@node "%~dp0\\${name}.mjs" %*\r\n`);
+      continue;
+    }
     await rm(join(bin, name), { force: true });
     await symlink(program, join(bin, name));
   }
   return {
-    env: { PATH: `${bin}:${dirname(process.execPath)}:/usr/bin:/bin`, STAND_IN_AGENT: folder },
+    env: { PATH: [bin, dirname(process.execPath), "/usr/bin", "/bin"].join(delimiter), STAND_IN_AGENT: folder },
     plan: (...steps) => writeFile(join(folder, "script.json"), JSON.stringify(steps)),
     async heard() {
       const lines = await readFile(join(folder, "heard.jsonl"), "utf8").catch(() => "");
