@@ -17,7 +17,7 @@ class Unknown extends Error {}
 export function readMarkdown(text: string, schema: Schema): Node[] {
   return tokensOf(text).flatMap((token) => {
     if (token.type === "space") return [];
-    const source = token.raw.replace(/^\n+|\s+$/g, "");
+    const source = token.raw.replace(/^\n+/, "").trimEnd();
     const block = readBlock(token, schema) ?? schema.node("source", null, textOf(source, schema));
     // Code that nobody closed would swallow what is written behind it.
     if (token.type !== "code" || /^ {4}|(`{3}|~{3})$/.test(source)) sources.set(block, source);

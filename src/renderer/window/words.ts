@@ -19,7 +19,7 @@ export function plainError(error: unknown): string {
   return text
     .replace(/^Error invoking remote method '[^']*': (?:Error: )?/, "")
     .replace(
-      /(?:[\w.]+: )?no (object|section|animation|snapshot)(?: with id)? [a-z]+_[\w-]+(?: on object [\w-]+)?/g,
+      /(?:(?<![\w.])[\w.]+: )?no (object|section|animation|snapshot)(?: with id)? [a-z]+_[\w-]+(?: on object [\w-]+)?/g,
       "that $1 is gone",
     );
 }

@@ -95,7 +95,7 @@ export async function declaredClasses(dir: string): Promise<DeclaredClass[]> {
   const scripts = (await filesUnder(dir, isLeftOut)).filter((path) => path.endsWith(".gd"));
   const classes = scripts.map(async (path) => {
     const text = await readFile(join(dir, path), "utf8").catch(() => "");
-    return [...text.matchAll(/^\s*class_name\s+([A-Za-z_]\w*)/gm)].map(([, name = ""]) => ({ name, path }));
+    return [...text.matchAll(/^[ \t]*class_name\s+([A-Za-z_]\w*)/gm)].map(([, name = ""]) => ({ name, path }));
   });
   return (await Promise.all(classes)).flat();
 }
