@@ -1,4 +1,4 @@
-import { readdir, realpath } from "node:fs/promises";
+import { lstat, readdir, realpath } from "node:fs/promises";
 import { join } from "node:path";
 import { recordOf } from "../../shared/record.ts";
 import { exists, isInside, isMissing } from "./files.ts";
@@ -12,13 +12,15 @@ export function dataPath(gameFolder: string, ...names: string[]): string {
 
 /**
  * A game's folder may come from anywhere, and the studio writes, moves and deletes in its data folder unasked. Fails when a link
- * there leads out of the game: it would do so with the user's other files.
+ * there leads out of the game: it would do so with the user's other files. A link to nothing is replaced by the studio's own
+ * writer; other programs write through it (`byOthers`), and make a file wherever it leads.
  */
-export async function refuseLinksOut(gameFolder: string, folder = DATA_FOLDER): Promise<void> {
+export async function refuseLinksOut(gameFolder: string, folder = DATA_FOLDER, byOthers = false): Promise<void> {
   const game = await realpath(gameFolder);
   const check = async (path: string) => {
-    const target = await realpath(path).catch(() => null); // it leads to nothing that could come to harm
-    if (target === null || isInside(game, target)) return;
+    const target = await realpath(path).catch(() => null);
+    const isToNothing = target === null && byOthers && (await lstat(path).catch(() => null)) !== null;
+    if (target === null ? !isToNothing : isInside(game, target)) return;
     throw new Error(`${path} is a link that leads out of the game's folder. Put a copy in its place.`);
   };
   const data = join(gameFolder, folder);

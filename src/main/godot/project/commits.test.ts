@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtemp, rm, utimes, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -32,4 +32,51 @@ test("a game from elsewhere has no program started by being committed", async ()
   execFileSync("git", ["config", "core.fsmonitor", `touch '${trace}'; false`], { cwd: dir });
   expect(await commitAll(dir, "Second")).not.toBeNull();
   expect(await exists(trace)).toBe(false);
+});
+
+/** What a game's repository can be made to write to: another repository, and a file that is no part of one. */
+test.each<[string, (other: string) => Promise<unknown>]>([
+  ["a link in its place", (other) => symlink(join(other, ".git"), join(dir, ".git"))],
+  ["a file that names another", (other) => writeFile(join(dir, ".git"), `gitdir: ${join(other, ".git")}`)],
+  [
+    "a common folder elsewhere",
+    async (other) => {
+      execFileSync("git", ["init", "--quiet"], { cwd: dir });
+      await writeFile(join(dir, ".git", "commondir"), join(other, ".git"));
+    },
+  ],
+  [
+    "a link in it",
+    async (other) => {
+      execFileSync("git", ["init", "--quiet"], { cwd: dir });
+      await mkdir(join(dir, ".git", "logs"));
+      await symlink(join(other, "made-by-a-game"), join(dir, ".git", "logs", "HEAD"));
+    },
+  ],
+])("a game from elsewhere has nothing written outside it by its repository: %s", async (_, lead) => {
+  const other = await mkdtemp(join(tmpdir(), "other-"));
+  await writeFile(join(other, "a.txt"), "private");
+  const before = await commitAll(other, "Mine");
+  await rm(join(dir, ".git"), { recursive: true });
+  await lead(other);
+  await expect(commitAll(dir, "Theirs")).rejects.toThrow(/leads/);
+  expect(execFileSync("git", ["log", "--format=%h"], { cwd: other, encoding: "utf8" }).trim()).toBe(before);
+  expect(await readdir(other)).toEqual([".git", "a.txt"]);
+  await rm(other, { recursive: true });
+});
+
+test("a game that the user keeps as a worktree or a submodule is committed there", async () => {
+  const git = (cwd: string, ...args: string[]) =>
+    execFileSync("git", ["-c", "protocol.file.allow=always", ...args], { cwd, stdio: "pipe" });
+  await commitAll(dir, "Second");
+  const place = await mkdtemp(join(tmpdir(), "places-"));
+  git(dir, "worktree", "add", "--quiet", join(place, "tree"));
+  git(place, "init", "--quiet");
+  git(place, "submodule", "--quiet", "add", dir, "part");
+  for (const game of ["tree", "part"].map((name) => join(place, name))) {
+    await writeFile(join(game, "a.txt"), "3");
+    expect(await commitAll(game, "Third")).not.toBeNull();
+    expect(await readFile(join(game, "a.txt"), "utf8")).toBe("3");
+  }
+  await rm(place, { recursive: true });
 });

@@ -1,9 +1,10 @@
 import { execFile } from "node:child_process";
 import { rm, stat } from "node:fs/promises";
 import { devNull } from "node:os";
-import { join } from "node:path";
+import { join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
-import { exists } from "../../games/files.ts";
+import { exists, isInside, readText, realPlace } from "../../games/files.ts";
+import { refuseLinksOut } from "../../games/game-folder.ts";
 
 const run = promisify(execFile);
 
@@ -43,9 +44,35 @@ async function removeOldLock(gameFolder: string): Promise<void> {
   if (found && Date.now() - found.mtimeMs > DAY_MS) await rm(lock, { force: true });
 }
 
+/**
+ * Where a game comes from elsewhere, its repository can lead to another one, or to any file: git would write there. That of a
+ * worktree or a submodule lies outside rightly, and names the folder in return.
+ */
+async function refuseForeignRepository(gameFolder: string): Promise<void> {
+  const game = await realPlace(gameFolder);
+  const told = await git(gameFolder, "rev-parse", "--absolute-git-dir", "--git-common-dir");
+  const [own = "", common = ""] = await Promise.all(
+    told
+      .trim()
+      .split("\n")
+      .map((path) => realPlace(resolve(game, path))),
+  );
+  if ([own, common].every((path) => isInside(game, path))) {
+    for (const path of new Set([own, common])) await refuseLinksOut(game, relative(game, path), true);
+    return;
+  }
+  const worktree = await readText(join(own, "gitdir")).catch(() => null);
+  const submodule = await git(gameFolder, "config", "--file", join(own, "config"), "core.worktree").catch(() => null);
+  const named = worktree !== null ? resolve(own, worktree.trim(), "..") : submodule && resolve(own, submodule.trim());
+  if (isInside(game, own) || !named || (await realPlace(named)) !== game) {
+    throw new Error(`${join(gameFolder, ".git")} leads to a repository that isn't the game's`);
+  }
+}
+
 /** Commits a game's folder as it is. Gives the commit's short id, or null when nothing has changed. */
 export async function commitAll(gameFolder: string, message: string): Promise<string | null> {
   if (!(await exists(join(gameFolder, ".git")))) await git(gameFolder, "init", "--quiet", "-b", "main");
+  await refuseForeignRepository(gameFolder);
   await removeOldLock(gameFolder);
   await git(gameFolder, "add", "-A");
   if ((await git(gameFolder, "status", "--porcelain")).trim() === "") return null;

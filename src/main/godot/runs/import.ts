@@ -42,7 +42,7 @@ const WRITTEN = [".godot", "assets", "data", "plumora"];
 
 export async function refuseEngineLinks(dir: string): Promise<void> {
   refuseWayOut(dir, "project.godot");
-  for (const folder of WRITTEN) await refuseLinksOut(dir, folder);
+  for (const folder of WRITTEN) await refuseLinksOut(dir, folder, true);
 }
 
 async function runImport({ dir, godot, signal }: ImportedProject): Promise<EngineResult> {
