@@ -109,15 +109,19 @@ test.each(Object.entries(OUTSIDE))("nothing outside the game is touched through 
 
 test("a link to nothing makes no file at its end", async () => {
   const target = join(dir, "..", "made-by-a-game.cfg");
-  await symlink(target, join(dir, "export_presets.cfg"));
+  const links = ["export_presets.cfg", ".godot/uid_cache.bin"].map((path) => join(dir, path));
+  await mkdir(join(dir, ".godot"));
+  for (const link of links) await symlink(target, link);
   await expect(prepareProject(workspace, design, { pictures })).rejects.toThrow("leads out");
+  await rm(links[0] as string);
+  await expect(workspace.importIfStale()).rejects.toThrow("leads out"); // the engine would write there
   expect(await readFile(target, "utf8").catch(() => null)).toBeNull();
 });
 
 test("settings that were edited by hand lose what can't be used, and nothing else", async () => {
   const jump = { action: "jump", keys: ["Space"] };
   const input = [{ action: "go", keys: "A" }, { action: "fly", keys: ["Wings"] }, jump];
-  const edited = { input, mainScene: null, clearColor: "red", autoloads: null, name: "Fox", later: 1 };
+  const edited = { input, mainScene: null, clearColor: ["#fff"], autoloads: null, name: "Fox", later: 1 };
   await writeFile(workspace.configPath, JSON.stringify(edited));
   const { mainScene, clearColor } = await workspace.configure({});
   expect([mainScene, clearColor]).toEqual(["res://scenes/main.tscn", "#101218"]);

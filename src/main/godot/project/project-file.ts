@@ -83,7 +83,7 @@ export function readConfig(stored: unknown, name: string): GameConfig {
   for (const field of Object.keys(GameConfig.shape)) {
     const value = config[field];
     if (Array.isArray(value)) config[field] = value.filter((entry) => isUsable(field, [entry]));
-    else if (!isUsable(field, value)) delete config[field];
+    if (!isUsable(field, config[field])) delete config[field];
   }
   return { ...defaults, ...config };
 }
