@@ -69,13 +69,18 @@ export function isInstalled(file: string): boolean {
   return (statSync(file, { throwIfNoEntry: false })?.size ?? 0) > 0;
 }
 
+/** Whether the editor is there. On Windows its program for consoles only starts the other one, which lies beside it. */
+export function hasEditor({ exe }: Pick<GodotInstall, "exe">): boolean {
+  return isInstalled(exe) && isInstalled(exe.replace(/_console\.exe$/i, ".exe"));
+}
+
 /** The engine that is there, or null: with these templates, and of this build where one is asked for. */
 export async function findGodot(
   baseDir: string,
   { version = GODOT_VERSION, templates = WEB_TEMPLATES, build }: FindOptions = {},
 ): Promise<GodotInstall | null> {
   const paths = godotPaths(baseDir, version);
-  if (!isInstalled(paths.exe)) return null;
+  if (!hasEditor(paths)) return null;
   const installed = await installedBuild(paths);
   if (build !== undefined && installed !== build) return null;
   if (!templates.every((template) => isInstalled(join(paths.templatesDir, template)))) return null;

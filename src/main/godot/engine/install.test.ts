@@ -283,6 +283,22 @@ test("an install that was cut anywhere is made whole by the next one", async () 
   expect((await readFile(exe)).equals(program)).toBe(true);
 });
 
+test("on Windows the program for consoles is no engine without the one that it starts", async () => {
+  const system = vi.spyOn(process, "platform", "get").mockReturnValue("win32");
+  try {
+    const { file, exe } = editorArchive();
+    const engine = exe.replace("_console", "");
+    files[file] = zip({ [engine]: program, [exe]: "starts the other one" });
+    const { dir } = await install({ baseDir: join(folder, "windows") });
+    await truncate(join(dir, engine));
+    expect(await findGodot(join(folder, "windows"))).toBeNull();
+    await install({ baseDir: join(folder, "windows") });
+    expect((await readFile(join(dir, engine))).equals(program)).toBe(true);
+  } finally {
+    system.mockRestore();
+  }
+});
+
 test("two studios that install the engine at once don't spoil each other's", async () => {
   const baseDir = await mkdtemp(join(folder, "two-"));
   const { buildProgram } = await import(/* @vite-ignore */ pathToFileURL("scripts/setup.mjs").href);

@@ -13,6 +13,7 @@ import {
   type GodotInstall,
   type GodotPaths,
   godotPaths,
+  hasEditor,
   installedBuild,
   isInstalled,
   OFFICIAL_BUILD,
@@ -102,9 +103,9 @@ export async function installGodot({
     });
   };
 
-  if (!isInstalled(paths.exe) || (await installedBuild(paths)) !== download.build) {
+  if (!hasEditor(paths) || (await installedBuild(paths)) !== download.build) {
     // Otherwise another studio may be unpacking it there. What a broken install left is written over.
-    if (isInstalled(paths.exe)) await removeEditor(paths);
+    if (hasEditor(paths)) await removeEditor(paths);
     const { source, entries } = await openArchive(download.url);
     for (const [entry, target] of editorFiles(entries, paths, basename(download.url))) {
       await extract(source, entry, target);
