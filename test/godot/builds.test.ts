@@ -198,6 +198,12 @@ test("what one agent ends goes on for another of the same name, and a build's en
   await wait(300);
   game.build.stopBuild();
   expect(new Set((await run).screenshots.map(({ path }) => path)).size).toBe(3);
+
+  await game.build.ensureExternalWorkspace({ name: PARTNER.name });
+  const clock = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 6 * 60_000);
+  game.build.rest(CHAT);
+  clock.mockRestore();
+  expect(game.session.build.state).toBe("stopped"); // the app has gone without a word
   await game.session.close();
 });
 

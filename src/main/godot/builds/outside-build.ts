@@ -12,6 +12,8 @@ import type { OpenProject } from "./open-project.ts";
 import { type PlayRequest, type PlayResult, playGame } from "./play-game.ts";
 
 const IDLE_MS = 20 * 60_000;
+/** Few apps say when they are done: who hasn't called for so long keeps nobody else's build from its end. */
+const SILENT_MS = 5 * 60_000;
 
 const NOT_PLAYED =
   "You changed the game and haven't played it since. Call run_game with screenshots so it exercises what you changed, read the playtest report and the pictures, fix what they show, and then finish with `checked` saying what you saw.";
@@ -46,8 +48,8 @@ export class OutsideBuild {
   readonly #content: GameContent;
   #build: Build | null = null;
   #starting: Promise<GameWorkspace> | null = null;
-  /** Who has called and isn't done: the build goes on until the last of them is. */
-  readonly #callers = new Set<string>();
+  /** Who has called and isn't done, with the time of the last call: the build goes on until the last of them is. */
+  readonly #callers = new Map<string, number>();
 
   constructor(project: OpenProject, content: GameContent) {
     this.#project = project;
@@ -61,7 +63,7 @@ export class OutsideBuild {
 
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
   ensureExternalWorkspace(agent = SOMEBODY, request?: string): Promise<GameWorkspace> {
-    this.#callers.add(keyOf(agent));
+    this.#callers.set(keyOf(agent), Date.now());
     const ready = this.#build?.workspace;
     if (ready && !this.#content.updating) {
       const isResting = this.#project.session.build.state !== "building";
@@ -202,8 +204,13 @@ export class OutsideBuild {
 
   /** An agent is done. What others are at goes on. */
   #leave(agent: Agent, state: "idle" | "ok"): void {
+    if (!this.#isWantedWithout(agent)) this.#end(state);
+  }
+
+  #isWantedWithout(agent: Partial<Agent>): boolean {
     this.#callers.delete(keyOf(agent));
-    if (this.#callers.size === 0) this.#end(state);
+    const isPreparing = this.#starting !== null; // which can take minutes, and whoever called waits for it
+    return [...this.#callers.values()].some((calledAt) => isPreparing || Date.now() - calledAt < SILENT_MS);
   }
 
   /**
@@ -211,8 +218,7 @@ export class OutsideBuild {
    * looked at it is over; what was written is the next request's to finish, and needn't be played again for that.
    */
   rest(run: RunRef): void {
-    this.#callers.delete(keyOf({ run }));
-    if (this.#callers.size > 0) return;
+    if (this.#isWantedWithout({ run })) return;
     if (this.buildOpen) this.#tellOver("stopped");
     else this.#end("idle");
   }
