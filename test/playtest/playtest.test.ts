@@ -53,7 +53,8 @@ async function opened({ files, ledger }: SmallGame, inputs: object[]) {
       args: [
         "--fixed-fps",
         "60",
-        ...(extraArgs.includes("--plumora-shots=1") ? [] : ["--headless"]),
+        // As the studio plays a game. With the page's own sound, one that plays music never ends there.
+        ...(extraArgs.includes("--plumora-shots=1") ? ["--audio-driver", "Dummy"] : ["--headless"]),
         "--",
         ...flags,
         ...extraArgs,
@@ -273,6 +274,13 @@ func _ready() -> void:
 		stroke.width = 4
 		add_child(stroke)
 `;
+const STORY = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color.BLACK)
+	var story := Label.new()
+	story.text = "You stand in a cellar. In the corner is a barrel, and something in it breathes.\\n\\n".repeat(4)
+	add_child(story)
+`;
 const SCORE = `${PONG.split("func _draw")[0]}`; // all that a game shows which draws nothing else
 
 test("a plain drawing is neither dark nor flat, and an empty screen is, its score aside", async () => {
@@ -280,6 +288,7 @@ test("a plain drawing is neither dark nor flat, and an empty screen is, its scor
   const { frame: _, ...frameless } = space;
   expect(await told(plainGame("Pong", PONG))).toEqual([]);
   expect(await told(plainGame("Ink on paper", INK))).toEqual([]);
+  expect(await told(plainGame("A story told in words", STORY))).toEqual([]);
   expect(await told(await smallGame(frameless))).toEqual([]);
   expect(await told(plainGame("Nothing", SCORE))).toEqual([expect.stringMatching(/^The screen is too dark to read/)]);
 });
@@ -299,6 +308,11 @@ func _ready() -> void:
 	var clip := box(Panel.new(), 580, 300, 50)
 	clip.clip_contents = true
 	text(clip, "Rows are missing: " + line.repeat(2), Vector2.ZERO, 300)
+	var credits := box(Control.new(), 10, 300, 80)
+	credits.position.x = 700
+	credits.clip_contents = true
+	var names := text(credits, "Written by Ann\\n".repeat(20), Vector2(0, 60))
+	create_tween().tween_property(names, "position:y", -300.0, 20)
 	var cut := text(box(Control.new(), 660, 0, 0), "Cut off by itself")
 	cut.clip_text = true
 	cut.size.x = 60

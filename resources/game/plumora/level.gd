@@ -73,7 +73,7 @@ func ground_at(player: Node2D) -> Dictionary:
 	for hit in player.get_world_2d().direct_space_state.intersect_shape(query):
 		if hit.collider is TileMapLayer:
 			layers[hit.collider] = true
-		elif is_ground(hit.collider):
+		elif is_ground(hit.collider) and not player.is_ancestor_of(hit.collider):
 			var ground: StaticBody2D = hit.collider
 			var part := ground.shape_find_owner(hit.shape)
 			if not ground.is_shape_owner_one_way_collision_enabled(part):

@@ -164,6 +164,30 @@ test.each<[string, Told, string[]]>([
     ],
   ],
   [
+    "a text that is cut off at every moment, and none that passes by",
+    {
+      screens: [100, 160].map((height, n) => ({
+        shot: `t${n}`,
+        controls: [
+          { path: "/Credits", class: "Label", text: "Ann", rect: [0, 500, 90, height], cut: [90, 900] },
+          { path: "/Ticker", class: "Label", text: "News", rect: [0, 0, 90, 20], out: 0.5 * n },
+          { path: "/Line", class: "Label", text: "No", rect: [0, 0, 90, height / 2], cut: [90, height] },
+        ],
+      })),
+    },
+    ['"No" is drawn 90x50 but needs 90x100: its text is cut off. (/Line)'],
+  ],
+  [
+    "a player who falls and is brought back",
+    {
+      screens: [900, 300].map((y, n) => ({
+        ...{ shot: `t${n}`, fallen: n === 0 },
+        pieces: [{ ...piece, role: "player", rect: [100, y, 20, 20] }],
+      })),
+    },
+    [],
+  ],
+  [
     "a player who fell out of the picture, at the worst moment",
     {
       screens: [
@@ -254,7 +278,7 @@ test.each<[string, Told, string[]]>([
               { object: "crate", id: "ok_back", gap: -9, layer: "back" },
               { object: "hero", id: "h", gap: -6, layer: "objects" },
               { object: "lamp", id: "l", gap: 300 },
-              { object: "hero", id: "bee", gap: 60 },
+              { object: "hero", id: "bee", gap: level.tile - 2 },
             ],
           },
         ],

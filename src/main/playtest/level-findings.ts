@@ -121,8 +121,9 @@ function groundingFindings({ grounding = [], tile }: LevelFacts, design: Playtes
     if (!known?.stands) continue;
     const into = (layer === "back" ? SINK_CELLS.back : SINK_CELLS.other) * tile;
     const isHigh = gap > Math.max(LEAST_FLOAT_PX, FLOAT_CELLS * tile);
-    // A picture with empty rows under it floats by a part of a cell. What hangs a whole cell up was placed there.
-    const group = isHigh ? (gap >= tile ? placedHigh : floating) : -gap > into ? sunk : null;
+    // A picture with empty rows under it floats by a part of a cell. What hangs a whole cell up was placed there, also when a
+    // tail of it is drawn lower.
+    const group = isHigh ? (gap >= (1 - FLOAT_CELLS) * tile ? placedHigh : floating) : -gap > into ? sunk : null;
     if (!group) continue;
     const own = group.get(known.name) ?? { ids: [], gaps: [] };
     own.ids.push(id);

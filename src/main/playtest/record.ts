@@ -188,6 +188,11 @@ const Control = z.object({
   cut: Size.optional(),
 });
 
+/** Whether a control is there to be read, and nothing else. */
+export function isLabel({ class: type }: Pick<z.infer<typeof Control>, "class">): boolean {
+  return type === "Label" || type === "RichTextLabel";
+}
+
 const Edges = z.object({
   painted: listOf(
     z.object({

@@ -1,7 +1,7 @@
 import { round1 } from "../../shared/numbers.ts";
 import type { Fields } from "../../shared/record.ts";
 import { type Finding, percent, shape } from "./finding.ts";
-import { isPicture, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
+import { isLabel, isPicture, type PieceFacts, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
 
 /** How the run went: its end, its errors, whether it stutters. */
 export function runFindings({ finished, ended, seconds, errors, facts }: Playtest): Finding[] {
@@ -109,6 +109,7 @@ export function screenFindings({ screens }: Playtest): Finding[] {
   const add = (key: string, where: string, text: string) => {
     if (!findings.has(key)) findings.set(key, { area: "screen", kind: "problem", where, text });
   };
+  const passing = passingTexts(screens);
   for (const { window, bars, aspect, controls = [] } of screens) {
     const [width, height] = window;
     const at = shape(window);
@@ -124,6 +125,7 @@ export function screenFindings({ screens }: Playtest): Finding[] {
         add(`bars:${at}`, at, `Black bars at ${at}: ${where}, ${percent(share)}% of the screen. ${why}`);
     }
     for (const { path, text, class: type, out = 0, cut, rect } of controls) {
+      if (passing.has(path)) continue;
       const name = text ? `"${text.replace(/\s+/g, " ")}"` : lastName(path) || type;
       if (out >= OFF_SHARE) add(`off:${path}:${at}`, path, `${name} is ${percent(out)}% off the screen at ${at}.`);
       else if (cut) {
@@ -135,16 +137,42 @@ export function screenFindings({ screens }: Playtest): Finding[] {
   return [...findings.values()];
 }
 
+/** Credits and tickers: of the same text, more is seen at one moment than at another. */
+function passingTexts(screens: readonly ScreenFacts[]): Set<string> {
+  const passing = new Set<string>();
+  const before = new Map<string, { needed: number[]; shown: number[] }>();
+  const texts = screens.filter(isMoment).flatMap(({ controls = [] }) => controls.filter(isLabel));
+  for (const { path, rect, cut, out = 0 } of texts) {
+    const [, , width, height] = rect;
+    const now = { needed: cut ?? [width, height], shown: [width, height, out * width, out * height] };
+    const last = before.get(path);
+    if (last && isNear(last.needed, now.needed) && !isNear(last.shown, now.shown)) passing.add(path);
+    before.set(path, now);
+  }
+  return passing;
+}
+
+function isNear(some: readonly number[], others: readonly number[]): boolean {
+  return some.every((value, n) => Math.abs(value - (others[n] ?? 0)) <= 1);
+}
+
 /** Window-shape checks aren't moments of the game. */
 export function isMoment({ shot }: Pick<ScreenFacts, "shot">): boolean {
   return !shot.startsWith("aspect_");
 }
 
+function isPlayer({ role }: Pick<PieceFacts, "role">): boolean {
+  return role === "player";
+}
+
 /** Whether the player can be seen, told by the moment at which they are furthest off. */
 export function playerOffFindings({ screens }: Playtest): Finding[] {
   let worst = { share: 0, side: "", shot: "", fallen: false };
-  for (const screen of screens.filter(isMoment)) {
-    const players = (screen.pieces ?? []).filter(({ role }) => role === "player");
+  const moments = screens.filter(isMoment);
+  for (const [n, screen] of moments.entries()) {
+    const isBack = moments.slice(n + 1).some(({ fallen, pieces = [] }) => fallen === false && pieces.some(isPlayer));
+    if (screen.fallen && isBack) continue; // the game does something with who falls
+    const players = (screen.pieces ?? []).filter(isPlayer);
     const player = players.find(isPicture) ?? players[0];
     const [width, height] = screen.image ?? screen.window;
     if (!player || !(width > 0)) continue;

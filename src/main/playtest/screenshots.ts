@@ -10,6 +10,7 @@ import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/scre
 import { findSeams } from "../imaging/measures/seams.ts";
 import {
   type Cover,
+  isLabel,
   isPicture,
   type PieceFacts,
   type PieceMeasure,
@@ -116,7 +117,7 @@ export function measureShot(
     shot: screen.shot,
     size: [shot.width, shot.height],
     exposure: exposure(shot),
-    marks: marksOn(shot, screen.controls ?? []),
+    marks: marksOn(shot, screen),
     play: lookTarget(shot),
     seams: findSeams(shot),
     pieces: measured,
@@ -127,10 +128,18 @@ export function measureShot(
 /** So far from the ground, of 255 levels, whatever is drawn is seen on any screen. */
 const CLEAR = 64;
 
-/** The ground is the brightness that most of a picture has. Texts don't count: a game that draws nothing else shows them, too. */
-function marksOn({ width, height, data }: Raster, controls: readonly Pick<PieceFacts, "rect">[]): number {
+/** A score and what else stands in the corners covers less. */
+const WORDS_SHARE = 0.02;
+
+/**
+ * The ground is the brightness that most of a picture has. Texts don't count, since a game that draws nothing else shows them,
+ * too; unless it is made of words.
+ */
+function marksOn({ width, height, data }: Raster, { controls = [], pieces = [] }: ScreenFacts): number {
   const isText = new Uint8Array(width * height);
-  for (const { rect } of controls) {
+  const words = controls.filter(isLabel).reduce((sum, { rect }) => sum + rect[2] * rect[3], 0);
+  const isMadeOfWords = pieces.length === 0 && words >= WORDS_SHARE * isText.length;
+  for (const { rect } of isMadeOfWords ? [] : controls) {
     const [x, y, w, h] = rect.map(Math.round) as PieceFacts["rect"];
     const [left, right] = [Math.max(0, x), Math.min(width, x + w)];
     for (let row = Math.max(0, y); row < Math.min(height, y + h) && left < right; row++) {
