@@ -36,4 +36,6 @@ test("a browser is asked whether it plays such clips before one is paid for", as
 test("what is no video, or takes too long, is refused", async () => {
   await expect(decodeVideo(browser, Buffer.from("not a clip"), 24)).rejects.toThrow("this video can't be decoded");
   await expect(decodeVideo(browser, clip, 1e6, 1000)).rejects.toThrow("this video can't be decoded");
+  // That is no fault of the clip's, which is kept.
+  await expect(decodeVideo("/no/browser", clip, 24)).rejects.toMatchObject({ code: expect.any(String) });
 });

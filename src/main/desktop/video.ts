@@ -91,7 +91,12 @@ export async function decodeVideo(
   framesPerSecond: number,
   limitMs = DECODE_LIMIT_MS,
 ): Promise<Uint8Array[]> {
-  const browser = await launchBrowser(browserPath, ["about:blank"], true);
+  const browser = await launchBrowser(browserPath, ["about:blank"], true).catch((cause) => {
+    // With a code, as what the disk can't do has one: the clip has no part in it.
+    throw Object.assign(new Error("the browser that plays clips couldn't start: try again", { cause }), {
+      code: "EPLAY",
+    });
+  });
   const limit = setTimeout(() => browser.process()?.kill("SIGKILL"), limitMs);
   try {
     const [page] = await browser.pages();

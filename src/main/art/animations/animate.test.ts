@@ -13,7 +13,7 @@ import { setObjectImage } from "../objects/prepare-object.ts";
 import { uploaded } from "../road/art-host.ts";
 import { recut } from "../road/recuts.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
-import { filmFor } from "../testing/films.ts";
+import { filmFor, playsFilms } from "../testing/films.ts";
 import { generateAnimations } from "./animate.ts";
 
 vi.mock("node:fs/promises", async (real) =>
@@ -51,6 +51,15 @@ function before(game: ArtGame, job: string, what: () => unknown): void {
     game.beforePictures = () => {};
     await what();
   };
+}
+
+/** The computer has other troubles than the clip, three times. */
+async function withoutPlayer(act: () => Promise<Outcome[]>): Promise<Outcome[]> {
+  const trouble = Object.assign(new Error("the browser can't start"), { code: "EPLAY" });
+  const decode = vi.spyOn(playsFilms, "decode").mockRejectedValue(trouble);
+  const outcomes = [...(await act()), ...(await act()), ...(await act())];
+  decode.mockRestore();
+  return outcomes;
 }
 
 type Case = { act(game: Game): Promise<Outcome[] | undefined>; paid: number; told?: string; isMade?: boolean };
@@ -131,6 +140,14 @@ const CASES: Record<string, Case> = {
     },
     paid: 1,
     told: "Try again in a minute",
+  },
+  "the browser that plays it can't start, again and again": {
+    async act(game) {
+      const outcomes = await withoutPlayer(() => animate(game, "walk"));
+      return [...outcomes, ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "the browser can't start",
   },
   "the disk was full, and the object is called something else by now": {
     async act(game) {
@@ -302,6 +319,16 @@ const GUIDED: GuidedCase[] = [
       });
       expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
       disk.full = null;
+      expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+  [
+    "again after the browser couldn't start to play it",
+    1,
+    async (game) => {
+      expect(new Set(errors(await withoutPlayer(() => animate(game, "walk"))))).toEqual(
+        new Set(["the browser can't start"]),
+      );
       expect(errors(await animate(game, "walk"))).toEqual([]);
     },
   ],

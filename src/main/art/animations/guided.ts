@@ -20,7 +20,7 @@ import { pixelOf } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import type { Run } from "../road/claims.ts";
 import { payFor } from "../road/paid-jobs.ts";
-import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
+import { isOfComputer, type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, type NewFrames, REMOVED, writeCut } from "./attach-frames.ts";
 import { cutOf, cutParts, faultOf, NO_FIGURE, type View, type Wanted } from "./cut-clips.ts";
 import { askedOf, fetchLate, figureOf, keyOf, NO_DECODER, pngAddress } from "./filmed.ts";
@@ -70,7 +70,7 @@ export async function generateGuidedAnimations(
     for (const { id, record, moves } of await usableClips(host, objectId, figures, asked, [...fresh.values()])) {
       const some = asked.filter(({ move }) => moves.includes(move));
       const cut = await cutKept(host, objectId, { id, record }, some);
-      if (!cut) continue; // it is damaged: they are made anew
+      if (!cut) continue; // it is gone: they are made anew
       for (const move of moves) fresh.delete(move);
       await tell(some, Promise.resolve(cut));
     }
@@ -155,8 +155,13 @@ async function cutKept(
 ): Promise<Done[] | null> {
   const mp4 = await readClip(host, clip.id);
   if (!mp4) return null;
-  const pngs = await host.session.workshop.clips.decode(mp4, clip.record.plan.fps).catch(() => null);
-  return pngs && cutGuided(host, { ...clip, pngs, object: objectId, createdAt: new Date().toISOString(), views });
+  try {
+    const pngs = await host.session.workshop.clips.decode(mp4, clip.record.plan.fps);
+    return await cutGuided(host, { ...clip, pngs, object: objectId, createdAt: new Date().toISOString(), views });
+  } catch (error) {
+    if (!isOfComputer(error)) await refuseClip(host, clip.id, clip.record, views); // the next try is with another one
+    return views.map(() => fail(inPlainWords(error)));
+  }
 }
 
 type Guided = Pick<KeptClip, "base" | "facings" | "own"> & {

@@ -45,7 +45,7 @@ async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Sh
   const words = caption ?? asked.shots.find((shot) => shot.kind === kind)?.caption ?? "";
   const to = { snapshot: snapshotId, kind, caption: words };
   const { preset, direction, palette } = asked;
-  const like = [words, preset, direction, palette];
+  const like = [words, preset, direction, palette, host.design.style.camera];
   return drawOne(host, SNAPSHOT_SHOT, jobKey.shot(snapshotId, kind), { to, like }, async (job, dataOf) => {
     const snapshot = snapshotOf(host, snapshotId) ?? asked;
     const references = await referencesFor(host, snapshot);

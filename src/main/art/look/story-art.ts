@@ -69,7 +69,7 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
   const result = await makeOnePaid(host, { busy: BUSY.error, signedOut: NO_ART, asked }, (key) => {
     const first = elementOf(host.design, ref) as Character | LoreEntry;
     const about = isLore(first) ? [first.kind, first.type, first.parent] : [];
-    const like = [first.name, looksOf(first), ...about, lookOf(host.design)];
+    const like = [first.name, looksOf(first), first.panels, ...about, lookOf(host.design)];
     return drawOne(host, STORY_CONCEPT, key, { to: ref, like }, async (job, dataOf) => {
       const { design } = host;
       const entry = elementOf(design, ref) ?? first;

@@ -31,8 +31,8 @@ export async function generateStyleFrame(host: ArtHost, caption: string): Promis
   });
   // Two moments can be drawn at once: both are pinned, and the later one leads.
   const result = await makeOnePaid(host, { asked }, (key) => {
-    const { preset: sprites, direction: words, palette: colours } = host.design.style;
-    const like = [caption, sprites, words, colours];
+    const { preset: sprites, direction: words, palette: colours, camera } = host.design.style;
+    const like = [caption, sprites, words, colours, camera];
     return drawOne(host, STYLE_FRAME, key, { to: null, like }, async (job, dataOf) => {
       const { design } = host;
       const { preset, direction, palette, moodboard } = design.style;

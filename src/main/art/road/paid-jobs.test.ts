@@ -1,4 +1,4 @@
-import { cp, rename, rm } from "node:fs/promises";
+import { cp, readFile, rename, rm } from "node:fs/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
@@ -7,6 +7,7 @@ import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { generateCover } from "../look/cover.ts";
+import { generateStyleFrame } from "../look/style-frame.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { collectImages } from "./collect-pictures.ts";
@@ -363,6 +364,38 @@ test("what was ordered and couldn't be fetched is asked for again, and not order
   expect(await game.files("paid")).toEqual([]);
 });
 
+test("a clip whose order a full disk didn't take is named as still coming until that is noted", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const told: (string | null)[] = [];
+  const finish = async () => spent("");
+  await payForOne(game.host, { name: "film", finish }, VIAL, "it runs", (job) =>
+    job.pay(async (ordered) => {
+      disk.full = /paid/;
+      await ordered("clip 7");
+      told.push(game.session.stillComing);
+      disk.full = null;
+      await game.session.unsaved();
+      told.push(game.session.stillComing);
+      const [receipt = ""] = await game.files("paid");
+      told.push(await readFile(dataPath(game.dir, "paid", receipt), "utf8"));
+      return { data: Buffer.from("frames"), costUsd: 0.1 };
+    }),
+  );
+  expect(told).toEqual(["Still being made, and already paid for: Red Vial.", null, expect.stringContaining("clip 7")]);
+});
+
+test("a look that couldn't be stored is painted anew for another camera", async () => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
+  before(game, "storedPicture", () => {
+    disk.full = /images/;
+  });
+  expect(await generateStyleFrame(game.host, "The harbor")).toMatchObject({ error: "The disk is full." });
+  disk.full = null;
+  await game.session.edit({ type: "style.set", camera: "top-down" });
+  expect(await generateStyleFrame(game.host, "The harbor")).toMatchObject({ ok: true });
+  expect(game.server.count("POST /images")).toBe(2);
+});
+
 const LAMPS = ["lamp", "net"].map((key) => ({ id: `n_${key}`, key, name: key, kind: "prop" }));
 const [LAMP, NET] = ["n_lamp", "n_net"] as const;
 
@@ -406,6 +439,18 @@ const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): P
       };
       for (let times = 0; times < 2; times++) expect(await draw(game, LAMP)).toMatchObject([{ ok: false }]);
       game.beforePictures = () => {};
+    },
+  },
+  "its picture was cleared away": {
+    paid: 2,
+    async act(game) {
+      before(game, "storedPicture", () => {
+        disk.full = /images/;
+      });
+      await draw(game, LAMP);
+      disk.full = null;
+      const picture = (await game.files("paid")).find((file) => file.endsWith(".0")) ?? "";
+      await rm(dataPath(game.dir, "paid", picture));
     },
   },
   "it is to look different by now": {

@@ -11,7 +11,7 @@ import type { Done } from "../../../shared/bridge.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { Failure } from "../../../shared/edits/edit.ts";
 import { Author } from "../../../shared/history.ts";
-import { exists, readJson, writeJson, writeText } from "../../games/files.ts";
+import { exists, isMissing, readJson, writeJson, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
@@ -67,6 +67,15 @@ const Receipt = z.object({
   tries: z.number().default(0),
 });
 export type Receipt = z.infer<typeof Receipt>;
+
+function causesOf(error: unknown): Error[] {
+  return error instanceof Error ? [error, ...causesOf(error.cause)] : [];
+}
+
+/** A full disk, a file that another program holds or a browser that can't start say nothing of what was made. They have a code. */
+export function isOfComputer(error: unknown): boolean {
+  return causesOf(error).some((one) => typeof (one as NodeJS.ErrnoException).code === "string");
+}
 
 type Answer = { data: Uint8Array; costUsd: number };
 /** Hears what was ordered as soon as that is so, and null once nothing will come of it. */
@@ -190,12 +199,12 @@ export class PaidJob {
     const before = made[at]?.facts && (await this.bytes(at).catch(() => null));
     if (before) return { ...made[at]?.facts, data: before, at } as Paid & { at: number };
     if (session.refusalBeside !== null) throw new Error(session.refusalBeside);
+    made[at] = { data: dataOf?.(at) };
+    await this.#checkRoom();
     if (session.isLeaving) {
       if (at === 0) session.generating.cutShort(keys);
       throw new Error("the game is being closed");
     }
-    made[at] = { data: dataOf?.(at) };
-    await this.#checkRoom();
     this.#coming.add(at);
     session.awaited.add(this);
     try {
@@ -203,7 +212,7 @@ export class PaidJob {
       await this.#receive(at, answer);
       return { ...answer, at };
     } catch (error) {
-      this.#coming.delete(at);
+      if (!this.#unnoted.includes(at)) this.#coming.delete(at);
       this.#outside = error;
       throw error;
     }
@@ -212,10 +221,13 @@ export class PaidJob {
   #ordered(at: number): Ordered<unknown> {
     return async (order) => {
       this.receipt.made[at] = order === null ? null : { ...this.receipt.made[at], order };
-      this.#coming.delete(at); // it can be fetched later
-      if (this.hasCome) this.#host.session.awaited.delete(this);
       await this.save();
     };
+  }
+
+  /** What is ordered, and not on the disk as such: nobody could fetch it later. */
+  get #unnoted(): number[] {
+    return [...this.#coming].filter((at) => this.receipt.made[at]?.order !== undefined);
   }
 
   /** What was paid for. `fetch` gets what was ordered and isn't there yet. */
@@ -243,7 +255,13 @@ export class PaidJob {
   }
 
   async bytes(at: number): Promise<Uint8Array> {
-    return this.#unwritten.get(at) ?? readFile(`${this.file}.${at}`);
+    return (
+      this.#unwritten.get(at) ??
+      readFile(`${this.file}.${at}`).catch((error) => {
+        if (isMissing(error) && !this.isLate) this.giveUp(at); // a drive may bring it to the next opening
+        throw error;
+      })
+    );
   }
 
   /** What would be finished if the studio ended now. */
@@ -281,14 +299,19 @@ export class PaidJob {
           () => this.#host.session.awaited.add(this),
         );
       }
-      await writeJson(`${this.file}.json`, this.receipt).catch(() => {}); // finishing tells of a full disk
-      if (!this.atWork && this.hasCome) this.#host.session.awaited.delete(this);
+      const orders = this.#unnoted;
+      const isNoted = await writeJson(`${this.file}.json`, this.receipt).then(
+        () => true,
+        () => false, // finishing tells of a full disk
+      );
+      if (isNoted) for (const at of orders) this.#coming.delete(at);
+      if (this.hasCome && (!this.atWork || orders.length > 0)) this.#host.session.awaited.delete(this);
     });
     return this.#saved;
   }
 
   get isUnwritten(): boolean {
-    return this.#unwritten.size > 0;
+    return this.#unwritten.size > 0 || this.#unnoted.length > 0;
   }
 
   /**
@@ -309,12 +332,10 @@ export class PaidJob {
     this.#rest();
   }
 
-  /** A full disk, a file that another program holds, a lost connection or a closed game say nothing of what was made. */
+  /** A lost connection or a closed game say nothing of what was made. */
   #isOwnFault(error: unknown): boolean {
-    for (let one = error; one instanceof Error; one = one.cause) {
-      if (one === this.#outside || typeof (one as NodeJS.ErrnoException).code === "string") return false;
-    }
-    return this.#host.session.refusalBeside === null;
+    const isOutside = causesOf(error).some((one) => one === this.#outside);
+    return !isOutside && !isOfComputer(error) && this.#host.session.refusalBeside === null;
   }
 
   /** Takes the record away. Files that can't be removed do no harm. */
