@@ -49,9 +49,11 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
         makes: { count: chosen.length, noun: "animation" },
       },
       start() {
-        const make = (wanted?: readonly string[]) => generateAnimations(artHost(game), id, wanted);
+        const make = (wanted: readonly string[]) =>
+          generateAnimations(artHost(game), id, wanted, { missingOnly: ids === undefined });
         const jobOf = (animation: string) => ({ kind: "frames", id, animations: [animation] }) as const;
-        return ids ? makeAgreed(call, design, ids, jobOf, make) : make();
+        // What was added since isn't in the price.
+        return ids ? makeAgreed(call, design, ids, jobOf, make) : make(chosen.map((animation) => animation.id));
       },
       answer: (made) => toolOk(outcomesText(game.design, made, "animation", "view_object shows the first one.")),
     });
@@ -61,10 +63,18 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
     const refusal = await needKey(call);
     if (refusal) return refusal;
     const { game } = call;
-    const { id, name } = objectOf(game.design, objectId);
+    const { design } = game;
+    const { id, name } = objectOf(design, objectId);
     return artJob(call, {
       ask: partsAsk(call, id, name),
-      start: () => generateRig(artHost(game), id, { plan }),
+      start: () =>
+        makeAgreed(
+          call,
+          design,
+          [id],
+          () => ({ kind: "parts", id }),
+          () => generateRig(artHost(game), id, { plan }),
+        ),
       answer(made) {
         const failed = failureIn(made);
         if (failed !== null) return toolError(`${name}'s parts couldn't be drawn: ${failed}`);

@@ -7,6 +7,7 @@ import { picture } from "../../shared/edits/testing/small-game.ts";
 import { QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { artHost } from "../art/road/art-host.ts";
+import { filmFor, playsFilms } from "../art/testing/films.ts";
 import type { McpCaller } from "./handler.ts";
 import { type SmallStudio, smallStudio } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
@@ -102,6 +103,7 @@ test("what was made while the user was being asked isn't paid for again", async 
     ["generate_sounds", { keys: ["door"] }, /^Every sound with a prompt has been made/],
     ["generate_object_images", { ids: ["red vial"] }, /^Made 0 images\.\nRed Vial failed: it was made meanwhile/],
     ["draw_concept_sheet", { object: "keeper" }, /^Keeper's concept sheet couldn't be drawn: it was made meanwhile/],
+    ["generate_rig", { objectId: "keeper", plan: "biped" }, /^Keeper's parts couldn't be drawn: it was made meanwhile/],
     ["generate_terrain_art", { tiles: ["rock"] }, /^Drew terrain art for 0 of 1 tile.*\n- Rock: failed \(it was made/],
   ];
   const answers = asked.map(([tool, input]) => studio.call(tool, input, CHAT));
@@ -212,6 +214,20 @@ test("animations are asked for by name, and a hero's missing picture is in the p
   approvals.answer(request?.id ?? "", false);
   expect(told(await declined)).toMatch(/^Not approved/);
   expect(server.received).toEqual([]);
+});
+
+test("an animation that is added while the user is being asked isn't made with the others", async () => {
+  const game = await studio.deps.sessions.session("light");
+  Object.assign(game.workshop, { clips: playsFilms });
+  filmFor(server);
+  const called = studio.call("generate_animations", { objectId: "keeper" }, CHAT);
+  const { approvals } = studio.deps;
+  await vi.waitFor(() => expect(approvals.list()).toHaveLength(1));
+  await game.edit({ type: "animation.upsert", nodeId: "n_keeper", name: "jump", loop: false });
+  approvals.answerAll(true);
+  await called;
+  const moves = server.received.flatMap(({ route, body }) => (route === "POST /motions" ? body.guide.moves : []));
+  expect(moves).toEqual(["idle"]);
 });
 
 test("a rig's parts are drawn once, and fitted again for free", async () => {
