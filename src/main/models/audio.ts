@@ -56,7 +56,7 @@ export function musicPrompt(sound: Pick<Sound, "name" | "prompt" | "kind" | "loo
       ? "Background music for a video game, made to loop: a steady tempo the whole way, no fade-in, no fade-out and no ending."
       : "Music for a moment of a video game, played once: a short piece with a clear ending.",
     "Instrumental only, no vocals, except for voices that the description asks for.",
-    ...(loops ? ["About 90 seconds long."] : []),
+    ...(loops ? ["About 90 seconds long, unless the description asks for another length."] : []),
   ].join(" ");
 }
 

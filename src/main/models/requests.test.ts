@@ -259,7 +259,9 @@ test("music is asked to loop, or to end", () => {
     "Background music for a video game, made to loop: a steady tempo the whole way, no fade-in, no fade-out and no ending.";
   const harp = { name: "Inn", kind: "music", prompt: "A calm harp at 80 BPM. . ." } as const;
   const voices = "Instrumental only, no vocals, except for voices that the description asks for.";
-  expect(musicPrompt(harp)).toBe(`A calm harp at 80 BPM. ${loop} ${voices} About 90 seconds long.`);
+  expect(musicPrompt(harp)).toBe(
+    `A calm harp at 80 BPM. ${loop} ${voices} About 90 seconds long, unless the description asks for another length.`,
+  );
   const fanfare = musicPrompt({ name: "Victory", kind: "music", loop: false });
   expect(fanfare).toMatch(/^Victory: music for a video game\. .* clear ending\. Instrumental only, no vocals, .*\.$/);
   const tempos = [harp.prompt, "1300bpm", "120 bpm", "39 bpm", undefined].map(askedBpm);

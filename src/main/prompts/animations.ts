@@ -75,6 +75,9 @@ export function flies(object: BoardNode): boolean {
   return FLYER.test(name) || IN_THE_AIR.test(looksOf(object)) || (does(/^(?:fly|hover|flap)/i) && !does(/walk|run/i));
 }
 
+/** Fish, snakes and slimes have no legs to walk on. */
+export const IN_ITS_OWN_WAY = "A body that is built differently makes the move in its own way.";
+
 /** Presets tell what a body with arms and legs does. A torch has nothing to do with them, and a slime not much. */
 function whatHappens(object: BoardNode, animation: Animation, empty: boolean): string {
   const { name, description } = animation;
@@ -88,7 +91,7 @@ function whatHappens(object: BoardNode, animation: Animation, empty: boolean): s
   const poses = (empty && preset.bodyOnly) || preset.description;
   const told = animation.frames === preset.frames ? poses : unnumbered(poses);
   const isAnimal = object.kind === "creature" && !object.humanoid;
-  return isAnimal ? `${told} A body that is built differently makes the move in its own way.` : told;
+  return isAnimal ? `${told} ${IN_ITS_OWN_WAY}` : told;
 }
 
 /** The numbers count the preset's own frames. */

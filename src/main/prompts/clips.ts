@@ -4,7 +4,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import { moveFor } from "../../shared/moves/library.ts";
 import { jumpPartOf, presetFor } from "../../shared/moves/presets.ts";
-import { flies, ownWords } from "./animations.ts";
+import { flies, IN_ITS_OWN_WAY, ownWords } from "./animations.ts";
 import { EMPTY_HANDS } from "./hands.ts";
 import { isActor } from "./objects.ts";
 import { capital, lineOf, looksOf, withoutStop } from "./words.ts";
@@ -117,6 +117,9 @@ export function videoAnimationPrompt(object: BoardNode, animation: Move, options
   return lineOf([
     `${sentence(subjectOf(object, empty))}${seen}.`,
     bodyOf(object, animation, kind, facing),
+    isActor(object) && !hasShoulders(object) && !ownWords(animation) && !IDLES.test(animation.name)
+      ? IN_ITS_OWN_WAY
+      : "",
     hands,
     marker ? "A small bright square on its front hand moves with the hand." : "",
     ...styleOf(object, end),
@@ -148,7 +151,7 @@ function kindWord(object: BoardNode, other: string): string {
 /** The figure in a few words: what its looks say first. */
 function subjectOf(object: BoardNode, empty: boolean): string {
   const looks = looksOf({ ...object, name: "" }).replace(/\s*\([^)]*\)/g, "");
-  const first = looks.split(/[;:.,]/, 1)[0]?.trim() ?? "";
+  const first = looks.split(/[;:.,、。，；：]/, 1)[0]?.trim() ?? "";
   return first && first.length <= 90 && !empty
     ? `${object.name}, ${first.charAt(0).toLowerCase()}${first.slice(1)}`
     : `${object.name}, the ${kindWord(object, "object")} in the picture`;
@@ -178,7 +181,7 @@ function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Fac
     return `${said}. ${rest}`;
   }
   if (kind === "loop") {
-    const place = walks ? "in place as if on a treadmill" : "in place";
+    const place = walks && STRIDES.test(name) ? "in place as if on a treadmill" : "in place";
     return `${said}, ${place}, at one steady pace the whole time, staying in the middle of the picture.${strides ? " Its arms hang down at its sides." : ""}`;
   }
   if (kind === "return") {

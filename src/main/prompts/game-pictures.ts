@@ -113,7 +113,7 @@ export const SNAPSHOT_SHOT_INFO: Readonly<Record<SnapshotShot["kind"], { label: 
 export const DEFAULT_SNAPSHOT_SHOTS = ["title", "level", "cast"] as const;
 
 const SIDE_DEPTH =
-  "Built in depth, like a hand-painted side-scroller's stage: far away, the sky and distant land, hazy and soft; behind the play area, big scenery (trees, ruins, buildings), darker and simpler; the play area, the ground the characters walk along, its top surface seen slightly from above so it has depth and they stand inside it, its front face falling away below it, darkening with depth; and in front of everything, along the bottom edge, a few dark, soft-focus silhouettes (bushes, rocks, roots).";
+  "Built in depth, like a hand-painted side-scroller's stage: far away, the sky and distant land, hazy and soft; behind the play area, big scenery (trees, ruins, buildings), darker and simpler; the play area, the ground the characters walk along, its top surface seen slightly from above so it has depth and they stand inside it, its front face falling away below it, darkening with depth; and in front of everything, along the bottom edge, a few dark, soft-focus silhouettes (bushes, rocks, roots). A scene without ground, such as space or the open sea, has its own things in these places.";
 const ONE_LIGHT =
   "One light for the whole scene, from somewhere it can be seen coming from (the sky, the moon, a fire): everything is lit by it the same way, and each light source lights what's around it.";
 

@@ -23,6 +23,7 @@ import {
   capital,
   cutOutNote,
   FRAME_NOTE,
+  GROUP_IS_ONE,
   gameOf,
   keyBackground,
   lightNote,
@@ -43,6 +44,8 @@ const POSE: Readonly<Partial<Record<BoardNode["kind"], string>>> = {
   effect: "at the peak of the effect",
   ui: "as a clean game UI element, front-on",
 };
+/** Who sits on a throne, or has a fish's tail, doesn't stand. */
+const OR_AS_TOLD = ", unless the description has another pose";
 const ANY_POSE = "shown whole, clearly readable";
 
 const THING: Readonly<Partial<Record<BoardNode["kind"], string>>> = {
@@ -78,7 +81,7 @@ function spritePrompt(design: Design, object: BoardNode): string {
     `A single 2D game sprite: ${object.name}. ${looksOf(object)}`,
     gameOf(design),
     lookOf(design, object),
-    `Pose: ${poseOf(object)}${facing && `, ${facing}`}.`,
+    `Pose: ${poseOf(object)}${facing && `, ${facing}`}${isActor(object) ? OR_AS_TOLD : ""}.`,
     sizeNote(design, object),
     "Draw it exactly once, whole, centred and large, with nothing cut off.",
     ...worldLines(object, false),
@@ -101,7 +104,7 @@ function ledSpritePrompt(design: Design, object: BoardNode, { frame = false, she
     isPixelArt(design.style)
       ? sizeNote(design, object)
       : `It is shown ${displayHeight(design.style, object)} px tall ${where}, so keep its shapes big and readable.`,
-    `The whole ${thing}, ${once} and large, with nothing cut off.`,
+    `The whole ${thing}, ${once} and large, with nothing cut off.${isActor(object) ? ` ${GROUP_IS_ONE}` : ""}`,
     ...worldLines(object, frame),
     cutOutNote(design),
     keyBackground(object),
@@ -158,7 +161,7 @@ export function turnaroundPrompt(design: Design, object: BoardNode): string {
     `A character sheet for a 2D ${seen} game: ${object.name}. ${looksOf(object)}`,
     gameOf(design),
     lookOf(design),
-    `Show the same character three times in one row, left to right, at the same size, feet on the same ground line (at the same height if it flies or swims), with clear space between them, ${POSE[object.kind] ?? "in a neutral pose"} in each:`,
+    `Show the same character three times in one row, left to right, at the same size, feet on the same ground line (at the same height if it flies or swims), with clear space between them, ${POSE[object.kind] ?? "in a neutral pose"} in each${OR_AS_TOLD}:`,
     "1. facing the camera (front view, seen from slightly above)",
     "2. facing right (side profile)",
     "3. facing away from the camera (back view)",

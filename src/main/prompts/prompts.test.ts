@@ -132,6 +132,8 @@ describe("what is said of an object is true of it", () => {
     ["hero", move("idle", true), /It stands and breathes slowly/, /treadmill/],
     ["hero", move("walk", true, presetFor("walk")?.description), /It walks at an easy, steady pace/, /1:|left leg/],
     ["hero", move("walk", true, "Strides, arms swinging"), /Strides, in place as if on a treadmill/, /arms swinging/],
+    ["hero", move("wave", true, "Waves with one hand"), /Waves with one hand, in place, at one/, /treadmill/],
+    ["boss", move("walk", true), /A body that is built differently makes the move in its own way\./, /crowned/],
     ["hero", move("fall", false), /jumps straight up and lands back/, /final pose/],
     [
       "coin",
@@ -230,7 +232,7 @@ test("a followed study says what it knows of each kind, after the game's own not
   expect(lookOf(game, { kind: "other" })).toMatch(/Everything is dark\..*#000009/);
   expect(styleCardOf(game, { kind: "prop", format: "background" })).toMatch(/^Cosy and warm\. Towering ruined/);
   expect(styleCardOf(tavernGame())).toBe("polished 2D game art.");
-  expect(lookOf(tavernGame({ palette: [], preset: "custom", bible: { line: "thin." } }))).toBe(
+  expect(lookOf(tavernGame({ palette: ["#ff00ff"], preset: "custom", bible: { line: "thin." } }))).toBe(
     "Art style: polished 2D game art with clear outlines and rich shading. Line: thin.",
   );
 });

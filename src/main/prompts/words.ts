@@ -26,14 +26,16 @@ export const FRAME_NOTE =
 /** Signs, shirts and bottles have words of their own, in any language. */
 export const BUT_ITS_OWN = "except for words that the description puts on it";
 
+/** Swarms and twins are one object of the game. */
+export const GROUP_IS_ONE = "A group that the description names counts as one figure.";
+
 /** Cut-out art is keyed by this colour, so the line stands last, where later steps look for it. */
 const KEY_BACKGROUND = `Background: solid flat pure magenta (#FF00FF) everywhere around the subject, right up to its outline. Gaps and holes through the subject (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the subject. Only the subject is drawn: no paper, page, card, canvas or frame under it, no shadow, no ground, no scenery, no gradient, no border. No writing anywhere: no text, labels, notes, arrows, measurements or colour codes, ${BUT_ITS_OWN}.`;
 
 /** The two faults for which a figure is asked for again. */
 export const NOT_ON_A_CARD =
   "Important: the last attempt drew it on a sheet of paper with notes around it. Draw only the subject itself, cut out, straight on the magenta: no paper, page or card behind it and no writing.";
-export const ONE_FIGURE =
-  "Important: the last attempt drew the character more than once, side by side, like views on a model sheet. Draw exactly one figure, in the one view asked for, with nothing beside it.";
+export const ONE_FIGURE = `Important: the last attempt drew the character more than once, side by side, like views on a model sheet. Draw exactly one figure, in the one view asked for, with nothing beside it. ${GROUP_IS_ONE}`;
 
 /** Before the prompt of three views, and of one view, when the concept sheet is the first picture. */
 export const SHEET_IS_FIRST =
@@ -148,7 +150,8 @@ export function lookOf({ style }: Design, object?: Pick<BoardNode, "kind">): str
 
 const DEFAULT_STYLE = "polished 2D game art with clear outlines and rich shading.";
 
-export function coloursLine(colours: readonly string[]): string {
+export function coloursLine(palette: readonly string[]): string {
+  const colours = palette.filter((colour) => colour.toUpperCase() !== "#FF00FF"); // it would be cut away with the backdrop
   return colours.length > 0 ? `Paint with these colours (never written in the picture): ${colours.join(", ")}.` : "";
 }
 

@@ -32,7 +32,7 @@ function lead(design: Design, what: string, kind: BoardNode["kind"], { reference
 }
 
 const PLACE_VIEW: Readonly<Record<Camera, string>> = {
-  side: "Seen from the side, as a side-view game shows it: the ground running across the picture, buildings and props standing on it, the sky and distant layers behind.",
+  side: "Seen from the side, as a side-view game shows it: the ground running across the picture, buildings and props standing on it, the sky and distant layers behind, as far as the place has them.",
   "top-down": `Seen from above at a slight angle (${CAMERAS["top-down"].prompt}): the ground, paths and the tops and fronts of the buildings.`,
   isometric: "Seen in an isometric view from above.",
   front: "Seen straight on, as a stage the game's scenes play in front of.",

@@ -66,6 +66,7 @@ const FAULTS: [what: string, svg: string, hero: object, correction: string | nul
   ["on a card", `<rect x="15" y="10" width="70" height="80" fill="#eee8d8"/>${figure(50, 50)}`, HERO, NOT_ON_A_CARD],
   ["twice", figure(25, 70) + figure(75, 70), HERO, ONE_FIGURE],
   ["twice, as the twins that they are", figure(25, 70) + figure(75, 70), { ...HERO, name: "Twin guards" }, null],
+  ["twice, as twins in Japanese", figure(25, 70) + figure(75, 70), { ...HERO, name: "双子の番人" }, null],
   ["with a small thing beside", figure(25, 70) + figure(75, 25), HERO, null],
 ];
 

@@ -124,8 +124,12 @@ async function drawObject(
   return drawOnce(`${prompt}\n${correction}`).catch(() => first);
 }
 
-/** One who is told to be many is drawn as many. */
-const SEVERAL = /\b(?:swarms?|packs?|flocks?|schools?|pairs?|twins?)\b/i;
+/**
+ * One who is told to be many is drawn as many. A word that is missing here costs a second drawing, which shows as many again;
+ * one too many, only a check.
+ */
+const SEVERAL =
+  /\b(?:swarms?|packs?|flocks?|schools?|pairs?|twins?|zwillinge?|schwarm|rudel|jumeaux|jumelles|essaim|meute|gemel[ao]s|enjambre|manada|gemell[ei]|sciame)\b|双|雙|群|つがい|ペア|쌍둥이|무리|떼|близнец|стая/i;
 
 /** What to tell the model so that the figure comes out alone; null when it is. */
 async function faultOf(
