@@ -40,11 +40,13 @@ function variablesAround(dir = process.cwd()) {
 }
 
 /** The orders of Codex and Gemini CLI: one file a folder, from theirs up to the first with a mark, or theirs alone. */
-function ordersAround(names, marks = [".git"]) {
+function ordersAround(names, marks = [".git"], beyond = 0) {
   const folders = [process.cwd()];
   while (dirname(folders[0]) !== folders[0]) folders.unshift(dirname(folders[0]));
   const first = folders.findLastIndex((dir) => marks.some((mark) => existsSync(join(dir, mark))));
-  const files = folders.slice(first).flatMap((dir) => names.map((name) => join(dir, name)).find(existsSync) ?? []);
+  const files = folders
+    .slice(first - beyond)
+    .flatMap((dir) => names.map((name) => join(dir, name)).find(existsSync) ?? []);
   return files.map((file) => readFileSync(file, "utf8")).join("\n");
 }
 
@@ -274,8 +276,8 @@ async function gemini() {
   const session_id = conversation(resumed);
   if (!session_id) return die(1, `Error resuming session: Invalid session identifier "${resumed}".`);
   const pictures = (text.match(/pictures\/picture-\S+/g) ?? []).map((path) => readFileSync(path).length).length;
-  const { context, mcpServers = {} } = JSON.parse(readFileSync(".gemini/settings.json", "utf8"));
-  hear({ text, pictures, resumed, orders: ordersAround(["GEMINI.md"], context?.memoryBoundaryMarkers) });
+  const { mcpServers = {} } = JSON.parse(readFileSync(".gemini/settings.json", "utf8"));
+  hear({ text, pictures, resumed, orders: ordersAround(["GEMINI.md"], undefined, 1) }); // older ones look a folder further
   const { plumora } = mcpServers;
   print({ type: "init", session_id });
   await turn(plumora && { url: plumora.url, headers: filled(plumora.headers) }, {

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { mkdir, readdir, rm, writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { parseEnv } from "node:util";
 import { recordOf } from "../../shared/record.ts";
 import { ASK_USER_IN_GEMINI } from "../../shared/tools/catalog.ts";
@@ -69,7 +69,7 @@ function geminiSettings(url: string | undefined): string {
     ...(url && { mcpServers: { [SERVER]: server } }),
     tools: { core: ["read_file"] }, // with a tool of its own that is only denied, it also hides ours of that name
     // A game can come from anywhere: neither a GEMINI.md of its own nor a skill in it may give orders.
-    context: { memoryBoundaryMarkers: [".gemini"] },
+    context: { fileName: "GEMINI.md", discoveryMaxDirs: 1 },
     skills: { enabled: false },
   };
   return `${JSON.stringify(settings, null, 2)}\n`;
@@ -97,6 +97,8 @@ function usersVariables(home = homedir()): NodeJS.ProcessEnv {
 /** Writes what limits Gemini CLI in a folder. It reads these files at every start. */
 async function prepareGeminiFolder(folder: string, url?: string): Promise<void> {
   await mkdir(join(folder, ".gemini"), { recursive: true });
+  // The boundary for GEMINI.md files, and for those that they have it read: "@./link" led to any file of the user's.
+  await mkdir(join(folder, ".git"), { recursive: true });
   await writeChanged(join(folder, ".gemini", "settings.json"), geminiSettings(url));
   await writeChanged(join(folder, ".gemini", ".env"), NO_VARIABLES);
   await writeChanged(join(folder, POLICY_FILE), GEMINI_POLICY);
@@ -141,6 +143,7 @@ const TALKER: TurnAgent = {
   engine: "gemini",
   failures: [
     { problem: "signed out", says: /set an auth method|must specify the GEMINI_API_KEY/i, seen: "0.44, 0.72" },
+    { problem: "signed out", says: /invalid auth method|using Vertex AI, you must specify/i, seen: "0.72" },
     { problem: "signed out", says: /manual authorization/i, seen: "0.72" },
     { problem: "too old", says: /Unknown arguments?: /, seen: "0.33" },
     { problem: "out of reach", says: /fetch failed/, seen: "0.36, 0.72" },
@@ -207,7 +210,10 @@ export const GEMINI: Agent = {
   find: (env, home) => findLauncher("gemini", env, home),
   place: (purpose) => ({ folder: join("gemini", `plumora-${purpose}`), file: "GEMINI.md" }),
   guide: (guide) => `${guide}\n\n${GEMINI_TRUST}\n`,
-  prepare: ({ cwd, mcp }) => prepareGeminiFolder(cwd, mcp.url),
+  async prepare({ cwd, mcp }) {
+    await rm(join(dirname(cwd), "GEMINI.md"), { recursive: true, force: true }); // some versions look one folder further
+    await prepareGeminiFolder(cwd, mcp.url);
+  },
   start: (options) => new TurnRun(TALKER, options),
   background: {},
   ask,
