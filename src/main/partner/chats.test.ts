@@ -14,6 +14,7 @@ import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
 import { designSyncOf } from "./design-sync.ts";
 import { ANSWERED_PREFIX } from "./goals.ts";
+import { warmAiChat } from "./thread-agent.ts";
 
 let folder: string;
 let agents: Agents;
@@ -306,6 +307,14 @@ test("a reply that is cut short says what the user pays for all the same", async
     `studio: ${STOPPED}`,
     "studio: 3 pictures that you approved are made all the same: they are paid for, and will wait for your review.",
   ]);
+});
+
+test("a game that closes leaves no agent behind, not even one that was on its way", async () => {
+  const { chatRuns, sessions } = studio.deps;
+  const started = vi.spyOn(chatRuns, "get");
+  void warmAiChat(studio.deps, await sessions.session("light"), "main");
+  await sessions.close("light");
+  expect(started.mock.results.map(({ value }) => value.dead)).toEqual([true]);
 });
 
 test("turning the connection for AIs off ends what the studio's own agents do", async () => {

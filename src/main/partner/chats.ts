@@ -8,7 +8,7 @@ import type { Companion, ProjectSession } from "../session/project-session.ts";
 import { runAiChat } from "./chat-runner.ts";
 import { describeError } from "./keep-going.ts";
 import { Reply } from "./replies.ts";
-import { runKey, warmAiChat } from "./thread-agent.ts";
+import { allBegun, runKey, warmAiChat } from "./thread-agent.ts";
 
 /** What an agent takes in besides its messages. Whatever is longer comes as one: no limit cuts those. */
 const MOST_CHARS = 20_000;
@@ -100,12 +100,13 @@ export async function abortAllChats({ replies, chatRuns }: Deps): Promise<void> 
 
 /** Before a game closes, its replies end and are saved; for the open games' `accompany`. */
 export function keepChats(deps: () => Deps): (session: ProjectSession) => Companion {
-  return ({ id, dir }) => ({
+  return (session) => ({
     changed() {},
     async leave() {
       const { replies, chatRuns } = deps();
-      await replies.stopIn(id);
-      await chatRuns.closeIn(dir);
+      await replies.stopIn(session.id);
+      await allBegun(session);
+      await chatRuns.closeIn(session.dir);
     },
   });
 }

@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -113,6 +114,15 @@ test.each([
   await expect.poll(() => agents.heard(), { timeout: 10_000 }).toHaveLength(1);
   await ends();
   await become(state);
+});
+
+test("a game that closes as a run begins is written in no more", async () => {
+  await write("A lighthouse.");
+  void sync.runDesignSync();
+  await sync.leave();
+  await rm(game.dir, { recursive: true });
+  await become("failed");
+  expect(existsSync(game.dir)).toBe(false);
 });
 
 test.each([

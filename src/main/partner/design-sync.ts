@@ -23,7 +23,9 @@ export class DesignSync implements Companion {
   #timer: NodeJS.Timeout | undefined;
   /** From before its agent is there: two would change the same settings. */
   #isRunning = false;
-  #run: EngineRun | null = null;
+  /** The latest run's agent, and what it answers. */
+  #run: EngineRun | undefined;
+  #answer: Promise<string> | undefined;
   #stop = new AbortController();
   /** The document was changed during the run. */
   #edited = false;
@@ -86,7 +88,8 @@ export class DesignSync implements Companion {
     this.#edited = false;
     this.#tell({ state: "running", ...this.#last() });
     try {
-      const reply = parseSyncReply(await this.#ask());
+      this.#answer = this.#ask();
+      const reply = parseSyncReply(await this.#answer);
       this.#synced = document;
       this.#tell({ state: this.#edited ? "waiting" : "done", at: new Date().toISOString(), ...reply });
     } catch (error) {
@@ -124,7 +127,6 @@ export class DesignSync implements Companion {
       if (chunk.type === "text-end") last = texts.get(chunk.id)?.trim() || last;
     };
     const { error } = await run.turn({ text: syncTask(design.title) }, hear, this.#stop.signal);
-    this.#run = null;
     run.close();
     if (error !== undefined) throw new Error(error);
     return last;
@@ -164,9 +166,9 @@ export class DesignSync implements Companion {
   async leave(): Promise<void> {
     this.#isOver = true;
     clearTimeout(this.#timer);
-    const run = this.#run;
     this.stop();
-    await run?.ended;
+    await this.#answer?.catch(() => {}); // its folder may still be laid out, in a game that is about to be moved or deleted
+    await this.#run?.ended;
   }
 }
 

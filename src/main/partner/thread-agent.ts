@@ -20,8 +20,24 @@ export type SavedSession = {
 
 export type ThreadAgent = { run: EngineRun; engine: EngineId; saved?: SavedSession };
 
+const beginning = new WeakMap<ProjectSession, Promise<void>>();
+
+/** Settles once no agent is on its way any more: a game that closes ends them all, and one could come after that. */
+export function allBegun(project: ProjectSession): Promise<void> | undefined {
+  return beginning.get(project);
+}
+
 /** Ready for the thread's next message. Fails with a sentence for the user when the agent can't work. */
-export async function runFor(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
+export function runFor(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
+  const agent = begin(deps, project, threadId);
+  beginning.set(
+    project,
+    Promise.allSettled([agent, beginning.get(project)]).then(() => {}),
+  );
+  return agent;
+}
+
+async function begin(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
   const { settings, mcp, chatRuns } = deps;
   const { engine } = settings;
   const exe = findEngine(engine);
