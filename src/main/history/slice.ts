@@ -59,9 +59,12 @@ function summaryOf(changeset: Changeset): Summary {
 function summarize(changeset: Changeset): Summary {
   const { id, title, author, createdAt, open, undoOf, redoOf, lost, items } = changeset;
   const pending = items.filter(({ review }) => review === "pending");
-  const judged = needsReview(author)
-    ? items.flatMap(({ key, review }) => (review === "kept" || review === "undone" ? [[key, review] as const] : []))
-    : [];
+  const removed = new Set(items.flatMap(({ op, label }) => (op === "remove" ? [label] : [])));
+  const isWrittenAnew = ({ op, label }: ChangeItem) => op === "add" && removed.has(label); // one thing to the user
+  const judged = (needsReview(author) ? items : []).flatMap((item) => {
+    const { key, review } = item;
+    return (review === "kept" || review === "undone") && !isWrittenAnew(item) ? [[key, review] as const] : [];
+  });
   const info = {
     id,
     title,

@@ -47,7 +47,7 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
   if (!changes) return null;
   const { title, pending, kept, undone } = changes;
   // What was kept since is no longer asked about: to restore it would take the user's own work back.
-  const conflicts = answer?.conflicts.filter((key) => pending.some((item) => item.key === key)) ?? [];
+  const conflicts = answer?.conflicts.filter((key) => pending.some(({ keys }) => keys.includes(key))) ?? [];
   const told = answer && (conflicts.length > 0 || answer.warnings?.length) ? { ...answer, conflicts } : undefined;
 
   async function act(what: string, request: () => Promise<void>): Promise<void> {
@@ -130,7 +130,7 @@ type ReviewListProps = {
 
 function ReviewList({ items, busy, onKeep, onUndo, children }: ReviewListProps) {
   const readOnly = useReadOnly();
-  const undoable = items.filter(({ isLost }) => !isLost).map(({ key }) => key);
+  const undoable = items.filter(({ isLost }) => !isLost).flatMap(({ keys }) => keys);
   const isLost = undoable.length === 0;
   const cantUndo = { disabled: busy || isLost, title: isLost ? LOST : undefined };
   return (
@@ -147,14 +147,14 @@ function ReviewList({ items, busy, onKeep, onUndo, children }: ReviewListProps) 
                   icon={Check}
                   label={`Keep ${item.label}`}
                   title="Keep"
-                  {...oncePressed(() => onKeep([item.key]))}
+                  {...oncePressed(() => onKeep(item.keys))}
                 />
                 <IconButton
                   icon={Undo2}
                   label={`Undo ${item.label}`}
                   disabled={item.isLost}
                   title={item.isLost ? LOST : "Undo"}
-                  {...oncePressed(() => onUndo([item.key]))}
+                  {...oncePressed(() => onUndo(item.keys))}
                 />
               </>
             )}

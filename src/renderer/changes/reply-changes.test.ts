@@ -28,6 +28,22 @@ test("a reply tells each thing once, with all that it did to it, and counts it o
   expect(replyChanges([], [])).toBeUndefined();
 });
 
+test("what a reply removes and writes anew is one thing, which is kept and taken back as one", () => {
+  const named = (label: string, { items, ...rest }: PendingReview): PendingReview => {
+    return { ...rest, items: items.map((item) => ({ ...item, label })) };
+  };
+  const review = [
+    named("Levels", waits("1", ["old", "change", "text"])),
+    named("Levels", waits("2", ["old", "remove", "removed"], ["new", "add", "added"], ["another", "add", "added"])),
+    named("Levels", waits("3", ["new", "change", "text"])),
+  ];
+  const { pending } = replyChanges([], review) ?? {};
+  expect(pending?.map(({ op, summary, keys }) => [op, summary, keys])).toEqual([
+    ["change", "text, removed, added, text", ["old", "new"]],
+    ["add", "added", ["another"]],
+  ]);
+});
+
 test("what was lost of one step can't be taken back in any", () => {
   const review = [waits("1", ["a", "add", "added"], ["b", "add", "added"]), waits("2", ["a", "change", "text"])];
   const { pending } = replyChanges([step("1"), step("2", { lost: true })], review) ?? {};
