@@ -73,7 +73,9 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
 
   // Two pictures of the user's own: the second is there before the first one is added.
   await page.evaluate(`(async () => {
-    const picture = await new OffscreenCanvas(64, 48).getContext("2d").canvas.convertToBlob();
+    const canvas = new OffscreenCanvas(64, 48);
+    canvas.getContext("2d").fillRect(0, 0, 40, 40);
+    const picture = await canvas.convertToBlob();
     for (const name of ["front.png", "back.png"]) {
       const dataTransfer = new DataTransfer();
       dataTransfer.items.add(new File([picture], name, { type: "image/png" }));

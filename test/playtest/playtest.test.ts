@@ -397,7 +397,7 @@ func _process(_delta: float) -> void:
 	if next:
 		var main := get_tree().current_scene
 		main.go_to(next)
-		for thing: Node in main.level.get_children():
+		for thing: Node in main.level.find_children("*", "Node2D", true, false):
 			if next in down and thing.has_meta("object_key") and not thing.is_in_group("player"):
 				thing.position.y += down[next].pop_front()
 `;
