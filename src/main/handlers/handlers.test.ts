@@ -411,6 +411,8 @@ describe("a chat's agent", () => {
     expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(
       /^Not finished yet:\n- The Game document has no signature.*\n- You changed the game's code.*\nDo these, then/,
     );
+    await studio.call("write_concept_section", { title: "このゲームだけの遊び", body: "灯りで影を動かす。" }, chat);
+    expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).not.toContain("signature");
     expect(reply.goal.isDone).toBe(false);
     reply.end({ type: "end" });
     await reply.over;

@@ -1,6 +1,7 @@
 /** Beginning and ending a piece of work: the open game, waiting for art, questions to the user, finishing. */
 import { setTimeout as wait } from "node:timers/promises";
 import { designBrief } from "../../shared/brief/brief.ts";
+import { isTitled } from "../../shared/brief/story-gaps.ts";
 import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
 import { generatingName } from "../../shared/planning/generating.ts";
 import { pricedText } from "../../shared/planning/prices.ts";
@@ -103,7 +104,7 @@ export const SESSION_HANDLERS: Pick<
     const { run } = caller;
     const goal = run && deps.replies.of(run)?.goal;
     const { concept } = game.design;
-    const signature = concept.some(({ title, body }) => /signature/i.test(title) && body.trim() !== "");
+    const signature = concept.some(({ title, body }) => isTitled(title, /signature/i) && body.trim() !== "");
     const left = goal ? notDone(goal, { signature, inGame: game.build.hasCode }) : [];
     if (left.length > 0) {
       const lines = left.map((thing) => `- ${thing}`);

@@ -37,9 +37,14 @@ function lengthOf(text: string): number {
   return text.trim().length + 2 * dense.length;
 }
 
+/** Whether a title has one of these words. In another script it can't be told, so whatever is written there counts. */
+export function isTitled(title: string, words: RegExp): boolean {
+  return words.test(title) || /[^\P{L}\p{Script=Latin}]/u.test(title);
+}
+
 /** Any such panel counts: a "Favourite pastimes" above the "Backstory" must not hide it. */
 function hasPanel({ panels }: Character | LoreEntry, title: RegExp, min = 1): boolean {
-  return panels.some((panel) => title.test(panel.title) && says(panel, min));
+  return panels.some((panel) => isTitled(panel.title, title) && says(panel, min));
 }
 
 /** Whether a text is long enough, and whether it is there at all. */
@@ -55,7 +60,7 @@ function panelWriting(entry: Character | LoreEntry, title: RegExp): Written {
 
 function hasField({ panels }: Character | LoreEntry, label: RegExp): boolean {
   const rows = panels.flatMap((panel) => (panel.kind === "fields" ? panel.rows : []));
-  return rows.some((row) => label.test(row.label) && isWritten(row.value));
+  return rows.some((row) => isTitled(row.label, label) && isWritten(row.value));
 }
 
 /** What a character or world entry still lacks. */

@@ -53,6 +53,21 @@ test.each([
   expect(entryGaps(design, design.characters[0] as Character).find((line) => line.startsWith("bio"))).toBe(gap);
 });
 
+test.each([
+  ["Backstory", "Goal", []],
+  ["Предыстория", "Цель", []],
+  ["背景", "目標", []],
+  ["Hobbies", "Age", ["Personality", "Backstory", "Goal (in Details)"]],
+])("a page is read under the titles of its own language: %s", (title, label, gaps) => {
+  const panels = [
+    panel(title, { kind: "text", body: written }),
+    panel(title === "Backstory" ? "Personality" : title, { kind: "text", body: "Stern." }),
+    panel("Details", { kind: "fields", rows: [{ label, value: "Peace" }] }),
+  ];
+  const design = gameOf({ characters: [person("Mira", { bio: written, looks: "Tall.", panels })] });
+  expect(entryGaps(design, design.characters[0] as Character)).toEqual(gaps);
+});
+
 test("whoever does what each line asks is asked for nothing more", () => {
   const start = gameOf({ characters: [person("Guard", { many: true })], lore: [person("Wolf", { kind: "creature" })] });
   expect(storyGaps(start)).toEqual([
