@@ -35,7 +35,12 @@ test("names what points nowhere", () => {
 
 test("names every repeated number, then the mechanics that share a tuning key", () => {
   const found = lintDesign(
-    design({ mechanics: [mechanic("Jump", "a", "b", "a", "a"), mechanic("Double Jump", "a"), mechanic("jump!")] }),
+    design({
+      mechanics: [
+        ...[mechanic("Jump", "a", "b", "a", "a"), mechanic("Double Jump", "a"), mechanic("jump!")],
+        ...[mechanic("体力"), mechanic("灯り")], // each has a key of its own
+      ],
+    }),
   );
   const twice = {
     severity: "error",

@@ -1,5 +1,5 @@
 import type { Design } from "./design.ts";
-import { tuningKey } from "./keys.ts";
+import { snakeCase, tuningKey } from "./keys.ts";
 import { byId, byKey, grouped } from "./lookup.ts";
 
 /** A problem that a valid design can still have. It never blocks anything. */
@@ -79,17 +79,17 @@ function repeatedNumbers(design: Design): LintIssue[] {
 }
 
 function sharedTuningKeys(design: Design): LintIssue[] {
-  return [...grouped(design.mechanics.map((mechanic) => [tuningKey(mechanic.name), mechanic]))].flatMap(
-    ([key, group]) => {
-      const second = group[1];
-      if (!second) return [];
-      const names = group.map((mechanic) => `"${mechanic.name}"`).join(" and ");
-      return {
-        severity: "warning",
-        where: { kind: "mechanic", id: second.id },
-        message: `mechanics ${names} share the tuning key "${key}"; rename one`,
-        rule: "duplicate",
-      };
-    },
-  );
+  // A name in another script gives no key: each such mechanic keeps one of its own.
+  const named = design.mechanics.filter(({ name }) => snakeCase(name) !== "");
+  return [...grouped(named.map((mechanic) => [tuningKey(mechanic.name), mechanic]))].flatMap(([key, group]) => {
+    const second = group[1];
+    if (!second) return [];
+    const names = group.map((mechanic) => `"${mechanic.name}"`).join(" and ");
+    return {
+      severity: "warning",
+      where: { kind: "mechanic", id: second.id },
+      message: `mechanics ${names} share the tuning key "${key}"; rename one`,
+      rule: "duplicate",
+    };
+  });
 }
