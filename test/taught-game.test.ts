@@ -13,7 +13,7 @@ import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
 import type { Project } from "./engine/project.ts";
 import { compile, runGame } from "./engine/run.ts";
-import { GARDEN, GARDEN_DESIGN, GARDEN_SCENARIO, TAUGHT_SCENARIO } from "./taught-files.ts";
+import { GARDEN, GARDEN_DESIGN, GARDEN_SCENARIO, TAUGHT_DESIGN, TAUGHT_SCENARIO } from "./taught-files.ts";
 import { taughtGame } from "./taught-project.ts";
 
 /** Plays a scenario in which nothing may fail. */
@@ -55,6 +55,51 @@ test("seen from above, the floor lies under everybody, and who stands lower cove
     "game/levels/garden.txt": GARDEN,
   };
   await played({ ...game, ...ours }, GARDEN_SCENARIO);
+});
+
+/** Strikes upward once it stands there, and tells how far to the side those are whom it hits. */
+const FIGHTER = `
+	var strike := Strike.create(sprite, Rect2(0, -20, 130, 40), 1 << 3)
+	var struck := []
+	strike.hit.connect(func(bat: Node2D) -> void: struck.append(roundi(bat.position.x - position.x)))
+	strike.rotation = -PI / 2
+	add_child(strike)
+	strike.start.call_deferred("attack_up")
+	var harness := get_node("/root/PlumoraHarness")
+	harness.probe("struck", func() -> Array: return struck)
+	harness.probe("shows", func() -> String: return sprite.animation)
+`;
+
+const BAT = `extends CharacterBody2D
+
+func _ready() -> void:
+	collision_layer = 1 << 3
+	var shape := CollisionShape2D.new()
+	shape.shape = CircleShape2D.new()
+	add_child(shape)
+`;
+
+test("seen from above, an attack shows and lands ahead, also when it is drawn from one side alone", async () => {
+  const hero = TAUGHT_DESIGN.board.find(({ key }) => key === "cave_rat");
+  const board = GARDEN_DESIGN.board.map((object) =>
+    object.key === "hero" && hero ? { ...object, image: hero.image, animations: hero.animations } : object,
+  );
+  const { files } = await taughtGame({ ...GARDEN_DESIGN, board });
+  const { "game/level.gd": level, "game/main.gd": main, "game/topdown_player.gd": player, ...game } = files;
+  const ours = {
+    "game/level.gd": `${level}`.replace(/OBJECTS := .*/, 'OBJECTS := {"B": "plank"}'),
+    "game/main.gd": `${main}`.replace("game/player.gd", "game/topdown_player.gd"),
+    "game/topdown_player.gd": `${player}`.replace("\tadd_child(sprite)\n", (line) => line + FIGHTER.slice(1)),
+    "game/things/plank.gd": BAT,
+    "game/levels/garden.txt": GARDEN.replace("#.......T..........#", "#..BBB.............#").replaceAll("T", "."),
+  };
+  const steps = [
+    { do: "wait", seconds: 0.1 },
+    { do: "expect", expr: "shows == 'attack'" },
+    { do: "wait", seconds: 0.6 },
+    { do: "expect", expr: "shows == 'idle' and struck == [0]" },
+  ];
+  await played({ ...game, ...ours }, { start: { level: "garden" }, steps }, ["--headless"]);
 });
 
 /** A schema's field names and choices. */

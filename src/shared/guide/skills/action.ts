@@ -97,6 +97,8 @@ The art
     ## Changes to an animation that the object has; a still picture stays as it is. An action plays to its end, unless another begins.
     static func play(sprite: Node2D, animation: String) -> void:
     	var animated := sprite as AnimatedSprite2D
+    	if animated:
+    		animation = known(animated.sprite_frames, animation)
     	if not animated or not animated.sprite_frames.has_animation(animation):
     		return
     	var now := animated.animation
@@ -107,12 +109,17 @@ The art
     	elif animation != now and not acts:
     		animated.play(animation)
 
+    ## An object that is drawn from one side alone has "walk" in place of walk_side, walk_up and walk_down.
+    static func known(frames: SpriteFrames, animation: String) -> String:
+    	return animation if frames.has_animation(animation) else animation.rsplit("_", true, 1)[0]
+
     static func is_action(animation: String) -> bool:
     	return animation.get_slice("_", 0) in ["attack", "throw", "shoot", "cast", "use", "hurt", "death"]
 
     ## When an event comes in an animation, in seconds. One that isn't marked, or not drawn yet, comes at the time given.
     static func time_of(sprite: Node2D, animation: String, event: String, unmarked := 0.2) -> float:
     	var frames: SpriteFrames = sprite.sprite_frames if sprite is AnimatedSprite2D else SpriteFrames.new()
+    	animation = known(frames, animation)
     	for mark: Dictionary in frames.get_meta("events", {}).get(animation, []):
     		if mark.type == event:
     			var before := range(mark.frame).map(func(frame: int) -> float: return frames.get_frame_duration(animation, frame))
@@ -357,7 +364,7 @@ Hits
     				struck.append(target)
     				hit.emit(target)
 
-- Seen from above, an attack has its facing too: start("attack_" + view), with the strike's rotation at -PI / 2 for up and PI / 2 for down.
+- Seen from above, an attack has its facing too: start("attack_" + view), with the strike's rotation at -PI / 2 for up and PI / 2 for down. Its reach then lies level with the feet, Rect2(0, -height / 2, length, height), or it strikes beside the target.
 
 An attack's three parts
 - Wind-up: 0.05 to 0.15 s for the player's light attack, 0.4 to 0.9 s for an enemy's, which the player must see coming.
