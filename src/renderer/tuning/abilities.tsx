@@ -158,7 +158,7 @@ function AbilityRow({ ability, taken, set }: AbilityRowProps) {
           <TextInput
             spellCheck={false}
             className={styles.code}
-            placeholder={'e.g. $has_claw, has("claw")'}
+            placeholder="e.g. has_claw >= 1"
             value={unlock}
             onSave={(text) => set({ unlock: text })}
           />
@@ -180,7 +180,7 @@ function Profiles({ keys }: { keys: readonly string[] }) {
   });
   return (
     <div className={styles.sets}>
-      <span className={styles.text}>Ability sets, for level checks</span>
+      <span className={styles.text}>Ability sets, for the game's code</span>
       {profiles.map(({ id, abilities }) => (
         <div key={id} data-item className={styles.set}>
           <code>{id}</code>

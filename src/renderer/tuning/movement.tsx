@@ -1,4 +1,4 @@
-/** How the player moves: the numbers and abilities that level checks and the game's controllers go by. */
+/** How the player moves: the numbers and abilities that the game's code goes by. */
 import { Footprints } from "lucide-react";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { MoveMode } from "../../shared/design/records/scale-contract.ts";
@@ -63,7 +63,7 @@ function MovementCard() {
       <header>
         <Footprints />
         Movement
-        <span>in grid cells · the level checks and the game's controllers use these</span>
+        <span>in grid cells · the game's code uses these</span>
       </header>
       <div className={styles.fields}>
         <Field label="Moves">

@@ -32,7 +32,7 @@ export function scaleScript(design: Design): string {
   const constants: [name: string, value: string, about: string][] = [
     ["TILE", `${tile}`, "Game px per grid cell."],
     ["VIEWPORT", `Vector2i(${viewport.width}, ${viewport.height})`, "The render resolution in game px."],
-    ["ZOOM", float(zoom), "The camera's zoom: viewport px per game px (the kit's camera starts at it)."],
+    ["ZOOM", float(zoom), "The camera's zoom: viewport px per game px, for the game's Camera2D."],
     ["VIEW_CELLS", `Vector2(${float(view.cols)}, ${float(view.rows)})`, "Cells visible on screen."],
     [
       "PLAYER_SIZE",
