@@ -87,6 +87,8 @@ describe("figures drawn on the key", () => {
   test.each([
     ["pink", "#ff69b4", 1024, 2],
     ["pink", "#ff69b4", 1024, 3],
+    ["pale pink", "#f8a8c8", 1024, 3],
+    ["peach", "#f0c090", 1024, 3],
     ["purple", "#a020a0", 2048, 3],
   ])("a %s slime (%s) keeps its soft edge in a picture of %i px, %i px wide", async (_, colour, size, softness) => {
     const { figure, picture } = await drawn(slime(colour, (1000 * softness) / size), size);

@@ -1,13 +1,14 @@
 import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
-import { edgeBand } from "./edges.ts";
+import { edgeBand, edgeWidth } from "./edges.ts";
 import { FIGURE, type Owners } from "./figure-mask.ts";
 
 /** The most that a patch may cover just inside its edge and still be a glow that fades out. More is paint. */
 const GLOW_RAMP = 0.45;
 
-/** How far in it is measured: the soft edge of a pale face alone would pass for a glow. */
+/** How far in it is measured, at least, and in widths of a painted edge: that of a pale face alone would pass for a glow. */
 const GLOW_DEPTH = 6;
+const GLOW_EDGES = 3;
 
 type Fringes = {
   /** The picture on its backdrop. */
@@ -28,7 +29,8 @@ export function unmixGlows({ source, out, background, key, owners }: Fringes): U
   const { width, height, data } = source;
   const pure = key.map((channel) => (channel > 230 ? 255 : channel < 25 ? 0 : channel)) as unknown as Rgb;
   const opacityOf = glowReader(data, pure, (hue(...key) + 180) % 360);
-  const depth = edgeBand(width, height, background, background, GLOW_DEPTH);
+  const deepest = Math.max(GLOW_DEPTH, GLOW_EDGES * edgeWidth(source));
+  const depth = edgeBand(width, height, background, background, deepest);
   const opacities = new Float32Array(width * height);
   const seen = new Uint8Array(width * height);
   const queue = new Int32Array(width * height);
@@ -46,7 +48,7 @@ export function unmixGlows({ source, out, background, key, owners }: Fringes): U
     queue[0] = start;
     const count = spread(source, queue, 1, accept);
     const patch = queue.subarray(0, count);
-    if (!reachesIn(patch, depth)) continue;
+    if (!reachesIn(patch, depth, deepest)) continue;
     const inner = Float32Array.from(
       patch.filter((pixel) => depth[pixel]! >= 2),
       (pixel) => opacities[pixel]!,
@@ -74,13 +76,13 @@ export function unmixGlows({ source, out, background, key, owners }: Fringes): U
  * Whether a patch goes on further in than an edge is soft, and not just along a crack. The edge of anything warm, a face or
  * a golden ring, reads as a yellow glow too, and the whole figure would become one.
  */
-function reachesIn(patch: Int32Array, depth: Uint8Array): boolean {
+function reachesIn(patch: Int32Array, depth: Uint8Array, deepest: number): boolean {
   let [outer, deep] = [0, 0];
   for (const pixel of patch) {
     if (depth[pixel] === 1) outer++;
-    else if (depth[pixel] === GLOW_DEPTH) deep++;
+    else if (depth[pixel] === deepest) deep++;
   }
-  return deep > Math.max(0.25 * outer, 2 * GLOW_DEPTH);
+  return deep > Math.max(0.25 * outer, 2 * deepest);
 }
 
 /** The channel of a light that was laid over the key. */

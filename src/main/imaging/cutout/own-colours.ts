@@ -48,6 +48,9 @@ const SAME_COLOUR = 14;
 const SHARP_STEP = 48;
 const LEAST_REACH = 3;
 
+/** Further in, an edge pixel is out of reach of the figure's own colour. */
+const WIDEST_EDGE = 8;
+
 type Drawn = {
   own: OwnColours;
   /** How many pixels such a colour blends into the key over: more than others, where no outline lies between the two. */
@@ -109,7 +112,10 @@ export function drawnColours(
     for (const pixel of piece) isLikeKey[pixel] = 3;
   }
   if (total === 0) return null;
-  return { own: frequentColours(counts, total), ...(bare > total / 2 && { ownEdge: edgeWidth(picture) }) };
+  return {
+    own: frequentColours(counts, total),
+    ...(bare > total / 2 && { ownEdge: Math.min(WIDEST_EDGE, Math.round(1.5 * edgeWidth(picture))) }),
+  };
 }
 
 function colourStep(data: Uint8Array, a: number, b: number): number {
