@@ -203,17 +203,14 @@ function keyShade({ data }: Raster, key: Rgb, least: { darkest: number; saturati
 /** Marks the backdrop that reaches the border: what has its colour, and what else passes for it. */
 function fillFromBorder({ width, height }: Raster, owners: Owners, isShade: (pixel: number) => boolean): Uint8Array {
   const background = new Uint8Array(width * height);
-  // Written out, and on a mask of what is open: most of a picture goes through here.
-  const open = new Uint8Array(width * height);
-  for (let pixel = 0; pixel < open.length; pixel++) {
-    const owner = owners[pixel];
-    if (owner === BACKDROP || (owner !== FIGURE && isShade(pixel))) open[pixel] = 1;
-  }
+  // Written out, and asking only about what the fill comes to: most of a picture goes through here.
   const queue = new Int32Array(width * height);
   let end = 0;
   const offer = (pixel: number) => {
-    if (open[pixel] === 0) return;
-    open[pixel] = 0;
+    if (background[pixel] === 1) return;
+    const owner = owners[pixel];
+    if (owner !== BACKDROP && (owner === FIGURE || !isShade(pixel))) return;
+    background[pixel] = 1;
     queue[end++] = pixel;
   };
   for (let x = 0; x < width; x++) {
@@ -226,7 +223,6 @@ function fillFromBorder({ width, height }: Raster, owners: Owners, isShade: (pix
   }
   for (let next = 0; next < end; next++) {
     const pixel = queue[next]!;
-    background[pixel] = 1;
     const x = pixel % width;
     if (x > 0) offer(pixel - 1);
     if (x < width - 1) offer(pixel + 1);
