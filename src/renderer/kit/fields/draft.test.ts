@@ -77,6 +77,18 @@ test("a refused text waits for its field, holds up what is paid and not whoever 
   third.takeAway();
 });
 
+test("whoever is back before the answer finds the text as they left it, and then why it wasn't saved", async () => {
+  const { draft, takeAway } = openField();
+  draft.enter();
+  draft.type(LONG);
+  takeAway();
+  const next = openField();
+  expect(next.seen().text).toBe(LONG);
+  await vi.advanceTimersByTimeAsync(200);
+  expect(next.seen()).toEqual({ text: LONG, problem: "too long", other: undefined });
+  next.takeAway();
+});
+
 test("a refused text that gives way to another one is still there the next time, until it is given up", async () => {
   const { draft, takeAway, write, seen } = openField();
   draft.enter();

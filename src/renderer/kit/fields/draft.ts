@@ -46,11 +46,21 @@ const PAUSE_MS = 1000;
 const FOLLOW_MS = 1000;
 const MOST_KNOWN = 10;
 
+/** Drafts whose field went before the answer came, by `keepAs`: whoever is back sooner finds the text as they left it. */
+const unanswered = new Map<string, OpenDraft>();
+
+type OpenDraft = ReturnType<typeof startDraft>;
+
+/** For a field that comes onto the page. */
+export function openDraft(host: DraftHost): OpenDraft {
+  return unanswered.get(host.keepAs ?? "") ?? startDraft(host);
+}
+
 /**
  * What is typed into a field, from the first key until it is stored. Typing wins: while there is something to save,
  * nothing comes into the field from outside. What others write meanwhile is at hand, and saved over.
  */
-export function openDraft(first: DraftHost) {
+function startDraft(first: DraftHost) {
   let host = first;
   const store = createStore<Draft>(() => begun(first));
   const get = store.getState;
@@ -142,7 +152,7 @@ export function openDraft(first: DraftHost) {
     });
   }
 
-  return {
+  const draft = {
     ...store,
     type,
 
@@ -205,10 +215,17 @@ export function openDraft(first: DraftHost) {
         const { text, refused } = get();
         if (text !== refused?.text) save();
         else if (!isKept) tellRefused();
-        void Promise.resolve(answer).then(release);
+        set({ entered: undefined });
+        const { keepAs } = host;
+        if (keepAs && get().sending) unanswered.set(keepAs, draft);
+        void Promise.resolve(answer).then(() => {
+          release();
+          if (keepAs && !get().sending) unanswered.delete(keepAs);
+        });
       };
     },
   };
+  return draft;
 }
 
 /** Why the text in the field isn't saved. */
