@@ -10,6 +10,7 @@ import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import { paid } from "../../shared/planning/attention.ts";
 import { facingsOf, lacksMove, missingFacings } from "../../shared/planning/estimate.ts";
 import { isAnimationJob } from "../../shared/planning/generating.ts";
+import { cuttable } from "../../shared/planning/stages.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -106,7 +107,8 @@ export function AnimationActions({ object, animation, noPicture }: AnimationActi
   } as const;
   const again = animatesBy(design, object) === "frames" ? "Redraw" : "Remake";
   const busy = isBusy ? "It's being animated" : undefined;
-  const why = busy ?? (object.image ? lostMove(design, { object, animation }) : noPicture);
+  const why =
+    busy ?? (object.image ? (cuttable(design, object) ?? lostMove(design, { object, animation })) : noPicture);
   const name = animationWords(animation);
   return (
     <>
