@@ -30,6 +30,7 @@ test("no page breaks a public accessibility rule, in a large window or a small o
     objects: ["Control+2", "Objects"],
     "an object": ["Keeper, Player"],
     sounds: ["Objects", "Sounds"],
+    "the history": ["History"],
   };
   const broken: string[] = [];
   for (const [width, height] of [

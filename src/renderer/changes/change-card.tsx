@@ -70,7 +70,7 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
 
   if (pending.length > 0) {
     return (
-      <section aria-label={title} className={styles.card}>
+      <article aria-label={title} className={styles.card}>
         <header className={styles.header}>
           <Sparkles className={styles.mark} />
           <Words className={styles.title}>{title}</Words>
@@ -95,18 +95,18 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
             </div>
           )}
         </ReviewList>
-      </section>
+      </article>
     );
   }
   const outcome = [kept > 0 && `Kept ${kept}`, undone > 0 && `undid ${undone}`].filter(Boolean);
   return (
-    <section aria-label={title} className={styles.folded}>
+    <article aria-label={title} className={styles.folded}>
       <Check className={styles.kept} />
       <Words className={styles.title}>{title}</Words>
       <span className={styles.count}>{outcome.join(" · ")}</span>
       {undone > 0 && <Redo busy={busy} onRedo={redo} />}
       {told && <Warnings result={told} />}
-    </section>
+    </article>
   );
 }
 

@@ -128,7 +128,7 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
   const readOnly = useReadOnly();
   const isGone = items > 0 && undone >= items;
   return (
-    <section aria-label={title} data-item className={styles.step}>
+    <article aria-label={title} data-item className={styles.step}>
       <div className={styles.about}>
         <Words data-gone={isGone || undefined} title={title} className={styles.title}>
           {title}
@@ -164,6 +164,6 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
           Undo
         </Button>
       )}
-    </section>
+    </article>
   );
 }
