@@ -131,8 +131,10 @@ test("an app that connects over HTTP opens its game again after a new start, and
   await greet("codex-mcp-client", sessionOf(back));
   const again = await greet();
   expect(await ask(again, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
-  expect(await ask(await greet(), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
+  // Another of the same name can't be told from it: it may be the one that goes on.
+  expect(await ask(await greet(), "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
   await ask(again, "open_game", { game: "light" });
+  expect(await ask(await greet(), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
   await ask(again, "rename_game", { title: "Dusk" });
   const titles = ["shown", "light"].map(async (id) => (await deps.sessions.session(id)).design.title);
   expect(await Promise.all(titles)).toEqual(["Fresh", "Dusk"]);

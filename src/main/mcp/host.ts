@@ -161,13 +161,16 @@ export class McpHost {
         this.#dropSilent(session, run);
         this.#tell();
       },
-      onGame: keepGame,
+      onGame: async (id) => {
+        if (session.caller.opened !== null) await this.#apps.saidGame(session.caller.name);
+        await keepGame(id);
+      },
       onClose: (id) => {
         if (this.#sessions.delete(id)) this.#tell();
       },
       onReady: () => this.#tell(),
     });
-    const goesOn = !run && (await this.#apps.goesOn(session.caller.name));
+    const goesOn = !run && this.#apps.goesOn(session.caller.name);
     if (goesOn || request.headers[HAD_GAME_HEADER] !== undefined) session.caller.opened = null;
     return session;
   }

@@ -12,7 +12,7 @@ export class ReturningApps {
   readonly #file: () => string;
   /** The app's name by session. */
   #sessions: Promise<Map<string, string>> | undefined;
-  /** Those that came back, until their app greets the studio anew. */
+  /** Those that came back, until their app has said which game it means. */
   readonly #back = new Map<string, string>();
 
   constructor(file: () => string) {
@@ -27,18 +27,27 @@ export class ReturningApps {
     await writeJson(this.#file(), Object.fromEntries(sessions));
   }
 
+  /** The app has said which game it means, under whichever session it goes on. */
+  async saidGame(app: string): Promise<void> {
+    const sessions = await this.#read();
+    for (const [session, name] of this.#back) {
+      if (name !== app) continue;
+      this.#back.delete(session);
+      sessions.delete(session);
+    }
+  }
+
   async cameBack(session: string): Promise<void> {
     const app = (await this.#read()).get(session);
     if (app !== undefined) this.#back.set(session, app);
   }
 
-  /** Whether an app that greets the studio goes on from a session that had opened a game. */
-  async goesOn(app: string): Promise<boolean> {
-    const [session] = [...this.#back].find(([, name]) => name === app) ?? [];
-    if (session === undefined) return false;
-    this.#back.delete(session);
-    (await this.#read()).delete(session);
-    return true;
+  /**
+   * Whether an app that greets the studio may go on from a session that had opened a game. Of two that greet under one name
+   * nobody can tell which it is: both have to say which game they mean.
+   */
+  goesOn(app: string): boolean {
+    return [...this.#back.values()].includes(app);
   }
 
   #read(): Promise<Map<string, string>> {
