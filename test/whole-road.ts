@@ -14,7 +14,7 @@ import { type Folders, type Studio, startStudio } from "./studio.ts";
  */
 export async function makeGame(
   user: Folders,
-  tests = "test",
+  tests = import.meta.dirname,
   built?: string,
 ): Promise<Studio & { account: AsyncDisposable }> {
   const server = await startAccountServer();
