@@ -88,8 +88,9 @@ export function runStudio(
 
 /** The window's page, once the studio's own has taken the place of the empty one that a browser opens with. */
 export async function studioPage(
-  { userData }: Folders,
+  { userData }: Pick<Folders, "userData">,
   { process, output }: Pick<Studio, "process" | "output">,
+  address = "http:",
 ): Promise<Page> {
   const portFile = join(userData, "window", "DevToolsActivePort"); // the browser takes a port that is free, and notes it
   for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {
@@ -98,7 +99,7 @@ export async function studioPage(
     const browser = await puppeteer
       .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
       .catch(() => null); // not up yet
-    const page = (await browser?.pages())?.find((page) => page.url().startsWith("http:"));
+    const page = (await browser?.pages())?.find((page) => page.url().startsWith(address));
     if (page) return page;
     await browser?.disconnect();
   }

@@ -1,13 +1,16 @@
+import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, writeFile } from "node:fs/promises";
+import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
+import { findBrowser } from "../../src/main/desktop/browser.ts";
+import { callWindow } from "../../src/main/desktop/call-window.ts";
 import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { Design } from "../../src/shared/design/design.ts";
-import { type Folders, newUser, runStudio, startStudio } from "../studio.ts";
+import { type Folders, newUser, runStudio, startStudio, studioPage } from "../studio.ts";
 import { generatedGame } from "./generated-game.ts";
-import type { Report } from "./measure.ts";
+import { middle, type Report } from "./measure.ts";
 
 const GAMES = 300;
 
@@ -17,12 +20,19 @@ export async function bench(report: Report): Promise<void> {
   await addGame(user, "large", generatedGame(2000));
   await addGame(user, "usual", generatedGame(1000));
 
-  for (const start of ["cold", "warm", "warm2"]) {
+  // In turns with a browser that shows nothing: the machine's own share of it.
+  const starts: number[] = [];
+  const bare: number[] = [];
+  for (let round = 0; round < 6; round++) {
+    bare.push(await untilBare(user));
     const since = performance.now();
     const studio = await startStudio(user);
-    if (start !== "warm2") report(`start.window.${start}`, performance.now() - since, "ms");
+    starts.push(performance.now() - since);
     await studio.quit();
   }
+  report("start.window.cold", starts.shift() as number, "ms");
+  report("start.window.warm", middle(starts), "ms");
+  report("start.window.bare-browser", middle(bare.slice(1)), "ms");
   report("start.browser-called", await untilBrowser(user), "ms");
 
   const studio = await startStudio(user);
@@ -47,6 +57,22 @@ export async function bench(report: Report): Promise<void> {
 export async function addGame({ projects }: Folders, id: string, design: Design): Promise<void> {
   await mkdir(dataPath(join(projects, id)), { recursive: true });
   await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
+}
+
+/** The window's browser by itself, with the studio's arguments, until its page is there. */
+async function untilBare({ userData }: Folders): Promise<number> {
+  const profile = join(userData, "bare", "window");
+  await rm(join(profile, "DevToolsActivePort"), { force: true });
+  process.env.PLUMORA_DEBUG_PORT = "0";
+  const since = performance.now();
+  const { program } = await callWindow({ browser: findBrowser() ?? "", profile, port: 1, headless: true });
+  const page = await studioPage({ userData: join(userData, "bare") }, { process: program, output: () => "" }, "data:");
+  await page.waitForSelector("body");
+  const time = performance.now() - since;
+  delete process.env.PLUMORA_DEBUG_PORT;
+  program.kill("SIGKILL");
+  await once(program, "exit");
+  return time;
 }
 
 /** From the program's start, Node's own included, until all is ready for the window and its browser is called. */
