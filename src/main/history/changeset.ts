@@ -1,8 +1,8 @@
+import { cut } from "../../shared/cut-text.ts";
 import type { Design } from "../../shared/design/design.ts";
 import {
   type Collection,
   collectionOf,
-  cut,
   type EntityRef,
   entityLabel,
   targetKey,

@@ -45,6 +45,7 @@ test("the title can be replaced but not removed", () => {
   const long = summarize("x".repeat(100), "y".repeat(100));
   expect(long).toHaveLength(120);
   expect(long?.endsWith("y…")).toBe(true);
+  expect(summarize("x".repeat(115), "🐺".repeat(9))).toBe(`${"x".repeat(115)} → …`); // half an emoji, strict servers refuse
 });
 
 test("a change is told in words", () => {

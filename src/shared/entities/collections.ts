@@ -1,5 +1,7 @@
 import { z } from "zod";
+import { cut } from "../cut-text.ts";
 import type { Design } from "../design/design.ts";
+import type { LISTS } from "../design/frozen.ts";
 import type { KeyKind } from "../design/keys.ts";
 import { byId } from "../design/lookup.ts";
 import { put, without } from "../design/write.ts";
@@ -47,7 +49,7 @@ export type Collection = {
 };
 
 type Entity = { id: string };
-type ListField = "concept" | "board" | "mechanics" | "characters" | "lore" | "sounds";
+type ListField = (typeof LISTS)[number];
 
 type ListOptions<Field extends ListField> = Pick<Collection, "kind" | "label" | "tab" | "keys" | "hashable"> & {
   field: Field;
@@ -147,7 +149,7 @@ const BUILTIN_COLLECTIONS: readonly Collection[] = [
 
 const registry = [...BUILTIN_COLLECTIONS];
 
-/** Adds a kind, or replaces the one of the same name in its place. Only for use while the program starts. */
+/** For code that keeps a kind of its own in designs, as it starts: adds it, or replaces the one of that name in its place. */
 export function registerCollection(collection: Collection): void {
   const at = registry.findIndex(({ kind }) => kind === collection.kind);
   registry[at < 0 ? registry.length : at] = collection;
@@ -211,9 +213,4 @@ export function fieldSummary(before: unknown, after: unknown, skip?: readonly st
   if (before == null) return "added";
   if (after == null) return "removed";
   return cut(changedFields(before, after, skip).join(", ")) || "no visible change";
-}
-
-/** The text within `max` characters, ending in "…" when something is missing. */
-export function cut(text: string, max = 300): string {
-  return text.length <= max ? text : `${text.slice(0, max - 1)}…`;
 }
