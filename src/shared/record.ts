@@ -8,3 +8,9 @@ export function isRecord(value: unknown): value is Fields {
 export function recordOf(value: unknown): Fields {
   return isRecord(value) ? value : {};
 }
+
+export function freezeDeep<T>(value: T): T {
+  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
+  for (const part of Object.values(value)) freezeDeep(part);
+  return Object.freeze(value);
+}

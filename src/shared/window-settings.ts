@@ -1,5 +1,6 @@
 import type { ChatEffort, ChatModel, EngineId } from "./engines.ts";
 import type { ModelRole } from "./paid-models.ts";
+import { recordOf } from "./record.ts";
 
 export const ART_MODES = [
   {
@@ -20,6 +21,12 @@ export function isArtMode(value: unknown): value is ArtMode {
 export type ChatChoices = { model: ChatModel; effort: ChatEffort; art: ArtMode };
 /** How animations are drawn: frame by frame, or all frames of one in a strip. */
 export type ArtLab = { animation: "frames" | "strip" };
+
+/** A valid lab out of whatever was stored. */
+export function cleanArtLab(stored: unknown): ArtLab {
+  return { animation: recordOf(stored).animation === "frames" ? "frames" : "strip" };
+}
+
 export type UpdateChannel = "beta" | "stable";
 export type DesignSyncMode = "ask" | "auto";
 

@@ -1,5 +1,4 @@
-import { kept } from "../../shared/design/cast.ts";
-import type { ImageRef } from "../../shared/design/records/image.ts";
+import { type ImageRef, kept } from "../../shared/design/records/image.ts";
 import { patched } from "../../shared/design/write.ts";
 import { type Fields, isRecord } from "../../shared/record.ts";
 import { changedFields } from "./diff.ts";

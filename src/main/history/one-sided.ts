@@ -1,6 +1,5 @@
-import { kept } from "../../shared/design/cast.ts";
 import type { Design } from "../../shared/design/design.ts";
-import type { ImageRef } from "../../shared/design/records/image.ts";
+import { type ImageRef, kept } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Style } from "../../shared/design/records/style.ts";
 import { patched } from "../../shared/design/write.ts";

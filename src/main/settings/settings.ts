@@ -26,6 +26,7 @@ import {
   type ArtLab,
   type ArtMode,
   type ChatChoices,
+  cleanArtLab,
   DEFAULT_ART_MODE,
   type DesignSyncMode,
   isArtMode,
@@ -227,7 +228,7 @@ export class Settings {
   }
 
   get lab(): ArtLab {
-    return { animation: recordOf(this.#stored.lab).animation === "frames" ? "frames" : "strip" };
+    return cleanArtLab(this.#stored.lab);
   }
 
   setLab({ animation }: { animation?: unknown }): Promise<void> {

@@ -2,7 +2,7 @@ import { ChevronDown } from "lucide-react";
 import { type ComponentProps, useEffect, useState } from "react";
 import { type Animation, isOwnMove } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
-import { moveAnimationEdit } from "../../shared/edits/nodes.ts";
+import { moveAnimationEdit } from "../../shared/edits/animations.ts";
 import { motionMove, moveFor, moveLabel } from "../../shared/moves/library.ts";
 import { MOVE_GROUPS } from "../../shared/moves/names.ts";
 import { Button } from "../kit/buttons.tsx";

@@ -4,7 +4,7 @@ import { objectsOfStory } from "../../shared/brief/story-links.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import { formOf, type StoryForm } from "../../shared/design/story-modules.ts";
 import { gameFile } from "../../shared/games.ts";
-import { formatCents, imageCents, timeAgo } from "../../shared/planning/prices.ts";
+import { formatCents, imageCents } from "../../shared/planning/prices.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { Spinner } from "../kit/labels.tsx";
@@ -14,6 +14,7 @@ import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
+import { ago } from "../window/words.ts";
 import styles from "./concept-art.module.css";
 import { isLore, kindOf, pathOf, refOf, type StoryElement, useElementEdits } from "./elements.ts";
 import { Card } from "./pieces.tsx";
@@ -117,7 +118,7 @@ export function Versions({ el, art }: { el: StoryElement; art: Art }) {
             className={styles.version}
             aria-pressed={inUse}
             disabled={readOnly && !inUse}
-            title={`${inUse ? "In use" : "Use this one"} · ${wordOf(picture)} ${timeAgo(picture.createdAt)}`}
+            title={`${inUse ? "In use" : "Use this one"} · ${wordOf(picture)} ${ago(picture.createdAt)}`}
             onClick={() => !inUse && art.use(picture)}
           >
             <Picture src={gameFile(id, `images/${picture.id}.thumb.png`)} alt="" loading="lazy" />
@@ -194,7 +195,7 @@ export function ConceptArtCard({ el, className }: { el: StoryElement; className?
         {around && <p>Drawn to fit {around.name}: its concept art goes with your moodboard.</p>}
         {concept && (
           <p>
-            {concept.source === "uploaded" ? "Added" : "Drawn"} {timeAgo(concept.createdAt)}
+            {concept.source === "uploaded" ? "Added" : "Drawn"} {ago(concept.createdAt)}
             {count > 1 && ` · all ${count} below: click one to use it`}
           </p>
         )}

@@ -1,6 +1,5 @@
 import { useRef, useState } from "react";
-import { kept } from "../../shared/design/cast.ts";
-import type { ImageRef } from "../../shared/design/records/image.ts";
+import { type ImageRef, kept } from "../../shared/design/records/image.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
 import { jobKey } from "../../shared/planning/generating.ts";

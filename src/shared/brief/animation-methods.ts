@@ -16,6 +16,11 @@ export function animationMethods(): readonly AnimationMethod[] {
   return ANIMATION_METHODS;
 }
 
+/** Whether objects animate from video clips alone. */
+export function videoOnly(methods = animationMethods()): boolean {
+  return !methods.includes("rig") && !methods.includes("frames");
+}
+
 export function animatesBy(design: Design, node: BoardNode): AnimationMethod {
   const offered = animationMethods();
   if (node.animateBy && offered.includes(node.animateBy)) return node.animateBy;

@@ -1,5 +1,6 @@
 /** The game design document: what its parts are, the concept's sections as one text, and what many have written in it. */
 import type { ConceptSection } from "../design/design.ts";
+import { withAdded } from "../edits/document.ts";
 import { sameName } from "../edits/edit.ts";
 
 export type DocumentPart = {
@@ -161,12 +162,5 @@ export function mergeGdd(
     return [{ id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : body }];
   });
 
-  const known = new Set(base.map(({ id }) => id));
-  for (const [index, section] of current.entries()) {
-    if (known.has(section.id)) continue;
-    const before = current[index - 1];
-    const place = before ? merged.findIndex(({ id }) => id === before.id) + 1 : 0;
-    merged.splice(before && place === 0 ? merged.length : place, 0, { ...section });
-  }
-  return merged;
+  return withAdded(merged, current, new Set(base.map(({ id }) => id)));
 }

@@ -1,11 +1,12 @@
 /** A game's world is held twice, as objects and in the Story. This tells which belong together, and which are alone. */
 import { objectsOf, playing } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
-import { byKey, keptUnder } from "../design/lookup.ts";
+import { keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { NodeKind } from "../design/records/primitives.ts";
 import type { Character, ElementRef, LoreEntry } from "../design/records/story.ts";
 import { formOf } from "../design/story-modules.ts";
+import { elementOf } from "../design/story-refs.ts";
 
 /** One Story entry, as seen from an object. */
 export type StoryLink = ElementRef & { name: string };
@@ -18,8 +19,7 @@ const VIEW_ENDING = /[\s(-]+(?:front|rear|back|side|left|right|top)(?:\s*view)?\
 /** The Story entry that an object stands for. */
 export function storyOf(design: Design, object: BoardNode): StoryLink | undefined {
   const { from } = object;
-  const origin =
-    from && byKey<Character | LoreEntry>(from.kind === "lore" ? design.lore : design.characters).get(from.key);
+  const origin = from && elementOf(design, from);
   if (origin) return { kind: from.kind, key: origin.key, name: origin.name };
   const character = playing(design, object)[0];
   return character && { kind: "character", key: character.key, name: character.name };

@@ -44,7 +44,7 @@ export type Mechanic = z.infer<typeof Mechanic>;
 export const SCHEMA_REV = 4;
 
 /** The lists in which every entry has a `key` of its own. */
-const KEYED = ["board", "characters", "lore", "sounds"] as const;
+export const KEYED = ["board", "characters", "lore", "sounds"] as const;
 
 type KeyedLists = { [List in (typeof KEYED)[number]]: readonly { key: string }[] };
 

@@ -1,5 +1,5 @@
 import type { z } from "zod";
-import { ConceptSection, Design, Mechanic } from "./design.ts";
+import { ConceptSection, Design, KEYED, Mechanic } from "./design.ts";
 import { BoardNode } from "./records/node.ts";
 import { Sound } from "./records/sound.ts";
 import { Character, LoreEntry } from "./records/story.ts";
@@ -26,12 +26,6 @@ export const LISTS = Object.keys(ENTITIES) as (keyof typeof ENTITIES)[];
 
 type Entity = { id: string; key?: string };
 export type Checked = { ok: true; design: Design } | { ok: false; issues: z.core.$ZodIssue[] };
-
-export function freezeDeep<T>(value: T): T {
-  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
-  for (const part of Object.values(value)) freezeDeep(part);
-  return Object.freeze(value);
-}
 
 /** Freezes a freshly validated value. A field set to undefined is an absent one: stored and sent, it would be gone. */
 function settle<T extends object>(value: T): T {
@@ -97,8 +91,7 @@ function changedList(
   }
   const changed = entities.slice(start, end);
   const sameKeys = next.length === before.length && changed.every(({ key }, i) => key === before[start + i]?.key);
-  const isKeyed = list !== "concept" && list !== "mechanics";
-  if (isKeyed && !sameKeys) {
+  if (KEYED.some((keyed) => keyed === list) && !sameKeys) {
     const keys = new Set(changed.map(({ key }) => key));
     const isTaken = ({ key }: Entity, i: number) => (i < start || i >= end) && keys.has(key);
     if (keys.size < changed.length || (keys.size > 0 && entities.some(isTaken))) return null;

@@ -1,10 +1,10 @@
 import type { z } from "zod";
 import { type Fields, isRecord, recordOf } from "../record.ts";
-import { linkConcepts } from "./cast.ts";
 import { Design, SCHEMA_REV } from "./design.ts";
 import { LISTS, revalidate, settleDesign } from "./frozen.ts";
 import { slugKey } from "./keys.ts";
 import type { LoreKind } from "./records/story.ts";
+import { linkConcepts } from "./shared-pictures.ts";
 
 /** Where in the design, as field names and list positions joined by "."; empty when it is about the whole file. */
 export type LoadIssue = { path: string; message: string };

@@ -16,13 +16,10 @@ export function byKey<Entry extends { key: string }>(list: readonly Entry[]): Lo
  * What follows from a part of a design, worked out when it is first asked for and kept under that part. For a value
  * that can still change it is worked out each time.
  */
-export function keptUnder<Part extends object, Found extends object>(
-  workOut: (part: Part) => Found,
-): (part: Part) => Found {
+export function keptUnder<Part extends object, Found>(workOut: (part: Part) => Found): (part: Part) => Found {
   const kept = new WeakMap<Part, Found>();
   return (part) => {
-    const known = kept.get(part);
-    if (known) return known;
+    if (kept.has(part)) return kept.get(part) as Found;
     const found = workOut(part);
     if (Object.isFrozen(part)) kept.set(part, found);
     return found;

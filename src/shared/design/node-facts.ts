@@ -56,11 +56,6 @@ export function isMarking(node: BoardNode): boolean {
   return isTile(node) && node.tiling === "marking";
 }
 
-/** The quality a picture is priced at. A "pass" is a quick one, such as one strip of animation frames. */
-export function imageQuality(style: Pick<Style, "quality">, use: "key" | "pass"): "low" | "medium" {
-  return style.quality === "draft" || use === "pass" ? "low" : "medium";
-}
-
 /** An object that faces one way has its frames under "down". */
 export function sheetFor(
   animation: Pick<Animation, "sheet" | "side" | "up">,
@@ -103,11 +98,11 @@ export function isEmptyHanded(node: BoardNode): boolean {
   );
 }
 
-const holding = keptUnder((board: Design["board"]) => ({ items: board.some((node) => node.held !== undefined) }));
+const hasHeldItems = keptUnder((board: Design["board"]) => board.some((node) => node.held !== undefined));
 
 /** True when the object is drawn empty-handed in this game: a character left at the default is once there are held items. */
 export function emptyHandedIn(design: Design, node: BoardNode): boolean {
-  return isEmptyHanded(node) && (node.hands === "empty" || holding(design.board).items);
+  return isEmptyHanded(node) && (node.hands === "empty" || hasHeldItems(design.board));
 }
 
 /** The marker colour that a picture's prompt asked for. */

@@ -1,11 +1,12 @@
-import { settlePictures } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { revalidate } from "../design/frozen.ts";
+import { settlePictures } from "../design/shared-pictures.ts";
 import type { Fields } from "../record.ts";
+import { animationHandlers } from "./animations.ts";
 import { documentHandlers } from "./document.ts";
 import { type Edit, type EditResult, fail, type HandlerTable, issues } from "./edit.ts";
 import { historyHandlers } from "./history.ts";
-import { animationHandlers, nodeHandlers } from "./nodes.ts";
+import { nodeHandlers } from "./nodes.ts";
 import { rigHandlers } from "./rig.ts";
 import { scaleHandlers } from "./scale.ts";
 import { soundHandlers } from "./sounds.ts";

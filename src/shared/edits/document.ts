@@ -73,13 +73,7 @@ export const documentHandlers = {
       const id = match?.id ?? freshId("s_", [...design.concept, ...concept]);
       concept.push({ id, title, body: bodyOf(wanted) });
     }
-    for (const section of known ? unmatched : []) {
-      if (known?.has(section.id)) continue;
-      const before = design.concept[design.concept.indexOf(section) - 1];
-      const place = before ? concept.findIndex(({ id }) => id === before.id) + 1 : 0;
-      concept.splice(before && place === 0 ? concept.length : place, 0, section);
-    }
-    return { ok: true, design: { ...design, concept } };
+    return { ok: true, design: { ...design, concept: known ? withAdded(concept, design.concept, known) : concept } };
   },
 
   "mechanic.upsert"(design, edit: Given<MechanicFields>) {
@@ -117,6 +111,23 @@ function withKeysOf(before: readonly Mechanic[], mechanics: Mechanic[], changed?
     const key = had.get(one.id);
     return one.id === changed || key === has.get(one.id) ? one : patched(one, { key });
   });
+}
+
+/** What somebody has written, with the sections that they didn't know of: each behind the one that it stands behind now. */
+export function withAdded<Section extends { id?: string }>(
+  written: readonly Section[],
+  now: readonly (Section & { id: string })[],
+  known: ReadonlySet<unknown>,
+): Section[] {
+  const sections = [...written];
+  const placeOf = (wanted: string) => sections.findIndex(({ id }) => id === wanted);
+  for (const [index, section] of now.entries()) {
+    if (known.has(section.id) || placeOf(section.id) >= 0) continue;
+    const before = now[index - 1];
+    const place = before ? placeOf(before.id) + 1 : 0;
+    sections.splice(before && place === 0 ? sections.length : place, 0, section);
+  }
+  return sections;
 }
 
 function titled(sections: readonly ConceptSection[], title: string): ConceptSection | undefined {

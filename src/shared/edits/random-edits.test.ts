@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
-import { linkConcepts } from "../design/cast.ts";
 import { Design } from "../design/design.ts";
+import { linkConcepts } from "../design/shared-pictures.ts";
 import { numbers } from "../testing/random.ts";
 import { applyEdit } from "./apply.ts";
 import type { Edit, EditResult } from "./edit.ts";

@@ -7,7 +7,7 @@ import type { BoardNode } from "../design/records/node.ts";
 import { ScaleContract } from "../design/records/scale-contract.ts";
 import { Style } from "../design/records/style.ts";
 import { each, patched, put } from "../design/write.ts";
-import { round4 } from "../numbers.ts";
+import { clamp, round4 } from "../numbers.ts";
 import { isRecord } from "../record.ts";
 import { type ResolvedScale, scaleOf } from "../scale/resolve.ts";
 import { followsPlayerHeight } from "../scale/sizes.ts";
@@ -141,7 +141,7 @@ function carrySize(node: BoardNode, from: ResolvedScale, to: ResolvedScale): Boa
   if (node.cells !== undefined) return rest;
   if (node.kind === "ui") {
     const scaled = Math.round((size * to.viewport.height) / from.viewport.height);
-    return scaled === size ? node : { ...rest, size: Math.min(2048, Math.max(4, scaled)) };
+    return scaled === size ? node : { ...rest, size: clamp(scaled, 4, 2048) };
   }
   const cells = toCells(size, from.tile);
   return cells === null ? node : { ...rest, cells };
@@ -152,7 +152,7 @@ export function heightEdit(design: Design, nodeId: string, cells: number | null)
   const node = byId(design.board).get(nodeId);
   if (!node || !followsPlayerHeight(design, node))
     return { type: "node.update", id: nodeId, patch: { cells, size: null } };
-  const h = cells === null ? null : Math.min(PLAYER_CELLS.max, Math.max(PLAYER_CELLS.min, cells));
+  const h = cells === null ? null : clamp(cells, PLAYER_CELLS.min, PLAYER_CELLS.max);
   return { type: "style.scale", patch: { player: { h } } };
 }
 

@@ -1,9 +1,8 @@
 /** The game's look, all but its scale: the style's own fields, and the snapshots, pins and sheets that steer it. */
 import type { z } from "zod";
-import { kept } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
-import { ImageRef } from "../design/records/image.ts";
+import { ImageRef, kept } from "../design/records/image.ts";
 import { ArtBible, MoodPin, Snapshot, type Style } from "../design/records/style.ts";
 import type { UiTheme } from "../design/records/ui-theme.ts";
 import { patched, put, without } from "../design/write.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { canonicalHash, canonicalJson, fnv1a, hash3, hashText, squirrel } from "./canonical.ts";
+import { canonicalHash, canonicalJson, fnv1a, hashText } from "./canonical.ts";
 
 test("canonical JSON is one text for equal values", () => {
   const cases: [unknown, string][] = [
@@ -22,11 +22,4 @@ test("hashes are the ones that stored histories and the account hold", () => {
   expect(canonicalHash({ b: 1, a: [true, null, -0], c: undefined })).toBe("9d5a102eaabb0a3a");
   expect(canonicalHash(null)).toBe("77074ba4f73b50b8");
   expect(hashText("\ud800")).toBe(hashText("\ufffd"));
-});
-
-test("noise takes any integers", () => {
-  expect(squirrel(0, 0)).toBe(436901570);
-  expect(hash3(1, 2, 3, 0)).toBe(1737912668);
-  expect(squirrel(-1, -1)).toBe(squirrel(4294967295, 4294967295));
-  expect(hash3(-1, -2.5, 7, 3)).toBe(hash3(4294967295, 4294967294, 7, 3));
 });

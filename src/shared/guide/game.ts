@@ -74,8 +74,3 @@ export function lastSection(): string {
 /** How the objects step starts. */
 export const BREAK_DOWN =
   "Begin the objects step with break_down_game: its checklist names every kind of piece that the game needs, beside what it has. Add all that is missing with add_objects (30 to 60 objects in all is usual), then go through the list with the user.";
-
-/** Whether objects animate from video clips alone. */
-export function videoOnly(methods = animationMethods()): boolean {
-  return !methods.includes("rig") && !methods.includes("frames");
-}

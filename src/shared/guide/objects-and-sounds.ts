@@ -1,5 +1,5 @@
 /** How a game is taken apart into objects, how these are drawn and animated, and how its sounds are made. */
-import { animationMethods } from "../brief/animation-methods.ts";
+import { animationMethods, videoOnly } from "../brief/animation-methods.ts";
 import { MOTION_MOVES } from "../design/records/animation.ts";
 import { STANDARD_SOUND_KEYS, STANDARD_SOUND_PROMPTS } from "../design/records/sound.ts";
 import {
@@ -11,7 +11,7 @@ import {
   SOUND_CENTS_PER_SECOND,
   VIDEO_TAKES,
 } from "../planning/prices.ts";
-import { BREAK_DOWN, videoOnly } from "./game.ts";
+import { BREAK_DOWN } from "./game.ts";
 
 const IMAGE = priceMark(DEFAULT_ARTIST_CENTS.key);
 const CLIP = priceMark(VIDEO_TAKES * DEFAULT_VIDEO_CENTS);

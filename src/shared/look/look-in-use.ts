@@ -5,6 +5,7 @@ import type { ImageRef } from "../design/records/image.ts";
 import type { BoardNode, LocalStyle } from "../design/records/node.ts";
 import type { NodeKind } from "../design/records/primitives.ts";
 import type { Snapshot, SnapshotShot, Style } from "../design/records/style.ts";
+import { clamp } from "../numbers.ts";
 import { isPixelArt } from "./styles.ts";
 
 /** The most style references that go with one picture request. */
@@ -71,7 +72,7 @@ const DEFAULT_FIT = 0.5;
 /** How far art is pulled toward the colours and values of the game's screenshot, from 0 (as drawn) to 1. */
 export function fitOf(style: Style): number {
   if (isPixelArt(style) || !lookFrame(style)) return 0;
-  return Math.min(1, Math.max(0, style.fit ?? DEFAULT_FIT));
+  return clamp(style.fit ?? DEFAULT_FIT, 0, 1);
 }
 
 const FIT_SHARE: Partial<Record<NodeKind, number>> = { character: 0.6, creature: 0.6, item: 0.5, effect: 0, ui: 0 };

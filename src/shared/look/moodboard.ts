@@ -1,11 +1,12 @@
 /** Where pictures stand on the moodboard, in the board's own units: one is a screen pixel when the board isn't zoomed. */
+import { clamp } from "../numbers.ts";
 
 export const MOODBOARD_MAX = 200;
 
 /** What is left free between pictures. */
 export const MOOD_GAP = 24;
 const PER_ROW = 3;
-/** The spot beside the pictures that are there. */
+/** What is left free between the pictures that are there and those put beside them. */
 const BESIDE = 2 * MOOD_GAP;
 /** Several pictures dropped on one point don't hide each other. */
 const STEP = 32;
@@ -22,7 +23,7 @@ export type Box = Point & Size;
 /** Pictures of every shape look about as large as each other. */
 export function pinWidth(aspect: number): number {
   const known = Number.isFinite(aspect) && aspect > 0 ? aspect : USUAL_ASPECT;
-  return Math.min(WIDEST, Math.max(NARROWEST, Math.round(Math.sqrt(AREA * known))));
+  return clamp(Math.round(Math.sqrt(AREA * known)), NARROWEST, WIDEST);
 }
 
 /** Around the point where they were dropped, or in rows beside everything that is there. */

@@ -5,8 +5,11 @@ export type SpriteStyleInfo = {
   label: string;
   /** Tells the image models how to draw; empty for a look that only the user's notes and references describe. */
   prompt: string;
-  /** Only pixel art has it: how many palette colours sprites, tiles and terrain, and backgrounds, are reduced to. */
-  pixel?: { colours: number; backgroundColours: number };
+  /**
+   * Only pixel art has it: the game px of a cell, and how many palette colours sprites, tiles and terrain, and backgrounds,
+   * are reduced to.
+   */
+  pixel?: { tile: number; colours: number; backgroundColours: number };
 };
 
 /** The window lists the styles in this order. */
@@ -15,19 +18,19 @@ export const SPRITE_STYLES: Readonly<Record<SpriteStyle, SpriteStyleInfo>> = {
     label: "HD pixel art",
     prompt:
       "HD pixel art: crisp square pixels on a clear grid, bold readable silhouettes with dark outlines, a limited palette per material with confident light and shadow, strong scene lighting (rim light, glowing accents), and detail only where it reads at game size. No blur, no painterly brushwork, no smooth gradients, no noisy dithering.",
-    pixel: { colours: 32, backgroundColours: 64 },
+    pixel: { tile: 32, colours: 32, backgroundColours: 64 },
   },
   "pixel-16": {
     label: "Pixel art, 16-bit",
     prompt:
       "16-bit pixel art: chunky square pixels on a clear grid, a warm limited palette, dark outlines, two or three shading tones, lots of small hand-placed details. No anti-aliasing, no blur.",
-    pixel: { colours: 16, backgroundColours: 32 },
+    pixel: { tile: 16, colours: 16, backgroundColours: 32 },
   },
   "pixel-8": {
     label: "Pixel art, 8-bit",
     prompt:
       "8-bit pixel art: very low resolution with big square pixels, a tiny palette of four to eight colours, a bold simple silhouette, flat colours. No anti-aliasing, no gradients.",
-    pixel: { colours: 8, backgroundColours: 16 },
+    pixel: { tile: 16, colours: 8, backgroundColours: 16 },
   },
   painted: {
     label: "Hand-painted",

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { norm, storyOf, worldGaps } from "../brief/story-links.ts";
-import { linkConcepts, playerNode } from "../design/cast.ts";
+import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import type { BoardNode } from "../design/records/node.ts";
+import { linkConcepts } from "../design/shared-pictures.ts";
 import type { Edit } from "../edits/edit.ts";
 import { numbers } from "../testing/random.ts";
 import { type AttentionItem, attentionOf } from "./attention.ts";

@@ -1,9 +1,8 @@
 /** What an object's picture is drawn from, when it no longer matches that, and which pictures are drawn together. */
-import { kept } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { keptUnder } from "../design/lookup.ts";
 import { formatOf, isDirectional } from "../design/node-facts.ts";
-import type { ImageRef } from "../design/records/image.ts";
+import { type ImageRef, kept } from "../design/records/image.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Style } from "../design/records/style.ts";
 import type { Edit } from "../edits/edit.ts";
@@ -36,8 +35,8 @@ export function conceptInputs(design: Design, object: BoardNode): ConceptInputs 
   const isPlain = !object.style && !drawnWithoutReferences(style, object);
   return {
     v: 2,
-    brief: looksHash(object).hash,
-    style: isPlain ? gameStyleHash(style).hash : styleHash(style, object),
+    brief: looksHash(object),
+    style: isPlain ? gameStyleHash(style) : styleHash(style, object),
   };
 }
 
@@ -45,11 +44,11 @@ const looksHash = keptUnder((object: BoardNode) => {
   const { name, kind, imagePrompt, description, hands, held, backdrop } = object;
   const looks = imagePrompt.trim() || description.trim();
   const list = [name.trim(), kind, formatOf(object), looks, hands ?? null, held ?? null, backdrop?.depth ?? null];
-  return { hash: inputHash(list) };
+  return inputHash(list);
 });
 
 /** The same for every object that is drawn in the game's style and with its references. */
-const gameStyleHash = keptUnder((style: Style) => ({ hash: styleHash(style, {}) }));
+const gameStyleHash = keptUnder((style: Style) => styleHash(style, {}));
 
 function styleHash(game: Style, object: Partial<BoardNode>): string {
   const { preset, direction, palette, references } = styleFor(game, object);
@@ -93,7 +92,8 @@ export function conceptBatches(
   objects: readonly BoardNode[],
   { alone = false, fromConcept = false }: { alone?: boolean; fromConcept?: boolean } = {},
 ): ConceptBatches {
-  const isOnlyPiece = (count: number, object: BoardNode) => !fromConcept && count === 1 && formatOf(object) !== "tile"; // a tile is cut out of a sheet even when it's the only one
+  // A tile is cut out of a sheet even when it's the only one there.
+  const isOnlyPiece = (count: number, object: BoardNode) => !fromConcept && count === 1 && formatOf(object) !== "tile";
   const singles: BoardNode[] = [];
   const groups = new Map<string, BoardNode[]>();
   for (const object of objects) {

@@ -5,27 +5,22 @@ import { cutText } from "../cut-text.ts";
 import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { slugKey } from "../design/keys.ts";
-import { byId, byKey, keptUnder } from "../design/lookup.ts";
+import { byId, byKey, grouped, keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character, LoreEntry } from "../design/records/story.ts";
 import { formOf } from "../design/story-modules.ts";
+import { elementOf } from "../design/story-refs.ts";
 import { applyEdit } from "../edits/apply.ts";
 import type { Edit } from "../edits/edit.ts";
 import { characterKeys, drawnAfter, pickPlayer, withoutKey } from "./character-edits.ts";
 import { charactersOf, isDefaultPlayer, isPlayer } from "./roles.ts";
 
-const NAME_MAX = 60;
 const LOOKS_MAX = 2000;
 const TEXT_MAX = 4000;
 
-const byName = keptUnder((characters: readonly Character[]) => {
-  const names = new Map<string, Character[]>();
-  for (const character of characters) {
-    const name = norm(character.name);
-    names.set(name, [...(names.get(name) ?? []), character]);
-  }
-  return names;
-});
+const byName = keptUnder((characters: readonly Character[]) =>
+  grouped(characters.map((character) => [norm(character.name), character])),
+);
 
 /** The character whom nobody plays yet and who is meant by an object: the one it was made from, or of its name. */
 export function waitingCharacter(
@@ -101,7 +96,7 @@ function join(design: Design) {
       people.set(norm(thing), key);
       const role = object === player && crowned.size === 0 ? "player" : "npc";
       const bio = cutText(description, TEXT_MAX);
-      const character = { key, name: thing.slice(0, NAME_MAX), role, object: id, bio, ...shown } as const;
+      const character = { key, name: thing, role, object: id, bio, ...shown } as const;
       return [{ type: "character.upsert", character }];
     }
     const key = slugKey(thing, loreKeys, "key", "thing");
@@ -110,7 +105,7 @@ function join(design: Design) {
     const entry = {
       id: "",
       key,
-      name: thing.slice(0, NAME_MAX),
+      name: thing,
       kind: kind === "creature" ? "creature" : "item",
       ...(kind === "vehicle" && { type: "Vehicle" }),
       description: cutText(description, TEXT_MAX),
@@ -180,8 +175,6 @@ export function connectWorld(design: Design): Edit[] {
 
 /** Whether an object is in the Story only as the player, in a hero's place. */
 function isOnlyStandIn(design: Design, object: BoardNode): boolean {
-  const { from } = object;
-  const origin =
-    from && byKey<Character | LoreEntry>(from.kind === "lore" ? design.lore : design.characters).get(from.key);
+  const origin = object.from && elementOf(design, object.from);
   return isPlayer(design, object) && !origin && charactersOf(design, object.id).length === 0;
 }

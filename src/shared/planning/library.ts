@@ -2,6 +2,7 @@
 import { playerNode } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
 import { formatOf } from "../design/node-facts.ts";
+import { isOwnMove } from "../design/records/animation.ts";
 import type { ImageRef } from "../design/records/image.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { PendingReview } from "../history.ts";
@@ -107,7 +108,7 @@ function cardInputs(design: Design, object: BoardNode, input: LibraryInput): unk
     ]),
   ];
   // Moves of the user's own become known, and with them their price, after the game was opened.
-  for (const { move } of animations) if (move?.includes(":")) inputs.push(ownMove(move));
+  for (const { move } of animations) if (isOwnMove(move)) inputs.push(ownMove(move));
   return inputs;
 }
 

@@ -3,8 +3,8 @@ import { framesOutdated, sheetFor } from "../design/node-facts.ts";
 import type { Animation, AnimationVersion } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
+import { isCurrentVersion } from "../edits/animations.ts";
 import type { Edit } from "../edits/edit.ts";
-import { isCurrentVersion } from "../edits/nodes.ts";
 import { counted } from "../words.ts";
 
 /** Whether the rig's parts were cut from another picture than the present one. */
@@ -56,13 +56,17 @@ export function restoreAnimationEdit(object: BoardNode, animation: Animation, in
   return { type: "animation.restore", nodeId: object.id, id: animation.id, version: index };
 }
 
-/** What a new picture would put out of date; empty when nothing. */
-export function redrawWarning(object: BoardNode, { rigged }: { rigged?: boolean } = {}): string {
+/** What a new picture would put out of date; empty when nothing. Name the facings that count, as for `outdatedAnimations`. */
+export function redrawWarning(
+  object: BoardNode,
+  { rigged, facings = FACINGS }: { rigged?: boolean; facings?: readonly Facing[] } = {},
+): string {
   if (!object.image) return "";
   const hasParts = rigged !== false && !!object.rig?.sheet && !rigOutdated(object);
+  const hasFrames = (animation: Animation) => facings.some((facing) => sheetFor(animation, facing));
   const animations = rigged
     ? 0
-    : object.animations.filter(({ sheet, side, up }) => sheet || side || up).length - outdatedAnimations(object).length;
+    : object.animations.filter(hasFrames).length - outdatedAnimations(object, facings).length;
   const pieces = [
     ...(hasParts ? ["the rig's parts"] : []),
     ...(animations > 0 ? [counted(animations, "animation")] : []),

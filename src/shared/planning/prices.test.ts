@@ -7,7 +7,6 @@ import {
   artCall,
   artQuality,
   CREDIT_MARKUP,
-  cleanArtLab,
   coverCents,
   DEFAULT_ART_LAB,
   formatCents,
@@ -70,11 +69,6 @@ test("sounds, covers and the quality of pictures", () => {
   expect(artQuality(high, "pass", QUORVEL_HIGH)).toBe("low");
   expect(artQuality(high, "pass", "a", true)).toBe("high");
   expect([artQuality(high, "key", QUORVEL_HIGH), artQuality(high, "key")]).toEqual(["high", "medium"]);
-  expect([{ animation: "frames" }, { animation: 1 }, null].map((lab) => cleanArtLab(lab).animation)).toEqual([
-    "frames",
-    "strip",
-    "strip",
-  ]);
 });
 
 function price(design: Design, job: EstimateJob, model?: string): [number, number, string] {

@@ -2,7 +2,6 @@
  * What paid pictures, clips and sounds are usually charged, and money in words. Prices are US cents, also fractions of
  * one; what was spent is in US dollars.
  */
-import { imageQuality } from "../design/node-facts.ts";
 import { madeSeconds, type Sound } from "../design/records/sound.ts";
 import type { Style } from "../design/records/style.ts";
 import { DEFAULT_MODELS, QUORVEL_HIGH, QUORVEL_MEDIUM } from "../paid-models.ts";
@@ -98,14 +97,13 @@ export function artLab(): ArtLab {
   return settings.lab;
 }
 
-/** A valid lab out of whatever was stored. */
-export function cleanArtLab(stored: unknown): ArtLab {
-  const isFrames = typeof stored === "object" && (stored as Partial<ArtLab> | null)?.animation === "frames";
-  return { animation: isFrames ? "frames" : "strip" };
-}
-
 function imagePrice(model: string | undefined): ImagePrice {
   return (model !== undefined && IMAGE_CENTS[model]) || DEFAULT_IMAGE_CENTS;
+}
+
+/** The quality a picture is priced at. A "pass" is a quick one, such as one strip of animation frames. */
+function imageQuality(style: Pick<Style, "quality">, use: "key" | "pass"): "low" | "medium" {
+  return style.quality === "draft" || use === "pass" ? "low" : "medium";
 }
 
 export function imageCents(style: Pick<Style, "quality">, use: "key" | "pass", model?: string): number {
@@ -201,15 +199,4 @@ export function priceMark(cents: number): string {
 
 export function pricedText(text: string): string {
   return text.replace(/⟨price:([\d.]+)⟩/g, (_, cents) => aboutPrice(Number(cents)));
-}
-
-/** A past time in words. */
-export function timeAgo(iso: string, now = Date.now()): string {
-  const then = new Date(iso);
-  const minutes = Math.floor((now - then.getTime()) / 60_000);
-  if (minutes < 1) return "just now";
-  if (minutes < 60) return `${minutes} min ago`;
-  return minutes < 24 * 60
-    ? `${Math.floor(minutes / 60)} h ago`
-    : then.toLocaleDateString(undefined, { dateStyle: "short" });
 }

@@ -1,7 +1,7 @@
 /** What an object is to the game: the one who is played, someone, something, or a part of the world. */
 import { playerNode } from "../design/cast.ts";
 import type { Design, Mechanic } from "../design/design.ts";
-import { keptUnder } from "../design/lookup.ts";
+import { grouped, keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 
@@ -41,13 +41,9 @@ export function isDefaultPlayer(design: Design, object: BoardNode): boolean {
   return isPlayer(design, object) && design.style.scale.player.object !== object.id;
 }
 
-const byObject = keptUnder((characters: readonly Character[]) => {
-  const cast = new Map<string, Character[]>();
-  for (const character of characters) {
-    if (character.object) cast.set(character.object, [...(cast.get(character.object) ?? []), character]);
-  }
-  return cast;
-});
+const byObject = keptUnder((characters: readonly Character[]) =>
+  grouped(characters.flatMap((character) => (character.object ? [[character.object, character] as const] : []))),
+);
 
 /** The characters that name an object as the one that plays them. */
 export function charactersOf({ characters }: Design, objectId: string): readonly Character[] {

@@ -1,12 +1,13 @@
 /** The animations that the game plays for an object, and those of them that it lacks. */
 import { isRigged } from "../brief/animation-methods.ts";
+import { norm } from "../brief/story-links.ts";
 import type { Design } from "../design/design.ts";
 import { keptUnder } from "../design/lookup.ts";
 import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { AbilityKind } from "../design/records/scale-contract.ts";
+import { presetAnimationEdit } from "../edits/animations.ts";
 import type { Edit } from "../edits/edit.ts";
-import { presetAnimationEdit } from "../edits/nodes.ts";
 import { ANIMATION_PRESETS } from "../moves/presets.ts";
 import { RIG_FALLBACKS } from "../rig/channels.ts";
 import { withRoleClips } from "../rig/role-clips.ts";
@@ -37,15 +38,11 @@ const ABILITY_STATES: Readonly<Partial<Record<AbilityKind, string>>> = {
 const FIGHTING = /\b(?:attacks?|melee|fights?|combat|punch(?:es)?|sword|swing|strike)\b/i;
 
 /** Whether the player strikes: there is something to swing, or a mechanic speaks of it. */
-const playerFights = keptUnder(({ board, mechanics }: Design) => ({
-  fights:
+export const fights = keptUnder(
+  ({ board, mechanics }: Design) =>
     board.some(({ held }) => held === "swing" || held === "thrust") ||
     mechanics.some(({ name, description }) => FIGHTING.test(`${name} ${description}`)),
-}));
-
-export function fights(design: Design): boolean {
-  return playerFights(design).fights;
-}
+);
 
 function wantedStates(design: Design, object: BoardNode): WantedState[] {
   const states = new Map<string, WantedState>();
@@ -106,7 +103,7 @@ function mustAnimate(design: Design, object: BoardNode): boolean {
 
 /** Whether one of the states is played for a name. Names are one in any letter case, as they are for whoever adds them. */
 function covers(names: readonly string[], name: string, own?: boolean): boolean {
-  const there = new Set(names.map((one) => one.trim().toLowerCase()));
+  const there = new Set(names.map(norm));
   if (there.has(name)) return true;
   const instead = own ? [] : (RIG_FALLBACKS[name] ?? []);
   return instead.some((other) => other !== "idle" && there.has(other));

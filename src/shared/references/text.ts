@@ -31,7 +31,7 @@ function blocks(texts: readonly (string | undefined)[]): string {
   return texts.filter(Boolean).join("\n\n");
 }
 
-function listed(title: string, lines: readonly string[]): string {
+function titledList(title: string, lines: readonly string[]): string {
   return `${title}\n${bullets(lines)}`;
 }
 
@@ -48,15 +48,15 @@ const PARTS: Record<ReferencePart, (ref: GameReference) => string> = {
     return blocks([
       `## Look\n${look.direction}`,
       `Nearest sprite style: ${look.preset}.${size}`,
-      listed(
+      titledList(
         "Palette:",
         look.palette.map(({ role, colors }) => `${role}: ${colors.join(" ")}`),
       ),
-      listed("Lighting:", look.lighting),
-      listed("Depth, back to front:", look.depth),
+      titledList("Lighting:", look.lighting),
+      titledList("Depth, back to front:", look.depth),
       `Characters: ${look.characters}\nEnemies: ${look.enemies}\nTerrain: ${look.terrain}\nProps: ${look.props}`,
-      listed("Effects:", look.effects),
-      areas.length > 0 ? listed("Areas:", areas) : "",
+      titledList("Effects:", look.effects),
+      areas.length > 0 ? titledList("Areas:", areas) : "",
       area ? `The engine's area look that comes closest (for the game's own code): ${JSON.stringify(area)}` : "",
     ]);
   },
@@ -77,7 +77,7 @@ const PARTS: Record<ReferencePart, (ref: GameReference) => string> = {
     const lines = [
       "## Movement",
       `Run: ${measure(run)}. Jump height: ${measure(jumpHeight)}. Jump distance: ${measure(jumpDistance)}.${top}`,
-      listed(
+      titledList(
         "Abilities:",
         abilities.map(
           ({ name, kind, value, note }) => `${name} (${kind}${value ? `, ${measure(value)}` : ""}): ${note}`,
@@ -96,12 +96,12 @@ const PARTS: Record<ReferencePart, (ref: GameReference) => string> = {
   combat({ combat }) {
     return blocks([
       `## Combat\n${combat.loop}`,
-      listed("Weapons and skills:", combat.weapons),
-      listed(
+      titledList("Weapons and skills:", combat.weapons),
+      titledList(
         "Feedback:",
         combat.feedback.map(({ what, note, timing }) => `${what}: ${note}${timing ? ` (${measure(timing)})` : ""}`),
       ),
-      listed("Enemies:", combat.enemies),
+      titledList("Enemies:", combat.enemies),
       `Game feel settings that come closest (for the game's own code): ${JSON.stringify(combat.juice)}.`,
     ]);
   },
@@ -127,7 +127,7 @@ const PARTS: Record<ReferencePart, (ref: GameReference) => string> = {
   },
 
   screens: ({ screens }) =>
-    listed(
+    titledList(
       "## Screens",
       screens.map(({ name, layout }) => `${name}: ${layout}`),
     ),
@@ -135,13 +135,13 @@ const PARTS: Record<ReferencePart, (ref: GameReference) => string> = {
   flow: ({ flow }) => ["## The loop", ...flow.map((step, index) => `${index + 1}. ${step}`)].join("\n"),
 
   systems: ({ systems }) =>
-    listed(
+    titledList(
       "## Systems",
       systems.map(({ name, what }) => `${name}: ${what}`),
     ),
 
   levels: ({ levels: { structure, traversal, rooms } }) =>
-    ["## Levels", structure, listed("Traversal:", traversal), listed("Rooms:", rooms)].join("\n"),
+    ["## Levels", structure, titledList("Traversal:", traversal), titledList("Rooms:", rooms)].join("\n"),
 
   gaps(ref) {
     const gaps = referenceGaps(ref);

@@ -8,6 +8,7 @@ import {
   type ViewPreset,
 } from "../design/records/scale-contract.ts";
 import type { Camera } from "../design/records/style.ts";
+import { SPRITE_STYLES } from "../look/styles.ts";
 import { round4 } from "../numbers.ts";
 
 /** The part of a style that decides its scale. */
@@ -66,13 +67,6 @@ const DEFAULT_VIEW: Readonly<Record<Camera, ViewPreset>> = {
   front: "close",
 };
 
-/** Game px per cell of the pixel styles; a style that isn't here is no pixel style. */
-const PIXEL_TILE: Readonly<Partial<Record<SpriteStyle, number>>> = {
-  "pixel-hd": 32,
-  "pixel-16": 16,
-  "pixel-8": 16,
-};
-
 /** The player's body in cells. */
 const PLAYER_DEFAULTS: Readonly<Record<Camera, { w: number; h: number }>> = {
   side: { w: 1, h: 2.5 },
@@ -110,7 +104,7 @@ export function resolveScale(style: ScaledStyle): ResolvedScale {
   const camera = style.camera ?? "top-down";
   const contract = style.scale ?? DEFAULT_CONTRACT;
   const rows = contract.viewRows ?? VIEW_ROWS[contract.view ?? DEFAULT_VIEW[camera]];
-  const pixelTile = style.preset && PIXEL_TILE[style.preset];
+  const pixelTile = style.preset && SPRITE_STYLES[style.preset].pixel?.tile;
   const screen = pixelTile ? pixelScreen(rows, contract.tile ?? pixelTile) : smoothScreen(rows, contract.tile);
 
   const cell = screen.tile * screen.zoom;

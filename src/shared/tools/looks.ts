@@ -3,13 +3,12 @@
  * offered the snapshot tools any more, but older games hold snapshots, and old chats show calls of these tools.
  */
 import { z } from "zod";
-import { SpriteStyle } from "../design/records/primitives.ts";
+import { Hex, SpriteStyle } from "../design/records/primitives.ts";
 import { SNAPSHOT_SHOTS } from "../design/records/style.ts";
 import { DEFAULT_ARTIST_CENTS, priceMark } from "../planning/prices.ts";
 import { activityChoice, activityQuote } from "./activity.ts";
 import { defineTool } from "./tool.ts";
 
-const HEX = z.string().regex(/^#[0-9a-fA-F]{6}$/, "a hex colour like #e8892b");
 const PICTURE_PRICE = `${priceMark(DEFAULT_ARTIST_CENTS.key)} with the default artist`;
 
 export const LOOKS_TOOLS = [
@@ -38,7 +37,7 @@ export const LOOKS_TOOLS = [
         .max(2000)
         .optional()
         .describe("What makes this look, in a few sentences: outlines, shading, proportions, colour mood, era"),
-      palette: z.array(HEX).max(12).optional().describe("The look's palette, if it has one"),
+      palette: z.array(Hex).max(12).optional().describe("The look's palette, if it has one"),
       shots: z
         .array(z.enum(SNAPSHOT_SHOTS))
         .min(1)

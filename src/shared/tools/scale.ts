@@ -149,7 +149,7 @@ function scaleChanges({ view, viewRows: rows, player: size, abilities, profiles,
     typeof rows === "number" && `${rows} rows`,
     size !== undefined && "player size",
     numbers.some((name) => input[name] !== undefined) && "movement",
-    activityCount(abilities, "ability")?.replace("abilitys", "abilities"),
+    Array.isArray(abilities) && `${abilities.length} ${abilities.length === 1 ? "ability" : "abilities"}`,
     activityCount(profiles, "ability set"),
   ].filter((part) => typeof part === "string");
 }

@@ -1,4 +1,4 @@
-import { type Fields, isRecord } from "../record.ts";
+import { type Fields, freezeDeep, isRecord } from "../record.ts";
 
 /**
  * What turns one plain value into the next, itself plain JSON. A game's state goes to the window after every edit:
@@ -28,7 +28,7 @@ export function applyDelta(before: unknown, delta: Delta): unknown {
     case "same":
       return before;
     case "value":
-      return freeze(delta.value);
+      return freezeDeep(delta.value);
     case "record": {
       const after: Fields = { ...(before as Fields) };
       for (const field of delta.removed) delete after[field];
@@ -39,19 +39,13 @@ export function applyDelta(before: unknown, delta: Delta): unknown {
     case "list": {
       const old = before as unknown[];
       const after = delta.items.flatMap((step) => {
-        if ("values" in step) return step.values.map(freeze);
+        if ("values" in step) return step.values.map(freezeDeep);
         if ("count" in step) return old.slice(step.from, step.from + step.count);
         return [applyDelta(old[step.from], step.change)];
       });
       return Object.freeze(after);
     }
   }
-}
-
-function freeze(value: unknown): unknown {
-  if (typeof value !== "object" || value === null || Object.isFrozen(value)) return value;
-  for (const part of Object.values(value)) freeze(part);
-  return Object.freeze(value);
 }
 
 function recordDifference(before: Fields, after: Fields): Delta {

@@ -9,8 +9,8 @@ import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/desig
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS } from "../../../shared/design/records/primitives.ts";
 import { patched } from "../../../shared/design/write.ts";
+import { rescaleEvents } from "../../../shared/edits/animations.ts";
 import { type Edit, fail } from "../../../shared/edits/edit.ts";
-import { rescaleEvents } from "../../../shared/edits/nodes.ts";
 import { filmedSteps } from "../../../shared/moves/presets.ts";
 import { artKey } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";

@@ -1,10 +1,10 @@
 /** Concept art of the story's people, creatures, places and things, and how they become objects of the game. */
 import type { Done } from "../../../shared/bridge.ts";
-import { kept, objectOfCharacter, objectsOf, playing } from "../../../shared/design/cast.ts";
+import { objectOfCharacter, objectsOf, playing } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { byId, byKey } from "../../../shared/design/lookup.ts";
-import type { ImageRef } from "../../../shared/design/records/image.ts";
+import { type ImageRef, kept } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Character, ElementRef, LoreEntry } from "../../../shared/design/records/story.ts";
 import { formOf, storyModule } from "../../../shared/design/story-modules.ts";

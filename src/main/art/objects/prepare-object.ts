@@ -1,7 +1,6 @@
 /** From a stored picture to what the game shows of an object: cut out, in its size, with its hand or its grip. */
 import { isDeepStrictEqual } from "node:util";
 import type { Done } from "../../../shared/bridge.ts";
-import { kept } from "../../../shared/design/cast.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import {
@@ -14,7 +13,7 @@ import {
   isMarking,
   markerInPrompt,
 } from "../../../shared/design/node-facts.ts";
-import type { ImageRef, SpriteSize } from "../../../shared/design/records/image.ts";
+import { type ImageRef, kept, type SpriteSize } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Grip } from "../../../shared/design/records/traits.ts";
 import { fail } from "../../../shared/edits/edit.ts";

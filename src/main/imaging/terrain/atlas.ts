@@ -1,4 +1,5 @@
-import { fnv1a, hash3 } from "../../../shared/entities/canonical.ts";
+import { fnv1a } from "../../../shared/entities/canonical.ts";
+import { hash3 } from "../../../shared/noise.ts";
 import { nearestColour, type Palette, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { BLOB47, blobAtlasCoord } from "../../../shared/pictures/terrain-tiles.ts";

@@ -48,3 +48,15 @@ export const ImageRef = z
   })
   .describe("An image in the project's image store");
 export type ImageRef = z.infer<typeof ImageRef>;
+
+/** The most earlier pictures that an object or a Story entry holds. */
+const VERSIONS = 8;
+
+/** The earlier pictures, newest first, once `next` or nothing takes the place of `replaced`. */
+export function kept(replaced: ImageRef | undefined, earlier: readonly ImageRef[], next?: ImageRef): ImageRef[] {
+  const versions = new Map<string, ImageRef>();
+  for (const picture of replaced ? [replaced, ...earlier] : earlier) {
+    if (picture.id !== next?.id && !versions.has(picture.id)) versions.set(picture.id, picture);
+  }
+  return [...versions.values()].slice(0, VERSIONS);
+}

@@ -1,7 +1,7 @@
 import { expect } from "vitest";
 import type { Design } from "../../design/design.ts";
-import { freezeDeep } from "../../design/frozen.ts";
 import { collections } from "../../entities/collections.ts";
+import { freezeDeep } from "../../record.ts";
 import { applyEdit } from "../apply.ts";
 import type { Edit, EditResult } from "../edit.ts";
 

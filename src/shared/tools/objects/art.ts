@@ -1,5 +1,6 @@
 /** Drawing, animating, cutting and attaching the art of objects, and painting the ground. */
 import { z } from "zod";
+import { videoOnly } from "../../brief/animation-methods.ts";
 import {
   DEFAULT_ARTIST_CENTS,
   DEFAULT_VIDEO_CENTS,
@@ -9,7 +10,7 @@ import {
 } from "../../planning/prices.ts";
 import { activityCount, activityList, activityText, made } from "../activity.ts";
 import { defineTool } from "../tool.ts";
-import { CONCEPT_FIRST, VIDEO_ONLY } from "./inputs.ts";
+import { CONCEPT_FIRST } from "./inputs.ts";
 
 const picturePrice = `${priceMark(DEFAULT_ARTIST_CENTS.key)} with the default artist`;
 const stripPrice = `${priceMark(DEFAULT_ARTIST_CENTS.low)} with the default artist`;
@@ -82,7 +83,7 @@ export const DRAWING_TOOLS = [
     name: "generate_animations",
     title: "Animate an object",
     description: [
-      ...(VIDEO_ONLY
+      ...(videoOnly()
         ? [`Makes an object's animations from its concept, each out of a video clip: ${ANIMATIONS}.`, ...FROM_CLIPS]
         : [
             `Makes an object's animations from its concept: ${ANIMATIONS}.`,

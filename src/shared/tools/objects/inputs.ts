@@ -1,6 +1,6 @@
 /** What the object tools take: an object's own fields and its animations, each without the defaults of the design. */
 import { z } from "zod";
-import { ANIMATION_METHODS } from "../../brief/animation-methods.ts";
+import { videoOnly } from "../../brief/animation-methods.ts";
 import { Animation, AnimEvent, MOTION_MOVES } from "../../design/records/animation.ts";
 import { BoardNode } from "../../design/records/node.ts";
 import { AssetFormat, Hex, NodeKind, SpriteStyle } from "../../design/records/primitives.ts";
@@ -10,9 +10,6 @@ import { TOLD_ELSEWHERE } from "../tool.ts";
 
 const Colour = Hex.describe("#rrggbb");
 
-/** Whether objects are animated from video clips alone. */
-export const VIDEO_ONLY = !ANIMATION_METHODS.includes("rig") && !ANIMATION_METHODS.includes("frames");
-
 /** Stands in the description of the tools that cut an object's concept up. */
 export const CONCEPT_FIRST = `An object without a concept, or with one that can't be cut (no plain background, or a top-down character without its three views), gets a concept drawn first: one more image, ${priceMark(DEFAULT_ARTIST_CENTS.key)}; the one it replaces is kept as a version. Say so, with both prices, before you start.`;
 
@@ -21,7 +18,7 @@ const TILING =
 const HOW_IT_PLAYS =
   "How it plays: what it is and does, in plain words (player: movement, attacks, controls; enemy: movement, fighting; item: its use). Its mechanics follow from this";
 const LOOKS_LIKE = "Looks like: one or two plain sentences on the concept: silhouette, key features, colours";
-const ANIMATE_BY = VIDEO_ONLY
+const ANIMATE_BY = videoOnly()
   ? "Only video for now: a clip an animation, priced by view_object"
   : 'rig: a cut-out rig, one image of parts, after which every move is free (a top-down character\'s faces front, side and back); frames: drawn frames; video: cut from clips, one an animation, the most natural but dearer (view_object has the price). Cleared, characters and creatures go by rig unless the game is pixel art or they have drawn frames from above; add_stage and remove_stage with "rig" do the same and tell what is lost';
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { conceptToObjects, kept, linkConcepts, sheetToStory } from "./cast.ts";
 import { Design } from "./design.ts";
-import type { ImageRef } from "./records/image.ts";
+import { type ImageRef, kept } from "./records/image.ts";
 import type { BoardNode } from "./records/node.ts";
+import { conceptToObjects, linkConcepts, sheetToStory } from "./shared-pictures.ts";
 
 /** A picture named after the hour it was made in: "10a". */
 const image = (id: string): ImageRef => ({
