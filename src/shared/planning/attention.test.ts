@@ -175,6 +175,9 @@ test("a stage shows what can be done about it, and why it can't be yet", () => {
     animations: { chip: "✓" },
     concept: { run: { label: "Redraw" }, warning: "1 animation will be out of date; it's kept." },
   });
+  // Frames of other sides stay when a game is seen from the side from now on, and count for nothing.
+  const walk = { id: "a", name: "walk", sheet: frames("s", "now"), side: frames("s", "old") };
+  expect(wolf([walk]).concept?.warning).toBe("1 animation will be out of date; it's kept.");
 });
 
 test("what follows a move that can't be found is left out of a run, which says so when nothing else is left", () => {

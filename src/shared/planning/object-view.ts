@@ -150,7 +150,7 @@ function stageActions(
         };
       }
       const keep = conceptChanges(design, object).length > 0 ? keepConceptEdit(design, object) : null;
-      const warning = redrawWarning(object, { rigged: isRigged(design, object) });
+      const warning = redrawWarning(object, { rigged: isRigged(design, object), facings: facingsOf(design, object) });
       return { run, ...(keep && { alt: keepAsIs([keep]) }), ...withWarning(warning) };
     }
 
