@@ -86,11 +86,11 @@ export function runStudio(
   };
 }
 
-/** The window's page, once the studio's own has taken the place of the empty one that a browser opens with. */
+/** The window's page, once the studio's own has taken the place of the empty one that a new browser opens with. */
 export async function studioPage(
   { userData }: Pick<Folders, "userData">,
   { process, output }: Pick<Studio, "process" | "output">,
-  address = "http:",
+  address = "http://studio.",
 ): Promise<Page> {
   const portFile = join(userData, "window", "DevToolsActivePort"); // the browser takes a port that is free, and notes it
   for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {

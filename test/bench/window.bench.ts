@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { findBrowser } from "../../src/main/desktop/browser.ts";
 import { callWindow } from "../../src/main/desktop/call-window.ts";
+import { FIRST_ADDRESS, type Listening, listen } from "../../src/main/desktop/listen.ts";
 import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { Design } from "../../src/shared/design/design.ts";
@@ -21,15 +22,18 @@ export async function bench(report: Report): Promise<void> {
   await addGame(user, "usual", generatedGame(1000));
 
   // In turns with a browser that shows nothing: the machine's own share of it.
+  const nothing = await listen(join(user.userData, "bare.json"));
+  nothing.answerWith((_, response) => response.setHeader("content-type", "text/html").end("<p>Nothing"));
   const starts: number[] = [];
   const bare: number[] = [];
   for (let round = 0; round < 6; round++) {
-    bare.push(await untilBare(user));
+    bare.push(await untilBare(user, nothing));
     const since = performance.now();
     const studio = await startStudio(user);
     starts.push(performance.now() - since);
     await studio.quit();
   }
+  nothing.server.close();
   report("start.window.cold", starts.shift() as number, "ms");
   report("start.window.warm", middle(starts), "ms");
   report("start.window.bare-browser", middle(bare.slice(1)), "ms");
@@ -60,14 +64,18 @@ export async function addGame({ projects }: Folders, id: string, design: Design)
 }
 
 /** The window's browser by itself, with the studio's arguments, until its page is there. */
-async function untilBare({ userData }: Folders): Promise<number> {
+async function untilBare({ userData }: Folders, listening: Listening): Promise<number> {
   const profile = join(userData, "bare", "window");
   await rm(join(profile, "DevToolsActivePort"), { force: true });
   process.env.PLUMORA_DEBUG_PORT = "0";
   const since = performance.now();
-  const { program } = await callWindow({ browser: findBrowser() ?? "", profile, port: 1, headless: true });
-  const page = await studioPage({ userData: join(userData, "bare") }, { process: program, output: () => "" }, "data:");
-  await page.waitForSelector("body");
+  const { program } = await callWindow({ browser: findBrowser() ?? "", profile, listening, headless: true });
+  const page = await studioPage(
+    { userData: join(userData, "bare") },
+    { process: program, output: () => "" },
+    FIRST_ADDRESS,
+  );
+  await page.waitForSelector("body > *");
   const time = performance.now() - since;
   delete process.env.PLUMORA_DEBUG_PORT;
   program.kill("SIGKILL");

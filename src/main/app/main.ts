@@ -32,9 +32,9 @@ async function start(): Promise<void> {
   const variables = join(appFolder, ".env.local");
   if (!isPackaged && existsSync(variables)) process.loadEnvFile(variables);
 
-  const listening = await listen();
+  const listening = await listen(join(userData, "window.json"));
   const profile = windowProfile(browser, userData);
-  const called = await callWindow({ browser, profile, port: listening.port, headless: isHeadless() }).catch(cantWrite);
+  const called = await callWindow({ browser, profile, listening, headless: isHeadless() }).catch(cantWrite);
   const { runStudio } = await import("./studio.ts");
   await runStudio({
     ...{ version, publisher, userData, only, browser, listening, called },

@@ -111,9 +111,8 @@ export async function runStudio(started: Started): Promise<void> {
     accompanyReadOnly: keepCover,
     workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
   });
-  const server = await startLocalServer({
+  const server = startLocalServer({
     listening,
-    addressFile: join(userData, "window.json"),
     pageFolder,
     gameFolder: (id) => store.dir(id),
     previewControls: withPreviewControls,
@@ -187,6 +186,7 @@ export async function runStudio(started: Started): Promise<void> {
   try {
     window = await openWindow({
       called,
+      listening,
       server,
       mayReload: () => mayReload(window),
       onClose: () => void quit.ask(),

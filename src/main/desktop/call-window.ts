@@ -6,6 +6,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { handleErrors } from "../handle-errors.ts";
 import { isRunning } from "../is-running.ts";
+import { FIRST_ADDRESS, type Listening } from "./listen.ts";
 
 /** What turns a browser into a quiet window: no first-run pages, prompts, sync or calls home, and no keychain of its own. */
 const QUIET = [
@@ -77,11 +78,6 @@ export function hasDisplay(): boolean {
 
 /** At the first start. After that the browser remembers how the user left the window. */
 const SIZE = "1480,920";
-/**
- * What the window shows until the studio's page is there. That page's address is half the key to the bridge, and every user
- * of this computer can read the arguments that programs are started with.
- */
-const FIRST_PAGE = "data:text/html,<title>Plumora Engine</title><body bgcolor=%23141518>";
 const LEFTOVER_LIMIT_MS = 3000;
 
 export type CalledWindow = {
@@ -98,30 +94,33 @@ type WindowCall = {
   /** The folder in which this window's browser keeps its data. */
   profile: string;
   /** Where it finds the studio's page and the games. */
-  port: number;
+  listening: Pick<Listening, "port" | "expect">;
   headless: boolean;
 };
 
 /**
- * Starts the window's browser. It shows an empty page until `openWindow` has taken it in hand, over a pipe: no port is open
- * that another program could use. It ends when this process does.
+ * Starts the window's browser, which loads the studio's page by itself. `openWindow` takes it in hand, over a pipe: no port is
+ * open that another program could use. It ends when this process does.
  */
-export async function callWindow({ browser, profile, port, ...options }: WindowCall): Promise<CalledWindow> {
+export async function callWindow({ browser, profile, listening, ...options }: WindowCall): Promise<CalledWindow> {
   const headless = options.headless || !hasDisplay();
   const debugPort = process.env.PLUMORA_DEBUG_PORT;
   const isFirst = await prepareProfile(profile);
   const args = [
-    `--app=${FIRST_PAGE}`,
+    `--app=${FIRST_ADDRESS}`,
     `--user-data-dir=${profile}`,
     ...(isFirst || headless ? [`--window-size=${SIZE}`] : []),
     // The page's preferences belong to its origin, which a port that is another one each time would change.
-    `--host-resolver-rules=MAP *.localhost:80 127.0.0.1:${port}`,
+    `--host-resolver-rules=${["localhost", "*.localhost"].map((host) => `MAP ${host}:80 127.0.0.1:${listening.port}`)}`,
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
   ];
-  const call = () => start(browser, ["--remote-debugging-pipe", ...withUsual(args, headless)]);
+  const call = () => {
+    listening.expect();
+    return start(browser, ["--remote-debugging-pipe", ...withUsual(args, headless)]);
+  };
   return { program: call(), headless, again: call, lastWords: () => lastWords(browser, args, headless) };
 }
 

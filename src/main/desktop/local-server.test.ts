@@ -6,10 +6,11 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
-import { listen } from "./listen.ts";
+import { FIRST_ADDRESS, type Listening, listen } from "./listen.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 
 let folder: string;
+let listening: Listening;
 let server: LocalServer;
 
 const files = {
@@ -25,15 +26,16 @@ const files = {
   "games/_g/build/web/index.html": "secret",
 };
 
-const start = async () =>
-  startLocalServer({
-    listening: await listen(),
-    addressFile: join(folder, "address.json"),
+async function start(): Promise<LocalServer> {
+  listening = await listen(join(folder, "address.json"));
+  return startLocalServer({
+    listening,
     pageFolder: join(folder, "page"),
     gameFolder: (id) => join(folder, "games", id),
     previewControls: (html) => html.replace("</head>", "controls</head>"),
     onUpgrade: (_, socket) => socket.end("HTTP/1.1 101 Switching Protocols\r\n\r\n"),
   });
+}
 
 beforeAll(async () => {
   folder = await mkdtemp(join(tmpdir(), "local-server-"));
@@ -50,11 +52,11 @@ afterAll(async () => {
 });
 
 type Headers = Record<string, string>;
-const cookie = () => `${server.cookie.name}=${server.cookie.value}`;
+const cookie = () => `${listening.cookie.name}=${listening.cookie.value}`;
 
 /** Sends the path as it stands, unlike a browser, which tidies it first. */
 async function ask(origin: string, path: string, headers: Headers = {}) {
-  const { port } = server;
+  const { port } = listening;
   const { host } = new URL(origin);
   const response = await new Promise<IncomingMessage>((resolve, reject) => {
     const request = get({ host: "127.0.0.1", port, path, headers: { host, ...headers }, agent: false }, resolve);
@@ -128,7 +130,7 @@ test("a build's folder has no way out either", async () => {
 test("only the window's browser gets the page, and only its page the bridge", async () => {
   const { hostname } = new URL(server.studio);
   expect((await see("/")).status).toBe(200);
-  for (const host of ["localhost", "127.0.0.1", `127.0.0.1:${server.port}`, "studio.localhost", `x${hostname}`]) {
+  for (const host of ["localhost", "127.0.0.1", `127.0.0.1:${listening.port}`, "studio.localhost", `x${hostname}`]) {
     expect((await see("/", { host })).status).toBe(404);
   }
   // A game can read the studio's address, and tell it to anyone.
@@ -146,11 +148,28 @@ test("only the window's browser gets the page, and only its page the bridge", as
   expect((await ask(game, "/bridge", { ...upgrade, origin: game })).status).toBe(404);
 });
 
+test("the first address leads the window's browser to the page, once, and nobody else", async () => {
+  const first = (cookie = "") => ask(FIRST_ADDRESS, new URL(FIRST_ADDRESS).pathname, { cookie });
+  const token = `${listening.token.name}=${listening.token.value}`;
+  expect((await first(token)).status).toBe(200); // no browser was called
+  listening.expect();
+  expect((await first(`${listening.token.name}=${"0".repeat(64)}`)).headers.location).toBeUndefined();
+  const { host, pathname, search } = new URL((await first(token)).headers.location ?? "");
+  expect((await first(token)).headers.location).toBeUndefined();
+
+  const enter = (origin: string) => ask(origin, pathname + search);
+  expect((await enter("http://localhost")).status).toBe(404);
+  const { body, headers } = await enter(`http://${host}`);
+  expect(body).toBe("the studio");
+  expect(headers["set-cookie"]).toEqual([`${cookie()}; HttpOnly; SameSite=Strict; Path=/`]);
+  expect((await enter(`http://${host}`)).status).toBe(404);
+});
+
 test("whoever breaks off a connection at once does no harm", async () => {
   const errors = vi.fn();
   process.on("uncaughtException", errors);
   for (let n = 0; n < 50; n++) {
-    const socket = connect(server.port, "127.0.0.1");
+    const socket = connect(listening.port, "127.0.0.1");
     await once(socket, "connect");
     socket.write("GET / HTTP/1.1\r\nHost: x\r\nConnection: upgrade\r\nUpgrade: websocket\r\n\r\n");
     socket.resetAndDestroy();
@@ -161,11 +180,12 @@ test("whoever breaks off a connection at once does no harm", async () => {
 });
 
 test("the page keeps its origin over a restart, and the browser keeps nothing of it but its assets", async () => {
-  const { studio, cookie } = server;
+  const before = listening;
   const neighbour = await start(); // has another port, as after a restart when the old one is taken
-  expect(neighbour.studio).toBe(studio);
-  expect(neighbour.cookie.value).not.toBe(cookie.value);
+  expect(neighbour.studio).toBe(server.studio);
+  expect(listening.cookie.value).not.toBe(before.cookie.value);
   await neighbour.close();
+  listening = before;
   expect((await see("/")).headers["cache-control"]).toBe("no-store");
   expect((await see("/assets/main-1a2b.js")).headers["cache-control"]).toContain("immutable");
 });

@@ -1,13 +1,10 @@
-import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, OutgoingHttpHeaders, Server, ServerResponse } from "node:http";
 import { extname, join, posix } from "node:path";
 import type { Duplex } from "node:stream";
-import { z } from "zod";
 import { isProjectId } from "../../shared/games.ts";
-import { readJson, writeText } from "../games/files.ts";
 import { handleErrors } from "../handle-errors.ts";
-import type { Listening } from "./listen.ts";
+import { FIRST_ADDRESS, isSame, type Listening } from "./listen.ts";
 import { fileInside, sendFile } from "./serve-file.ts";
 
 /**
@@ -21,9 +18,6 @@ import { fileInside, sendFile } from "./serve-file.ts";
 export type LocalServer = {
   /** The origin of the studio's page. Origins have no port here: they stay the same whichever is free. */
   studio: string;
-  /** Where the browser finds every origin of this server. */
-  port: number;
-  cookie: { name: string; value: string };
   /** The origin on which a game's build is played. */
   gameOrigin(id: string): string;
   close(): Promise<void>;
@@ -31,8 +25,6 @@ export type LocalServer = {
 
 export type LocalServerOptions = {
   listening: Listening;
-  /** Keeps the key: a page's local storage belongs to its origin, and must be there after a restart. */
-  addressFile: string;
   /** The built page: index.html and its assets. */
   pageFolder: string;
   gameFolder(id: string): string;
@@ -43,8 +35,6 @@ export type LocalServerOptions = {
   /** The studio's page asks for a WebSocket. Host, origin and cookie are checked already. */
   onUpgrade(request: IncomingMessage, socket: Duplex, head: Buffer): void;
 };
-
-const Address = z.object({ key: z.string().min(32) });
 
 /** What the studio's page may read of a game. Its web build alone is code, and has an origin of its own. */
 const GAME_PICTURES = new Map([
@@ -73,31 +63,47 @@ const PAGE_TYPES: Record<string, string> = {
 
 const NOTHING_RUNS = { "content-security-policy": "sandbox; default-src 'none'", "x-content-type-options": "nosniff" };
 
-export async function startLocalServer(options: LocalServerOptions): Promise<LocalServer> {
-  // A file that can't be read is as good as none: only the page's own preferences hang on it.
-  const kept = Address.safeParse(await readJson(options.addressFile).catch(() => null)).data;
-  const key = kept?.key ?? randomBytes(32).toString("hex");
-  const token = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
-  const cookie = { name: "studio", value: randomBytes(32).toString("hex") };
-  const studioHost = `studio.${token("studio")}.localhost`;
+/** What a window shows whose browser isn't known yet, until `openWindow` leads it on. */
+const FIRST_PAGE = '<!doctype html><title>Plumora Engine</title><body bgcolor="#141518">';
+
+export function startLocalServer(options: LocalServerOptions): LocalServer {
+  const { listening } = options;
+  const { server, host, cookie } = listening;
+  const studioHost = host("studio");
   const studio = `http://${studioHost}`;
   const pageHeaders = {
     "content-security-policy": pagePolicy(studioHost),
     "referrer-policy": "no-referrer",
     "x-content-type-options": "nosniff",
   };
-  const gameHost = (id: string) => `game.${token(`game ${id}`)}.localhost`;
+  const gameHost = (id: string) => host(`game ${id}`);
   /** Per host, the game that is played there. Only what the studio's page has asked for is served. */
   const played = new Map<string, string>();
 
   /** Whether a request comes from the studio's own page: no game's page can make the browser send the cookie. */
   function isStudio({ headers }: IncomingMessage): boolean {
-    const sent = Buffer.from(headers.cookie ?? "");
-    const wanted = Buffer.from(`${cookie.name}=${cookie.value}`);
-    return headers.host === studioHost && sent.length === wanted.length && timingSafeEqual(sent, wanted);
+    return headers.host === studioHost && isSame(headers.cookie, `${cookie.name}=${cookie.value}`);
+  }
+
+  /** The first address leads the window's browser in, and from then on the cookie does. */
+  function enters({ headers, url }: IncomingMessage, response: ServerResponse): boolean {
+    if (!listening.enters(headers.host, url)) return false;
+    response.setHeader("set-cookie", `${cookie.name}=${cookie.value}; HttpOnly; SameSite=Strict; Path=/`);
+    return true;
+  }
+
+  function answerFirst(request: IncomingMessage, response: ServerResponse): void {
+    const location = listening.lead(request.headers.cookie);
+    response.writeHead(location ? 303 : 200, {
+      ...(location && { location }),
+      "content-type": "text/html",
+      "cache-control": "no-store",
+    });
+    response.end(location ? "" : FIRST_PAGE);
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    if (`http://${request.headers.host}${request.url}` === FIRST_ADDRESS) return answerFirst(request, response);
     const path = decodedPath(request.url);
     const game = played.get(request.headers.host ?? "");
     let sent = false;
@@ -105,7 +111,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     const isWorker = request.headers["service-worker"] !== undefined;
     if (path !== null && !isWorker && (request.method === "GET" || request.method === "HEAD")) {
       if (game) sent = await sendBuild(request, response, join(options.gameFolder(game), GAME_BUILD), path, options);
-      else if (isStudio(request)) sent = await answerPage(request, response, path);
+      else if (isStudio(request) || enters(request, response)) sent = await answerPage(request, response, path);
     }
     if (!sent) response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
   }
@@ -128,8 +134,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     return !!file && sendFile(request, response, file, { ...gameHeaders(file), ...NOTHING_RUNS });
   }
 
-  const { server, port } = options.listening;
-  server.on("request", (request, response) => {
+  listening.answerWith((request, response) => {
     answer(request, response).catch((error: Error) => {
       console.error(`couldn't serve ${request.url}: ${error.message}`);
       response.destroy();
@@ -141,12 +146,7 @@ export async function startLocalServer(options: LocalServerOptions): Promise<Loc
     else socket.end("HTTP/1.1 404 Not Found\r\nconnection: close\r\n\r\n");
   });
 
-  if (!kept) {
-    await writeText(options.addressFile, JSON.stringify({ key }), { mode: 0o600 }).catch((error: Error) =>
-      console.warn(`the window's preferences won't be there at the next start: ${error.message}`),
-    );
-  }
-  return { studio, port, cookie, gameOrigin: (id) => `http://${gameHost(id)}`, close: () => stop(server) };
+  return { studio, gameOrigin: (id) => `http://${gameHost(id)}`, close: () => stop(server) };
 }
 
 async function sendPageFile(

@@ -50,9 +50,9 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   const opened = join(folder, "opened");
   await program(join(folder, "open"), `printf '%s\\n' "$@" > "${opened}.part"; mv "${opened}.part" "${opened}"`);
   await writeFile(join(folder, "index.html"), "<title>Studio</title>");
-  const server = await startLocalServer({
-    listening: await listen(),
-    addressFile: join(folder, "address.json"),
+  const listening = await listen(join(folder, "address.json"));
+  const server = startLocalServer({
+    listening,
     pageFolder: folder,
     gameFolder: () => folder,
     onUpgrade: (_, socket) => socket.destroy(),
@@ -62,8 +62,8 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   as("darwin");
   const profile = join(folder, "profile");
   const guard = { mayReload: async () => true, onClose() {} };
-  const called = await callWindow({ browser: path, profile, port: server.port, headless: true });
-  const window = await openWindow({ called, server, ...guard });
+  const called = await callWindow({ browser: path, profile, listening, headless: true });
+  const window = await openWindow({ called, listening, server, ...guard });
 
   const taken = (held: "ctrlKey" | "metaKey", keys: string) =>
     window.evaluate(`[..."${keys}"].filter((key) => {

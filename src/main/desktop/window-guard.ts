@@ -1,5 +1,6 @@
 import type { Browser, CDPSession, Target } from "puppeteer-core";
 import { closePage } from "./launch.ts";
+import { FIRST_ADDRESS } from "./listen.ts";
 import { openLink } from "./system.ts";
 
 /**
@@ -8,10 +9,6 @@ import { openLink } from "./system.ts";
  */
 const guardScript = (isMac: boolean) => `(() => {
   if (window !== top) return;
-
-  addEventListener("DOMContentLoaded", () => {
-    document.documentElement.classList.toggle("mac", ${isMac});
-  });
 
   // Without this the browser closes the window at once, and what is being typed is lost.
   addEventListener("beforeunload", (event) => event.preventDefault());
@@ -102,7 +99,7 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
   // Navigations that the page asks about nobody: those before the user's first click or key.
   session.on("Fetch.requestPaused", ({ requestId, frameId, request }) => {
     if (isTop(frameId)) navigation = null; // the page has been asked by now, and may stay all the same: it can be a download
-    const leaves = isTop(frameId) && !isStudio(request.url);
+    const leaves = isTop(frameId) && !isStudio(request.url) && request.url !== FIRST_ADDRESS;
     if (leaves) openOutside(request.url);
     const answer = leaves
       ? session.send("Fetch.failRequest", { requestId, errorReason: "Aborted" })
@@ -116,6 +113,7 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
     session.send("Page.addScriptToEvaluateOnNewDocument", {
       source: guardScript(process.platform === "darwin"),
       worldName: "guard",
+      runImmediately: true, // the page may be there already
     }),
   ]);
 }

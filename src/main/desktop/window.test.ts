@@ -7,7 +7,7 @@ import puppeteer from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser } from "./browser.ts";
 import { callWindow } from "./call-window.ts";
-import { listen } from "./listen.ts";
+import { type Listening, listen } from "./listen.ts";
 import { type LocalServer, startLocalServer } from "./local-server.ts";
 import { openLink } from "./system.ts";
 import { openWindow, type StudioWindow } from "./window.ts";
@@ -32,7 +32,10 @@ const SAVING_GAME = `<script>
 
 const mayReload = vi.fn(async () => (await window.evaluate("true")) === true);
 const onClose = vi.fn();
+const browser = findBrowser() as string;
 let folder: string;
+let profile: string;
+let listening: Listening;
 let server: LocalServer;
 let window: StudioWindow;
 
@@ -44,19 +47,19 @@ beforeAll(async () => {
   await writeFile(join(folder, "build", "web", "saving.html"), SAVING_GAME);
   await writeFile(join(folder, "build", "web", "worker.js"), "");
   await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
-  server = await startLocalServer({
-    listening: await listen(),
-    addressFile: join(folder, "address.json"),
+  listening = await listen(join(folder, "address.json"));
+  server = startLocalServer({
+    listening,
     pageFolder: folder,
     gameFolder: () => folder,
     onUpgrade: (_, socket) => socket.destroy(),
   });
-  const profile = join(folder, "profile");
+  profile = join(folder, "profile");
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
   vi.stubEnv("PLUMORA_DEBUG_PORT", "0");
-  const called = await callWindow({ browser: findBrowser() as string, profile, port: server.port, headless: true });
-  window = await openWindow({ called, server, mayReload, onClose });
+  const called = await callWindow({ browser, profile, listening, headless: true });
+  window = await openWindow({ called, listening, server, mayReload, onClose });
 });
 afterAll(async () => {
   await window.close();
@@ -124,8 +127,8 @@ test.skipIf(process.platform === "win32")("a browser that can't show a window sa
   const words = ["[1:2:ERROR:dbus/bus.cc:4] No bus", "[1:1:ERROR:ui/env.cc:7] Missing X server"];
   await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' '${words.join("' '")}' >&2\nexit 1\n`, { mode: 0o755 });
   const profile = join(folder, "another profile");
-  const called = await callWindow({ browser, profile, port: server.port, headless: true });
-  const opening = openWindow({ called, server, mayReload, onClose });
+  const called = await callWindow({ browser, profile, listening, headless: true });
+  const opening = openWindow({ called, listening, server, mayReload, onClose });
   await expect(opening).rejects.toThrow(/^Missing X server$/);
 });
 
@@ -168,6 +171,19 @@ test("the page is asked to save before it loads anew, and the window closes when
   await window.closed;
 });
 
+test("from its second start on the browser comes to the page by itself, and back to it", async () => {
+  const called = await callWindow({ browser, profile, listening, headless: true });
+  const second = await openWindow({ called, listening, server, mayReload, onClose });
+  const look = () => second.evaluate("document.title + location.search + history.length").catch(() => null);
+  const led = await look();
+  expect(led).toMatch(/^Studio\?\w+1$/);
+  mayReload.mockResolvedValueOnce(true);
+  await second.evaluate("globalThis.isOld = true; setTimeout(() => location.reload())");
+  await vi.waitFor(async () => expect(await second.evaluate("globalThis.isOld").catch(() => true)).toBeUndefined());
+  expect(await look()).toBe(led);
+  await second.close();
+});
+
 test.skipIf(process.platform === "win32")(
   "a browser that hangs is ended, and the next one waits for its user",
   async () => {
@@ -176,8 +192,8 @@ test.skipIf(process.platform === "win32")(
     await writeFile(browser, `#!/bin/sh\n${hangsOnce}\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 });
     const profile = join(folder, "hanging profile");
     vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
-    const called = await callWindow({ browser, profile, port: server.port, headless: true });
-    const opening = openWindow({ called, server, mayReload, onClose });
+    const called = await callWindow({ browser, profile, listening, headless: true });
+    const opening = openWindow({ called, listening, server, mayReload, onClose });
     await vi.waitFor(() => {
       vi.advanceTimersByTime(60_000);
       expect(called.program.signalCode).toBe("SIGKILL");

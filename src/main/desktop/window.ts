@@ -2,6 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { CDPSession } from "puppeteer-core";
 import type { CalledWindow } from "./call-window.ts";
 import { steer } from "./launch.ts";
+import { FIRST_ADDRESS, type Listening } from "./listen.ts";
 import type { LocalServer } from "./local-server.ts";
 import { type GuardOptions, guardPage, guardWindows } from "./window-guard.ts";
 
@@ -21,7 +22,8 @@ export type StudioWindow = {
 };
 
 export type WindowOptions = GuardOptions & {
-  server: Pick<LocalServer, "studio" | "cookie">;
+  server: Pick<LocalServer, "studio">;
+  listening: Pick<Listening, "cookie" | "token">;
   /** The window's browser, which starts up meanwhile. */
   called: CalledWindow;
 };
@@ -30,14 +32,17 @@ export type WindowOptions = GuardOptions & {
 const EDGE = 16;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
+const LOADED_LOOK_MS = 20;
 const LOOK_MS = 3000;
+/** As long as browsers keep a cookie. */
+const KNOWN_S = 400 * 24 * 3600;
 /** Looks without an answer. Counted, not timed: a computer that slept for a night is no page that hangs. */
 const HANGS_AFTER = 5;
 
 /** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
 export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
-  const { studio, cookie } = options.server;
-  const { called } = options;
+  const { studio } = options.server;
+  const { called, listening } = options;
   const { headless } = called;
   if (headless) console.log("The studio runs without a visible window (headless).");
   let { program } = called;
@@ -63,16 +68,10 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
   browser.on("targetdestroyed", (gone) => gone === target && void close());
   const session = await target.createCDPSession();
-  await Promise.all([
-    guardWindows(browser, target),
-    guardPage(session, studio, options),
-    revivePage(session),
-    session.send("Network.setCookie", { ...cookie, url: studio, httpOnly: true, sameSite: "Strict" }),
-  ]);
-  await session.send("Page.navigate", { url: `${studio}/` });
-  await Promise.race([new Promise((loaded) => session.once("Page.domContentEventFired", loaded)), closed]);
-  // Or "back" would lead to the first page. It can fail while another program looks at the page, and is worth no window.
-  await session.send("Page.resetNavigationHistory").catch(() => {});
+  await Promise.all([guardWindows(browser, target), guardPage(session, studio, options), revivePage(session)]);
+  await Promise.race([pageLoaded(session, studio, listening.cookie), closed]);
+  const expires = Date.now() / 1000 + KNOWN_S;
+  await setCookie(session, listening.token, FIRST_ADDRESS, expires).catch(() => {}); // it only makes the next start quicker
   if (!headless) await fitToScreen(session).catch(() => {}); // some desktops alone place their windows
 
   return {
@@ -99,6 +98,37 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
     close,
     closed,
   };
+}
+
+/**
+ * The first address leads a browser on that it knows: the page is on its way before anyone could tell the browser to load it.
+ * Any other is led on from here.
+ */
+async function pageLoaded(session: CDPSession, studio: string, cookie: Listening["cookie"]): Promise<void> {
+  const expression = `location.origin === "${studio}"
+    ? document.readyState === "complete" || new Promise((loaded) => addEventListener("load", () => loaded(true)))
+    : location.protocol !== "about:" && "elsewhere"`;
+  for (let isLed = false; !session.detached; await wait(LOADED_LOOK_MS)) {
+    // It fails when the page makes way for the next one meanwhile.
+    const answer = await session.send("Runtime.evaluate", { expression, awaitPromise: true }).catch(() => null);
+    if (answer?.result.value === true) break;
+    if (answer?.result.value !== "elsewhere" || isLed) continue;
+    isLed = true;
+    await setCookie(session, cookie, studio);
+    await session.send("Page.navigate", { url: `${studio}/` });
+  }
+  // Or "back" would lead to the first address. It can fail while another program looks at the page, and is worth no window.
+  await session.send("Page.resetNavigationHistory").catch(() => {});
+}
+
+/** One that no script can read, and that no other site's page brings along. Without an end it ends with the browser. */
+async function setCookie(
+  session: CDPSession,
+  cookie: Listening["cookie"],
+  url: string,
+  expires?: number,
+): Promise<void> {
+  await session.send("Network.setCookie", { ...cookie, url, expires, httpOnly: true, sameSite: "Strict" });
 }
 
 /** A window can be larger than the screen: a new one on a small laptop, or one that was left on a monitor that is gone. */
