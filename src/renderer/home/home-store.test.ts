@@ -186,3 +186,23 @@ test("an account's game is fetched once and opened, and one that can't be stays 
   await settled();
   expect(opened).toEqual(["b"]);
 });
+
+test("a game that is fetched while the user goes on to another one doesn't take that one's place", async () => {
+  const inAccount = { id: "g_one", name: "Tides", updatedAt: "2026-03-01T10:00:00.000Z", here: null };
+  const fetching = held<{ id: string }>();
+  const opened: string[] = [];
+  const requests = {
+    accountGames: async () => ({ signedIn: true, games: [inAccount] }),
+    fetchFromAccount: fetching.request as never,
+    open: async (id: string) => void opened.push(id),
+  };
+  const pressed = await homeOf([a, b], requests);
+  void pressed.fetch(inAccount);
+  await pressed.open("a");
+  const left = await homeOf([a, b], requests); // an AI app has opened a game, say
+  void left.fetch(inAccount);
+  left.leave();
+  for (const { answer } of fetching.calls) answer({ id: "b" });
+  await settled();
+  expect(opened).toEqual(["a"]);
+});

@@ -67,6 +67,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
     errors: {},
   }));
   const { getState: get, setState: set } = store;
+  let isLeft = false;
   let listsAsked = 0;
   let accountAsked = 0;
 
@@ -132,6 +133,11 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
 
   return {
     ...store,
+    /** Home is off the screen: what it has begun goes on, but leads the user nowhere any more. */
+    leave(): void {
+      isLeft = true;
+    },
+
     list,
     listAccount,
     select,
@@ -214,7 +220,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
       await Promise.all([list(), listAccount()]);
     },
 
-    /** Brings a game of the account to this computer, and opens it. */
+    /** Brings a game of the account to this computer, and opens it unless the user has gone on meanwhile. */
     async fetch({ id, name }: AccountGame): Promise<void> {
       if (get().fetching !== undefined) return;
       set({ fetching: id });
@@ -223,7 +229,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
         await list();
         void listAccount();
         set({ fetching: undefined });
-        await openGame(game.id);
+        if (!isLeft && get().going === undefined) await openGame(game.id);
       } catch (error) {
         const { account } = get();
         const problem = `Couldn't bring ${name} here: ${plainError(error)}`;

@@ -5,7 +5,7 @@ import { followApprovals } from "../chat/news.ts";
 import { Button } from "../kit/buttons.tsx";
 import { focusItem, itemAt } from "../kit/items.ts";
 import { Logo } from "../kit/labels.tsx";
-import { useKeys } from "../kit/layers.tsx";
+import { keyName, useKeys } from "../kit/layers.tsx";
 import { PointMenu } from "../kit/overlays/panels.tsx";
 import { Page } from "../kit/page.tsx";
 import { TRASH } from "../window/platform.ts";
@@ -56,6 +56,8 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     [home],
   );
 
+  useEffect(() => home.leave, [home]);
+
   const isSignedIn = useSettings().account !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account holds other games
   useEffect(() => {
@@ -99,8 +101,8 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     const target = event.target as Element;
     const isHeld = event.metaKey || event.ctrlKey;
     if (isHeld && !event.shiftKey && !event.altKey) {
-      if (key === "n" || key === "N") return home.create;
-      if (key === "f" || key === "F") return () => search.current?.select();
+      if (keyName(event) === "n") return home.create;
+      if (keyName(event) === "f") return () => search.current?.select();
     }
     // A list that doesn't hold the selected game can have the focus on another one.
     const game = target.closest<HTMLElement>("[data-game]")?.dataset.game;
