@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { Client } from "@modelcontextprotocol/sdk/client/index.js";
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { expect, test, vi } from "vitest";
+import { press, waitFor } from "./hands.ts";
 import { newUser, startStudio } from "./studio.ts";
 
 test("an AI app makes a game while the user watches, and is told so when the studio ends", async () => {
@@ -13,15 +14,25 @@ test("an AI app makes a game while the user watches, and is told so when the stu
   const file = join(user.userData, "mcp", "connection.json");
   const { url, token } = JSON.parse(await vi.waitFor(() => readFile(file, "utf8"), { timeout: 10_000 }));
 
-  const client = new Client({ name: "codex-mcp-client", version: "1" });
   const requestInit = { headers: { Authorization: `Bearer ${token}` } };
-  const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit });
-  await client.connect(transport as Parameters<Client["connect"]>[0]);
+  const connect = async () => {
+    const client = new Client({ name: "codex-mcp-client", version: "1" });
+    const transport = new StreamableHTTPClientTransport(new URL(url), { requestInit });
+    await client.connect(transport as Parameters<Client["connect"]>[0]);
+    return { client, transport };
+  };
+  const { client, transport } = await connect();
   await client.callTool({ name: "new_game", arguments: { title: "Last Light" } });
   const section = { title: "Pitch", body: "A keeper stays when everyone leaves." };
   await client.callTool({ name: "write_concept_section", arguments: section });
   await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(section.body)})`, { polling: 20 });
 
+  await press(page, "Control+,");
+  await waitFor(page, "Connected: Codex.");
+  await transport.terminateSession();
+  await waitFor(page, "Nothing connected yet.");
+
+  const { client: later } = await connect();
   expect(await quit()).toBe(0);
-  await expect(client.callTool({ name: "list_games" })).rejects.toThrow();
+  await expect(later.callTool({ name: "list_games" })).rejects.toThrow();
 });

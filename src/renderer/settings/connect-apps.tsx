@@ -1,5 +1,5 @@
 import { Check, RefreshCw } from "lucide-react";
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { Fragment, useEffect, useRef, useState } from "react";
 import type { AiAppId, AppEntryState, McpInfo, McpStatus } from "../../shared/ai-apps.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
@@ -112,7 +112,7 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
       )}
       {enabled && (
         <>
-          <Connection info={info} clients={mcp?.clients.length ? mcp.clients : info.clients} />
+          <Connection info={info} />
           <ul className={styles.apps}>
             <AppRow
               name="Claude Desktop"
@@ -138,9 +138,10 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
           <details className={styles.manual}>
             <summary>Set it up by hand</summary>
             {BY_HAND.map(([label, text]) => (
-              <ByHand key={text} label={label}>
+              <Fragment key={text}>
+                <p className={styles.byHand}>{label}</p>
                 <CopyBox text={info[text]} />
-              </ByHand>
+              </Fragment>
             ))}
           </details>
           <div className={styles.token}>
@@ -167,15 +168,6 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
   );
 }
 
-function ByHand({ label, children }: { label: string; children: ReactNode }) {
-  return (
-    <>
-      <p className={styles.byHand}>{label}</p>
-      {children}
-    </>
-  );
-}
-
 /** What can be set up, as it stands: asked for anew whenever it may have changed. Of two answers the later one counts. */
 function useMcpInfo(mcp: McpStatus | undefined) {
   const [info, setInfo] = useState<McpInfo>();
@@ -193,12 +185,12 @@ function useMcpInfo(mcp: McpStatus | undefined) {
     asked.current++;
     setInfo(news);
   }
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each of these changes the answer
+  // biome-ignore lint/correctness/useExhaustiveDependencies: whatever is told of the connection changes the answer
   useEffect(() => {
     ask();
     window.addEventListener("focus", ask);
     return () => window.removeEventListener("focus", ask);
-  }, [mcp?.running, mcp?.url, mcp?.error]);
+  }, [mcp]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: nothing tells when a reply is over
   useEffect(() => {
     if (!info?.inUse) return;
@@ -208,7 +200,7 @@ function useMcpInfo(mcp: McpStatus | undefined) {
   return { info, take };
 }
 
-function Connection({ info: { running, error }, clients }: { info: McpInfo; clients: string[] }) {
+function Connection({ info: { running, error, clients } }: { info: McpInfo }) {
   return (
     <p role="status" className={styles.status}>
       <span className={styles.dot} data-state={error ? "bad" : running ? "good" : "waiting"} />
