@@ -4,7 +4,6 @@ import { flushSync } from "react-dom";
 import { useStore } from "zustand";
 import type { ThreadMeta } from "../../shared/chats.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
-import { counted } from "../../shared/words.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Badge, Spinner, Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
@@ -14,7 +13,7 @@ import { Boundary } from "../kit/page.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
 import { sayWhy } from "../window/telling.ts";
-import { ago } from "../window/words.ts";
+import { ago, counted, figures } from "../window/words.ts";
 import {
   AGENTS,
   type AgentInfo,
@@ -66,11 +65,14 @@ function useThreads(tab: WorkspaceTab) {
   const agent = agentForTab(tab);
   const listed = (threadId: string | undefined) => threads?.find((thread) => thread.id === threadId);
 
+  // Here, not in `load`: whoever has left the game before the list came has no chats open.
+  useEffect(() => {
+    for (const thread of threads ?? []) openChat(id, thread.id).resume();
+  }, [id, threads]);
+
   async function load(): Promise<void> {
     try {
-      const found = await plumora.threads.list(id);
-      for (const thread of found) openChat(id, thread.id).resume();
-      setThreads(found);
+      setThreads(await plumora.threads.list(id));
     } catch (error) {
       sayWhy("The chats can't be read", error);
     }
@@ -284,7 +286,7 @@ function ThreadSwitcher({ threads, current, stateOf, news, onPick, onNew }: Thre
                       ) : (
                         thread.messageCount > 0 && (
                           <span title={counted(thread.messageCount, "message")} className={styles.count}>
-                            {thread.messageCount}
+                            {figures(thread.messageCount)}
                           </span>
                         )
                       )
