@@ -1,20 +1,20 @@
 import { ArrowDown, CornerUpLeft, KeyRound, TriangleAlert } from "lucide-react";
-import { type DragEvent, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import { useStore } from "zustand";
 import type { ChatMessage, ThreadMeta } from "../../shared/chats.ts";
 import { ENGINES } from "../../shared/engines.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
-import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { directionOf } from "../kit/labels.tsx";
+import { useFileDrop } from "../kit/pictures/picture-files.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
 import { say } from "../window/telling.ts";
-import { plainError } from "../window/words.ts";
+import { counted, plainError } from "../window/words.ts";
 import { type AgentInfo, agentInfo, onAskAssistant } from "./agents.ts";
 import { ArtApprovals, useArtApprovals } from "./approvals.tsx";
-import type { Chat, ChatState } from "./chat.ts";
+import type { Chat, Said } from "./chat.ts";
 import { Composer } from "./composer.tsx";
 import { useAgentContext, useChips } from "./context.tsx";
 import { useFirstShown, useFollowEnd } from "./follow-end.ts";
@@ -43,7 +43,7 @@ export function AgentChat({ chat, thread, tab, connected }: AgentChatProps) {
   const { context, chips, remove } = useChips(useAgentContext(tab, agent.id));
   const { pending, answer } = useArtApprovals(id, chat.threadId);
   const canChat = useSettings().ai.installed && connected !== false;
-  const [dropping, setDropping] = useState(false);
+  const { isOver, drop } = useFileDrop((files) => void chat.attach(files), { disabled: !canChat, onlyPictures: true });
 
   useEffect(() => chat.lookAt(context), [chat, context]);
   useEffect(() => {
@@ -61,27 +61,8 @@ export function AgentChat({ chat, thread, tab, connected }: AgentChatProps) {
     [chat, hearsPages, canChat],
   );
 
-  const hasPictures = ({ dataTransfer }: DragEvent) =>
-    canChat && [...dataTransfer.items].some(({ type }) => type.startsWith("image/"));
-  const drop = {
-    onDragOver(event: DragEvent) {
-      if (!hasPictures(event)) return;
-      event.preventDefault();
-      setDropping(true);
-    },
-    onDragLeave(event: DragEvent) {
-      if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setDropping(false);
-    },
-    onDrop(event: DragEvent) {
-      if (!hasPictures(event)) return;
-      event.preventDefault();
-      setDropping(false);
-      void chat.attach([...event.dataTransfer.files]);
-    },
-  };
-
   return (
-    <section aria-label={agent.label} data-dropping={dropping || undefined} className={styles.thread} {...drop}>
+    <section aria-label={agent.label} data-dropping={isOver || undefined} className={styles.thread} {...drop}>
       <Conversation chat={chat} waiting={pending.length > 0}>
         {canChat ? <Beginning chat={chat} agent={agent} /> : <SetUp connected={connected} />}
       </Conversation>
@@ -222,7 +203,7 @@ function isThinking({ parts }: ChatMessage): boolean {
 }
 
 /** Sent during a reply that can't take it in. Until that is over, the user can have it back. */
-function Later({ chat, said }: { chat: Chat; said: ChatState["later"][number] }) {
+function Later({ chat, said }: { chat: Chat; said: Said }) {
   const { text, pictures } = said;
   return (
     <div data-item className={messageStyles.user}>

@@ -1,10 +1,11 @@
 import { ArchiveRestore, Ellipsis, FolderOpen, Play } from "lucide-react";
-import { type DragEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { CopyButton } from "../kit/page.tsx";
+import { useFileDrop } from "../kit/pictures/picture-files.ts";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { FOLDER } from "../window/platform.ts";
 import { ago } from "../window/words.ts";
@@ -167,31 +168,16 @@ export function Banner({
 
 /** The cover, which takes a picture that is dropped on it. */
 function CoverBox({ game, isDrawing, children }: { game: GameListing; isDrawing: boolean; children: ReactNode }) {
-  const [isOver, setOver] = useState(false);
-  const { id, coverFull } = game;
-  const accept = (event: DragEvent) => {
-    if (game.error || !hasPicture(event)) return;
-    event.preventDefault();
-    setOver(true);
-  };
+  const { id, coverFull, error } = game;
+  const { isOver, drop } = useFileDrop(
+    (files) => {
+      const picture = files.find(({ type }) => type.startsWith("image/"));
+      if (picture) void covers.setPicture(id, picture);
+    },
+    { disabled: Boolean(error), onlyPictures: true },
+  );
   return (
-    <section
-      aria-label="Cover"
-      className={styles.cover}
-      data-over={isOver || undefined}
-      onDragEnter={accept}
-      onDragOver={accept}
-      onDragLeave={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
-      }}
-      onDrop={(event) => {
-        setOver(false);
-        const picture = [...event.dataTransfer.files].find(({ type }) => type.startsWith("image/"));
-        if (!picture || game.error) return;
-        event.preventDefault();
-        void covers.setPicture(id, picture);
-      }}
-    >
+    <section aria-label="Cover" className={styles.cover} data-over={isOver || undefined} {...drop}>
       {coverFull && !isDrawing ? (
         <button
           type="button"
@@ -208,8 +194,4 @@ function CoverBox({ game, isDrawing, children }: { game: GameListing; isDrawing:
       {isOver && <span className={styles.drop}>Drop to make it the cover</span>}
     </section>
   );
-}
-
-function hasPicture({ dataTransfer }: DragEvent): boolean {
-  return [...dataTransfer.items].some(({ kind, type }) => kind === "file" && type.startsWith("image/"));
 }

@@ -1,5 +1,5 @@
 import { ImageUp, Maximize2 } from "lucide-react";
-import { type DragEvent, type ReactNode, useState } from "react";
+import { type ReactNode, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
@@ -11,12 +11,11 @@ import { Button, PaidButton } from "../kit/buttons.tsx";
 import { ModelPicker } from "../kit/fields/model-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
-import { pickImages } from "../kit/pictures/picture-files.ts";
+import { pickImages, useFileDrop } from "../kit/pictures/picture-files.ts";
 import { ObjectArt, objectPicture } from "../kit/pictures/sprite-preview.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import type { LateEdits } from "../library/actions.tsx";
-import { RunButton } from "../library/actions.tsx";
+import { type LateEdits, RunButton } from "../library/actions.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { Runs, StepFrame } from "./frames.tsx";
 import styles from "./picture-steps.module.css";
@@ -147,17 +146,17 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
   const earlier = earlierConcepts(object);
   const { shown, preview } = usePreview(earlier);
   const [isUploading, setUploading] = useState(false);
-  const [isOver, setOver] = useState(false);
   const stage = view.views.concept;
   const isDrawing = stage?.state === "busy";
   const outdated = stage?.attention.find(({ kind }) => kind === "concept")?.message;
   const isUncut = image && !image.sprite && formatOf(object) === "sprite";
   const isBusy = isUploading || isDrawing;
   const facings: readonly Facing[] = image?.views && !shown ? FACINGS : ["down"];
+  const { isOver, drop } = useFileDrop((files) => void upload(files), { disabled: isBusy || readOnly });
 
   async function upload(files: readonly File[]): Promise<void> {
     const file = files.find(({ type, name }) => type.startsWith("image/") || /\.(heic|heif|avif)$/i.test(name));
-    if (!file || isDrawing || readOnly) return;
+    if (!file || isDrawing) return;
     setUploading(true);
     await uploadEach([file], (png) => plumora.project.upload(gameId, png, { objectId: id }));
     setUploading(false);
@@ -175,23 +174,6 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
     const versions = earlier.map((one) => picture(`earlier, ${new Date(one.createdAt).toLocaleDateString()}`, one));
     viewImages([...current, ...versions], shown ? current.length + earlier.indexOf(shown) : FACINGS.indexOf(facing));
   }
-
-  const drop = readOnly
-    ? {}
-    : {
-        onDragOver(event: DragEvent) {
-          if (!event.dataTransfer.types.includes("Files")) return;
-          event.preventDefault();
-          if (isBusy) event.dataTransfer.dropEffect = "none";
-          setOver(!isBusy);
-        },
-        onDragLeave: () => setOver(false),
-        onDrop(event: DragEvent) {
-          event.preventDefault();
-          setOver(false);
-          void upload([...event.dataTransfer.files]);
-        },
-      };
 
   return (
     <StepFrame

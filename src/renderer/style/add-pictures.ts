@@ -1,4 +1,4 @@
-import { type DragEvent, useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { LibraryHit } from "../../shared/art.ts";
 import { newId } from "../../shared/design/keys.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
@@ -139,30 +139,4 @@ export function usePastedPictures(frame: { current: HTMLElement | null }, onPast
     document.addEventListener("paste", listener);
     return () => document.removeEventListener("paste", listener);
   }, []);
-}
-
-/** Files that are dropped on the board, with the point of its frame. */
-export function useDrop(onFiles: (files: File[], at: Point) => void) {
-  const [isOver, setOver] = useState(false);
-  const onDragOver = (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes("Files")) return;
-    event.preventDefault();
-    event.dataTransfer.dropEffect = "copy";
-    setOver(true);
-  };
-  return {
-    isOver,
-    onDragEnter: onDragOver,
-    onDragOver,
-    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
-      if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
-    },
-    onDrop(event: DragEvent) {
-      setOver(false);
-      if (!event.dataTransfer.types.includes("Files")) return;
-      event.preventDefault();
-      const { left, top } = event.currentTarget.getBoundingClientRect();
-      onFiles([...event.dataTransfer.files], { x: event.clientX - left, y: event.clientY - top });
-    },
-  };
 }

@@ -1,5 +1,5 @@
 import { Grid3x3, ImagePlus, Images, Library, Trash2, Upload, ZoomIn } from "lucide-react";
-import { useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import type { MoodPin, Snapshot } from "../../shared/design/records/style.ts";
 import { gameFile } from "../../shared/games.ts";
@@ -7,14 +7,14 @@ import { Button, IconButton } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { keyName, useKeys } from "../kit/layers.tsx";
 import { Page } from "../kit/page.tsx";
-import { pickImages } from "../kit/pictures/picture-files.ts";
+import { pickImages, useFileDrop } from "../kit/pictures/picture-files.ts";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { mod } from "../window/platform.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
-import { MAX_ADD, picturesWord, TYPING, useAddPictures, useDrop, usePastedPictures } from "./add-pictures.ts";
+import { MAX_ADD, picturesWord, TYPING, useAddPictures, usePastedPictures } from "./add-pictures.ts";
 import { fitView, learnShapes, pinBox, toBoard, zoomAt } from "./board-view.ts";
 import { changePins, useGestures } from "./gestures.ts";
 import { LibraryPicker } from "./library-picker.tsx";
@@ -181,48 +181,28 @@ function Moodboard() {
     event.preventDefault();
   });
   usePastedPictures(frame, (files) => !readOnly && void addFiles(files, toBoard(view.getState(), centre())));
-  const { isOver, ...drop } = useDrop((files, at) => void addFiles(files, toBoard(view.getState(), at)));
+  const { isOver, drop } = useFileDrop(
+    (files, { currentTarget, clientX, clientY }) => {
+      const { left, top } = currentTarget.getBoundingClientRect();
+      void addFiles(files, toBoard(view.getState(), { x: clientX - left, y: clientY - top }));
+    },
+    { disabled: readOnly },
+  );
 
   const look = moodboard.findLast(({ frame: isFrame }) => isFrame);
   const noted = byId(moodboard).get(noting);
+  const ways = <Ways onLibrary={() => setPicking(true)} onUpload={upload} />;
   const placeOf = (pin: MoodPin) => ({ x: pin.x, y: pin.y, w: pin.w, ...gestures.moving.get(pin.id) });
-  const ways = (
-    <>
-      <Button size="sm" icon={Library} onClick={() => setPicking(true)}>
-        From library
-      </Button>
-      <Button size="sm" variant="primary" icon={Upload} onClick={upload}>
-        Upload
-      </Button>
-    </>
-  );
   return (
     <>
-      <header className={styles.header}>
-        <Images />
-        <h2>Moodboard</h2>
-        <p>
-          Pictures you like for the game's look: screenshots, art, photos. Every picture the game draws follows them.
-        </p>
-        {isChosen ? (
-          <>
-            <span>{picturesWord(selected.length)} selected</span>
-            <Button size="sm" icon={ZoomIn} title="Look at it closely (Space)" onClick={lookClosely}>
-              Look closely
-            </Button>
-            {!readOnly && (
-              <Button size="sm" icon={Trash2} onClick={() => remove(selected.map(({ id }) => id))}>
-                Remove
-              </Button>
-            )}
-          </>
-        ) : (
-          <>
-            {moodboard.length > 0 && <span>{picturesWord(moodboard.length)}</span>}
-            {!readOnly && ways}
-          </>
-        )}
-      </header>
+      <BoardHeader
+        count={moodboard.length}
+        selected={selected.length}
+        onLook={lookClosely}
+        onRemove={() => remove(selected.map(({ id }) => id))}
+      >
+        {ways}
+      </BoardHeader>
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset would bring a look of its own */}
       <div
         ref={frame}
@@ -234,7 +214,7 @@ function Moodboard() {
         className={styles.frame}
         data-over={isOver || undefined}
         {...gestures.bind}
-        {...(readOnly ? {} : drop)}
+        {...drop}
         onDragStart={(event) => event.preventDefault()} // after Ctrl+A the browser would drag the page's text, not the pin
         onDoubleClick={({ clientX, clientY }) => {
           if (readOnly) return;
@@ -282,22 +262,7 @@ function Moodboard() {
             />
           )}
         </div>
-        {moodboard.length === 0 && !adding && (
-          <div data-own className={styles.empty}>
-            <ImagePlus />
-            <h2>Drop pictures you like here</h2>
-            <p>
-              Screenshots of games you love, concept art, photos, colours. Place them anywhere: this board is the game's
-              look, and every picture it draws follows it.
-            </p>
-            {!readOnly && (
-              <>
-                <div>{ways}</div>
-                <small>or paste one with {mod("V")}</small>
-              </>
-            )}
-          </div>
-        )}
+        {moodboard.length === 0 && !adding && <EmptyBoard>{ways}</EmptyBoard>}
         {adding && (
           <span role="status" data-own className={styles.adding}>
             <Spinner /> Pinning…
@@ -332,5 +297,77 @@ function Moodboard() {
         />
       )}
     </>
+  );
+}
+
+/** How pictures are brought onto the board. */
+function Ways({ onLibrary, onUpload }: { onLibrary(): void; onUpload(): void }) {
+  return (
+    <>
+      <Button size="sm" icon={Library} onClick={onLibrary}>
+        From library
+      </Button>
+      <Button size="sm" variant="primary" icon={Upload} onClick={onUpload}>
+        Upload
+      </Button>
+    </>
+  );
+}
+
+type BoardHeaderProps = {
+  count: number;
+  selected: number;
+  onLook(): void;
+  onRemove(): void;
+  /** What it offers while nothing is selected. */
+  children: ReactNode;
+};
+
+function BoardHeader({ count, selected, onLook, onRemove, children }: BoardHeaderProps) {
+  const readOnly = useReadOnly();
+  return (
+    <header className={styles.header}>
+      <Images />
+      <h2>Moodboard</h2>
+      <p>Pictures you like for the game's look: screenshots, art, photos. Every picture the game draws follows them.</p>
+      {selected > 0 ? (
+        <>
+          <span>{picturesWord(selected)} selected</span>
+          <Button size="sm" icon={ZoomIn} title="Look at it closely (Space)" onClick={onLook}>
+            Look closely
+          </Button>
+          {!readOnly && (
+            <Button size="sm" icon={Trash2} onClick={onRemove}>
+              Remove
+            </Button>
+          )}
+        </>
+      ) : (
+        <>
+          {count > 0 && <span>{picturesWord(count)}</span>}
+          {!readOnly && children}
+        </>
+      )}
+    </header>
+  );
+}
+
+function EmptyBoard({ children }: { children: ReactNode }) {
+  const readOnly = useReadOnly();
+  return (
+    <div data-own className={styles.empty}>
+      <ImagePlus />
+      <h2>Drop pictures you like here</h2>
+      <p>
+        Screenshots of games you love, concept art, photos, colours. Place them anywhere: this board is the game's look,
+        and every picture it draws follows it.
+      </p>
+      {!readOnly && (
+        <>
+          <div>{children}</div>
+          <small>or paste one with {mod("V")}</small>
+        </>
+      )}
+    </div>
   );
 }

@@ -1,4 +1,5 @@
 /** Pictures from the user's own files. */
+import { type DragEvent, useState } from "react";
 
 const MAX_SIDE = 2048;
 
@@ -26,4 +27,48 @@ export function pickImages(multiple = false): Promise<File[]> {
     chooser.oncancel = () => resolve([]);
     chooser.click();
   });
+}
+
+type DropOptions = {
+  disabled?: boolean;
+  /** Only what has a picture among it. */
+  onlyPictures?: boolean;
+};
+
+/**
+ * Has an element take files that are dropped on it: `drop` goes to the element, and `isOver` tells that some are held
+ * over it. What it doesn't take, the window refuses.
+ */
+export function useFileDrop(
+  onFiles: (files: File[], event: DragEvent) => void,
+  { disabled = false, onlyPictures = false }: DropOptions = {},
+) {
+  const [isOver, setOver] = useState(false);
+
+  /** Of files that are dragged only the types are known yet. */
+  function isTaken({ dataTransfer }: DragEvent): boolean {
+    const files = [...dataTransfer.items].filter(({ kind }) => kind === "file");
+    return !disabled && (onlyPictures ? files.some(({ type }) => type.startsWith("image/")) : files.length > 0);
+  }
+  function onDragOver(event: DragEvent): void {
+    setOver(isTaken(event));
+    if (!isTaken(event)) return;
+    event.preventDefault();
+    event.dataTransfer.dropEffect = "copy";
+  }
+
+  const drop = {
+    onDragEnter: onDragOver,
+    onDragOver,
+    onDragLeave({ currentTarget, relatedTarget }: DragEvent) {
+      if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
+    },
+    onDrop(event: DragEvent) {
+      setOver(false);
+      if (!isTaken(event)) return;
+      event.preventDefault();
+      onFiles([...event.dataTransfer.files], event);
+    },
+  };
+  return { isOver, drop };
 }
