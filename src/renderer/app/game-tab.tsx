@@ -78,7 +78,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
             };
             return (
               <>
-                {plumora.platform === "darwin" && (
+                {PLATFORM === "darwin" && (
                   <MenuItem
                     icon={FileDown}
                     label="Export Mac app"

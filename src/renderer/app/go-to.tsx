@@ -9,7 +9,7 @@ import { Thumb } from "../kit/pictures/sprite-preview.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import type { BlueprintRoute } from "../state/places.ts";
 import styles from "./go-to.module.css";
-import { leadsSomewhere, PAGE_ICON } from "./pages.tsx";
+import { PAGE_ICON } from "./pages.tsx";
 
 /** Goes to an object or a page by a part of its name. */
 export function GoTo() {
@@ -18,10 +18,7 @@ export function GoTo() {
   const [query, setQuery] = useState("");
   const [index, setIndex] = useState(0);
   const list = useId();
-  const results = useMemo(
-    () => goTo(design, query).filter((result) => leadsSomewhere(routeTo(result))),
-    [design, query],
-  );
+  const results = useMemo(() => goTo(design, query), [design, query]);
   const active = Math.max(0, Math.min(index, results.length - 1));
   const close = () => showGoTo(false);
 

@@ -1,5 +1,5 @@
 import { BookOpen, FileText, Music, Palette, Shapes, SlidersHorizontal, UserRound } from "lucide-react";
-import { type ComponentType, memo, type Ref, Suspense, useState } from "react";
+import { type ComponentType, memo, type Ref, useState } from "react";
 import { type GamePage, gameStrip } from "../../shared/planning/pages.ts";
 import { DesignPage } from "../design/design-page.tsx";
 import type { Icon } from "../kit/labels.tsx";
@@ -8,7 +8,7 @@ import { LibraryPage } from "../library/library-page.tsx";
 import { ObjectPage } from "../object/object-page.tsx";
 import { SoundsPage } from "../sounds/sounds-page.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { type BlueprintRoute, type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
+import { type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
 import { StoryPage } from "../story/story-page.tsx";
 import { StylePage } from "../style/moodboard.tsx";
 import { figures } from "../window/words.ts";
@@ -20,11 +20,8 @@ type PageProps = {
   id?: string;
 };
 
-/**
- * The page of each segment, and that of one object, which takes the place of the list of objects. A new page gets its
- * line here. With it come its tab, its step in the rail and its results in the go-to palette; before, nothing leads to it.
- */
-const PAGES: { [Name in Segment | "object"]?: ComponentType<PageProps> } = {
+/** The page of each segment, and that of one object, which takes the place of the list of objects. */
+const PAGES: Readonly<Record<Segment | "object", ComponentType<PageProps>>> = {
   concept: DesignPage,
   style: StylePage,
   story: StoryPage,
@@ -57,21 +54,9 @@ const SEGMENT_INFO: Readonly<Record<Segment, SegmentInfo>> = {
   sounds: { label: "Sounds", icon: PAGE_ICON.sounds },
 };
 
-function segmentsOf(tab: RailTab): Segment[] {
-  return SEGMENTS[tab].filter((segment) => PAGES[segment]);
-}
-
-/** Whether there is something to see in a tab of the rail. */
-export const hasPages = (tab: RailTab) => segmentsOf(tab).length > 0;
-
-/** Whether there is something to see where a route leads. */
-export function leadsSomewhere(route: BlueprintRoute): boolean {
-  return Boolean(PAGES[route.view === "object" ? "object" : segmentOf(route)]);
-}
-
 function pageAt({ tab, segments, route }: Place): { name: Segment | "object"; id?: string } {
   const segment = segments[tab];
-  if (segment === "objects" && route.view === "object" && PAGES.object) return { name: "object", id: route.id };
+  if (segment === "objects" && route.view === "object") return { name: "object", id: route.id };
   return { name: segment, id: route.view === "page" && segmentOf(route) === segment ? route.id : undefined };
 }
 
@@ -80,15 +65,12 @@ export function OpenPage() {
   const place = useBlueprintState((state) => state.place);
   const { name, id } = pageAt(place);
   const [headingEnd, setHeadingEnd] = useState<HTMLElement | null>(null);
-  const Page = PAGES[name] ?? PAGES.concept;
-  if (!Page) return null;
+  const Page = PAGES[name];
   return (
     <HeadingEnd value={headingEnd}>
       {name !== "object" && <PageTitle tab={place.tab} segment={name} endRef={setHeadingEnd} />}
       <Boundary key={name === "object" ? id : name} what="page">
-        <Suspense fallback={<main />}>
-          <Page id={id} />
-        </Suspense>
+        <Page id={id} />
       </Boundary>
     </HeadingEnd>
   );
@@ -103,8 +85,6 @@ type PageTitleProps = { tab: RailTab; segment: Segment; endRef: Ref<HTMLElement>
 const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitleProps) {
   const { pickTab } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
-  const segments = segmentsOf(tab);
-  if (segments.length < 2) return null; // a single page has a title of its own
   const progress: Partial<Record<Segment, Progress>> = tab === "design" ? designProgress(design) : {};
   const counts: Partial<Record<Segment, string>> = {
     objects: figures(design.board.length),
@@ -117,7 +97,7 @@ const PageTitle = memo(function PageTitle({ tab, segment, endRef }: PageTitlePro
       label={tab === "design" ? "Design's parts" : "The Library's parts"}
       value={segment}
       onChange={(picked) => pickTab(tab, picked)}
-      segments={segments.map((id) => {
+      segments={SEGMENTS[tab].map((id: Segment) => {
         const { label, icon, step } = SEGMENT_INFO[id];
         const stands = progress[id];
         return {

@@ -17,6 +17,7 @@ const { getState: get, setState: set } = store;
 
 /** The game that is played in the window: its controls are in the title bar, the game itself in the Play tab. */
 export const playControls = {
+  /** These two are for code that is no component. */
   get,
   subscribe: store.subscribe,
   /** A game that was paused goes on, one that was stopped starts again. */
@@ -36,7 +37,6 @@ export const usePlay = () => useStore(store);
 
 export function PlayBar() {
   const { run, pausable } = usePlay();
-  const canPause = run === "running" && pausable;
   return (
     <div role="toolbar" aria-label="The game" className={styles.bar}>
       <Control
@@ -56,7 +56,7 @@ export function PlayBar() {
       <Control
         icon={Pause}
         pressed={run === "paused"}
-        disabled={run === "stopped" || (run === "running" && !canPause)}
+        disabled={run === "stopped" || (run === "running" && !pausable)}
         title={
           run === "running" && !pausable
             ? "This build can't pause: update the game (free) or rebuild it"

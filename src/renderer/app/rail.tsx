@@ -4,7 +4,6 @@ import type { Design } from "../../shared/design/design.ts";
 import { type Icon, Spinner } from "../kit/labels.tsx";
 import type { RailTab } from "../state/places.ts";
 import { MOD } from "../window/platform.ts";
-import { hasPages } from "./pages.tsx";
 import { designStatus, designStep, libraryStatus, libraryStep, PROGRESS_LABEL, type Progress } from "./progress.ts";
 import styles from "./rail.module.css";
 
@@ -18,7 +17,8 @@ type RailEntry = {
   status(design: Design): string;
 };
 
-const STEPS: readonly RailEntry[] = [
+/** The steps of making a game, in their order. The place in the list is the shortcut's digit. */
+export const RAIL: readonly RailEntry[] = [
   {
     id: "design",
     label: "Design",
@@ -36,9 +36,6 @@ const STEPS: readonly RailEntry[] = [
     status: libraryStatus,
   },
 ];
-
-/** The steps of making a game, in their order. The place in the list is the shortcut's digit. */
-export const RAIL = STEPS.filter(({ id }) => hasPages(id));
 
 type RailProps = {
   design: Design;
