@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { grouped } from "../../shared/design/lookup.ts";
 import { authorName, type PendingReview, type UndoResult } from "../../shared/history.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say, sayWhy } from "../window/telling.ts";
@@ -12,10 +13,7 @@ const found = new WeakMap<readonly PendingReview[], Entries>();
 function entriesByKey(review: readonly PendingReview[]): Entries {
   const known = found.get(review);
   if (known) return known;
-  const entries = new Map<string, PendingReview[]>();
-  for (const entry of review) {
-    for (const { key } of entry.items) entries.set(key, [...(entries.get(key) ?? []), entry]);
-  }
+  const entries = grouped(review.flatMap((entry) => entry.items.map(({ key }) => [key, entry] as const)));
   found.set(review, entries);
   return entries;
 }
@@ -93,11 +91,7 @@ export function usePendingAll(prefix: string) {
 }
 
 function byChangeset(entries: Entries, pick: (all: PendingReview[]) => PendingReview[]): Map<string, string[]> {
-  const groups = new Map<string, string[]>();
-  for (const [key, all] of entries) {
-    for (const { changesetId } of pick(all)) groups.set(changesetId, [...(groups.get(changesetId) ?? []), key]);
-  }
-  return groups;
+  return grouped([...entries].flatMap(([key, all]) => pick(all).map(({ changesetId }) => [changesetId, key] as const)));
 }
 
 async function tell(what: string, act: () => Promise<void>): Promise<void> {

@@ -74,7 +74,7 @@ export function onAskAssistant(take: (text: string) => boolean): () => void {
   return onEvent(ASK, ({ text }) => typeof text === "string" && text.trim() !== "" && take(text));
 }
 
-/** Hears what other pages put into the composer. */
+/** Hears what is put into the composer from outside: any page may send the event, and none does so yet. */
 export function onDraftAssistant(take: (draft: { text: string; send: boolean }) => boolean): () => void {
   return onEvent(DRAFT, ({ text, send }) => typeof text === "string" && take({ text, send: Boolean(send) }));
 }

@@ -74,10 +74,11 @@ export function useFirstShown(list: RefObject<HTMLElement | null>, count: number
   const isLong = count - first > 3 * ENTRIES;
   if (first > count || (isLong && !isBehind)) setFirst(Math.max(0, count - ENTRIES));
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each time that earlier entries have come
   useLayoutEffect(() => {
     const box = list.current;
     // At the very top the browser shows what was put there, and the reader would lose their place.
-    if (box && first >= 0 && belowTop.current > 0) box.scrollTop = box.scrollHeight - belowTop.current;
+    if (box && belowTop.current > 0) box.scrollTop = box.scrollHeight - belowTop.current;
     belowTop.current = 0;
   }, [list, first]);
 

@@ -1,10 +1,11 @@
 /** What a reply consists of, in the order and the words in which the chat shows it. */
 
 import type { ChatPart } from "../../shared/chats.ts";
+import { grouped } from "../../shared/design/lookup.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { STOPPED } from "../../shared/reply.ts";
 import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
-import { counted, listed } from "../../shared/words.ts";
+import { counted, listed } from "../window/words.ts";
 
 export type MessageBlock =
   | { kind: "text"; part: ChatPart }
@@ -69,17 +70,16 @@ export function labelOf(part: ChatPart): string {
 
 /** Why art is missing that steps were to make: "Plank and Crate failed: Out of credits." */
 export function failuresIn(parts: readonly ChatPart[]): string[] {
-  const names = new Map<string, string[]>();
-  for (const { output } of parts) {
+  const failures = parts.flatMap(({ output }) => {
     const { text } = recordOf(output);
-    if (typeof text !== "string" || !/^Made \d/.test(text)) continue;
-    for (const line of text.split("\n")) {
+    if (typeof text !== "string" || !/^Made \d/.test(text)) return [];
+    return text.split("\n").flatMap((line) => {
       const [name = "", ...reason] = line.split(" failed: ");
       const why = reason.join(" failed: ");
-      if (why) names.set(why, [...(names.get(why) ?? []), name]);
-    }
-  }
-  return [...names].map(([why, failed]) => `${listed(failed, LISTED)} failed: ${why}`);
+      return why ? [[why, name] as const] : [];
+    });
+  });
+  return [...grouped(failures)].map(([why, failed]) => `${listed(failed, LISTED)} failed: ${why}`);
 }
 
 /** "Doing it…", for as long as it takes. */
@@ -90,16 +90,15 @@ export function runningLabel(part: ChatPart): string {
 /** Several steps in one line: "Objects: added 3 objects, changed an object". */
 export function summaryOf(steps: readonly string[]): string {
   const all = [...new Set(steps.map((label) => label.trim()).filter(Boolean))];
-  const split = all.map((label) => {
+  const split = all.map((label): [area: string, done: string] => {
     const at = label.indexOf(" · ");
     return at > 0 ? [label.slice(0, at), label.slice(at + 3)] : ["", label];
   });
   const area = split[0]?.[0];
   const isShared = all.length > 1 && area && split.every(([each]) => each === area);
-  const items = isShared ? split.map(([, done]) => done) : all;
-  const listed =
-    items.length > LISTED ? `${items.slice(0, 2).join(", ")} and ${items.length - 2} more` : items.join(", ");
-  return isShared ? `${area}: ${listed}` : listed;
+  const items = isShared ? split.map(([, each]) => each) : all;
+  const done = items.length > LISTED ? listed(items, LISTED - 1) : items.join(", ");
+  return isShared ? `${area}: ${done}` : done;
 }
 
 /** What a folded run of steps says of itself. */

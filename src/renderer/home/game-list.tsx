@@ -119,10 +119,12 @@ export function GameList({ label, look, games, state, actions }: GameListProps) 
   );
 }
 
+const SENDING = "Sending…";
+
 /** What is being done with a game just now. */
 export function doingOf({ going, starting, deleting, sending }: HomeState, id: string): string | undefined {
   if (deleting.has(id)) return `Moving to the ${TRASH}…`;
-  if (sending.has(id)) return "Sending…";
+  if (sending.has(id)) return SENDING;
   if (starting.has(id)) return "Starting…";
   return going === id ? "Opening…" : undefined;
 }
@@ -183,7 +185,7 @@ const Row = memo(function Row(props: CardProps) {
       </span>
       <Words className={styles.rowTitle}>{titleOf(game)}</Words>
       {waits && <span className={styles.waits}>{WAITS}</span>}
-      {doing === "Sending…" ? (
+      {doing === SENDING ? (
         <span className={styles.sending}>{doing}</span>
       ) : (
         game.kept && <Cloud className={styles.kept} aria-label="Kept in your account" />

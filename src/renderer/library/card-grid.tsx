@@ -9,7 +9,7 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import type { LibraryCard, LibraryGroup, LibraryView } from "../../shared/planning/library.ts";
+import type { LibraryCard, LibraryView } from "../../shared/planning/library.ts";
 import styles from "./card-grid.module.css";
 
 const CARD = { width: 180, height: 216 };
@@ -21,11 +21,13 @@ const SPARE = 2 * (CARD.height + GAP);
 /** Scrolling by less than this draws nothing anew. */
 const STEP = 100;
 
+/** A group with the cards that are shown of it. */
+type Group = LibraryView["groups"][number];
 type Place = { top: number; left: number };
-type Placed = Place & { group: LibraryGroup } & ({ card: LibraryCard } | { what: "head" | "ghost" });
+type Placed = Place & { group: Group } & ({ card: LibraryCard } | { what: "head" | "ghost" });
 
 /** Where every card stands. Thousands of them can be scrolled since only those in sight are on the page. */
-export function layOut(groups: LibraryView["groups"], width: number, hasGhosts: boolean) {
+export function layOut(groups: readonly Group[], width: number, hasGhosts: boolean) {
   const columns = Math.max(1, Math.floor((width + GAP) / (CARD.width + GAP)));
   const placed: Placed[] = [];
   let top = 0;
@@ -75,16 +77,16 @@ function cardAfter(id: string, before: readonly string[], left: readonly string[
 }
 
 type CardGridProps = {
-  groups: LibraryView["groups"];
+  groups: readonly Group[];
   /** The cards as they were listed before. */
   before: readonly string[];
   /** A card that was open last: the keys go on from there. */
   startsAt?: string;
-  head(group: LibraryGroup, count: number): ReactNode;
+  head(group: Group): ReactNode;
   /** `tabIndex` is for the card's button: all cards together are one stop of the Tab key. */
   card(card: LibraryCard, tabIndex: 0 | -1): ReactNode;
   /** What ends each group. */
-  ghost?(group: LibraryGroup): ReactNode;
+  ghost?(group: Group): ReactNode;
   /** An arrow that is pressed with Shift takes the card along. */
   onReach(id: string): void;
 };
@@ -193,9 +195,7 @@ export function CardGrid({ groups, before, startsAt, head, card, ghost, onReach 
               className={each.what === "head" ? styles.head : styles.card}
               style={place}
             >
-              {each.what === "head"
-                ? head(group, groups.find(({ id }) => id === group.id)?.cards.length ?? 0)
-                : ghost?.(group)}
+              {each.what === "head" ? head(group) : ghost?.(group)}
             </div>
           );
         })}

@@ -158,7 +158,7 @@ export function LibraryPage() {
             groups={view.groups}
             before={getState().order}
             startsAt={openedLast.get(gameId)}
-            head={(group, count) => <GroupHead group={group} count={count} />}
+            head={(group) => <GroupHead group={group} count={group.cards.length} />}
             card={(card, tabIndex) => {
               const object = byId(design.board).get(card.id);
               return (

@@ -47,12 +47,12 @@ const NEW_ICON: Readonly<Record<string, Icon>> = {
 type MenuSection = { label: string; entries: NewEntry[] };
 
 /** The menu's entries by what they are. One that no section lists comes last. */
-function newMenuSections(entries: readonly NewEntry[] = NEW_MENU): MenuSection[] {
+function newMenuSections(): MenuSection[] {
   const listed = new Set(NEW_SECTIONS.flatMap(({ ids }) => ids));
   return NEW_SECTIONS.map(({ label, ids }, at) => {
     const isLast = at === NEW_SECTIONS.length - 1;
-    const own = entries.filter(({ id }) => ids.includes(id));
-    return { label, entries: isLast ? [...own, ...entries.filter(({ id }) => !listed.has(id))] : own };
+    const own = NEW_MENU.filter(({ id }) => ids.includes(id));
+    return { label, entries: isLast ? [...own, ...NEW_MENU.filter(({ id }) => !listed.has(id))] : own };
   }).filter((section) => section.entries.length > 0);
 }
 

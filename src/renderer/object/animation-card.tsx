@@ -14,6 +14,7 @@ import { isPixelObject } from "../../shared/planning/stages.ts";
 import {
   AnimationActions,
   type AnimationProps,
+  animationWords,
   lostMove,
   MoveField,
   useAnimation,
@@ -75,7 +76,7 @@ export function AnimationCard({ object, animation }: AnimationProps) {
   };
 
   return (
-    <article data-item aria-label={animation.name.replaceAll("_", " ")} className={styles.card}>
+    <article data-item aria-label={animationWords(animation)} className={styles.card}>
       <div className={styles.panels} data-three={facings.length > 1 || undefined}>
         {facings.map((facing) => (
           <div key={facing} className={styles.panel}>
@@ -165,7 +166,7 @@ function AboutFrames({ object, animation, isBusy, earlier }: AboutFramesProps) {
   else if (isOld) line = `${facts} · from an earlier sprite`;
   return (
     <div className={styles.about} data-old={(isOld && !earlier && !isBusy) || undefined}>
-      <strong>{animation.name.replaceAll("_", " ")}</strong>
+      <strong>{animationWords(animation)}</strong>
       <span title={line}>
         {sheet?.video && <Clapperboard role="img" aria-label="From video" />}
         {line}

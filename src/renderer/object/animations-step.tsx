@@ -10,6 +10,7 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { ANIMATION_PRESETS } from "../../shared/moves/presets.ts";
 import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { addStateEdit, neededStates } from "../../shared/planning/states.ts";
+import { animationWords } from "../animations/animation-actions.tsx";
 import { Animations } from "../animations/animation-rows.tsx";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
@@ -25,9 +26,6 @@ import { AnimationCard } from "./animation-card.tsx";
 import styles from "./animations-step.module.css";
 import { Runs, StepFrame } from "./frames.tsx";
 import type { StepProps } from "./picture-steps.tsx";
-
-/** A state's name as people read it: "wall slide". */
-const stateWords = (name: string) => name.replaceAll("_", " ");
 
 /** A typed name as the name of a state: "Big Jump" gives big_jump. */
 function stateKey(typed: string): string {
@@ -132,14 +130,14 @@ function FramesStep({ n, step, object, view }: StepProps) {
               key={name}
               size="sm"
               icon={Plus}
-              title={`The game plays ${stateWords(name)} when ${why}: add it (free)`}
+              title={`The game plays ${animationWords({ name })} when ${why}: add it (free)`}
               className={styles.needed}
               {...oncePressed(() => {
                 goOn();
                 add((live) => addStateEdit(live, name));
               })}
             >
-              {stateWords(name)} <span>· needed</span>
+              {animationWords({ name })} <span>· needed</span>
             </Button>
           ))}
           {isGuided ? (
@@ -203,7 +201,7 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
   const has = (name: string) => taken.some((one) => one.trim().toLowerCase() === name);
   const presets = ANIMATION_PRESETS.filter(({ name }) => !has(name));
   const name = stateKey(typed);
-  const why = !name ? "Name it first" : has(name) ? `It has ${stateWords(name)} already` : undefined;
+  const why = !name ? "Name it first" : has(name) ? `It has ${animationWords({ name })} already` : undefined;
   return (
     <>
       <MenuLabel>Usual states</MenuLabel>
@@ -211,7 +209,7 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
         {presets.map((preset) => (
           <MenuItem
             key={preset.name}
-            label={stateWords(preset.name)}
+            label={animationWords(preset)}
             right={<span className={styles.frames}>{preset.frames} frames</span>}
             onClick={() => onAdd(preset.name)}
           />
@@ -236,7 +234,7 @@ function AddState({ taken, onAdd }: { taken: readonly string[]; onAdd(name: stri
           }}
         />
         <Button size="sm" disabled={why !== undefined} title={why} onClick={() => onAdd(name)}>
-          Add {name ? stateWords(name) : "it"} · free
+          Add {name ? animationWords({ name }) : "it"} · free
         </Button>
       </div>
     </>

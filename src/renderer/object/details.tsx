@@ -3,7 +3,6 @@ import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { ObjectView } from "../../shared/planning/object-view.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
-import { useReadOnly } from "../kit/read-only.ts";
 import { Hands, Held, HeldGrip } from "../tuning/hands.tsx";
 import { Light, takesLight } from "../tuning/light.tsx";
 import { PlayerExtras, PlayerMovement } from "../tuning/movement.tsx";
@@ -37,7 +36,6 @@ type DetailsProps = { object: BoardNode; view: ObjectView; showsSummary: boolean
 
 export function DetailsSection({ object, view, showsSummary, onSummary }: DetailsProps) {
   const [open, setOpen] = useState<ReadonlySet<string>>(new Set());
-  const readOnly = useReadOnly();
   const { update } = useUpdate(object.id);
   const isSprite = formatOf(object) === "sprite";
   const fold = (title: string, hint: string, content: ReactNode) => (
@@ -70,7 +68,6 @@ export function DetailsSection({ object, view, showsSummary, onSummary }: Detail
             <Checkbox
               label="Solid: blocks walking in levels"
               checked={object.solid === true}
-              disabled={readOnly}
               onChange={(solid) => void update({ solid })}
             />
             <Hands object={object} />

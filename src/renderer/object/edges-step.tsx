@@ -1,4 +1,5 @@
 import { useEffect, useRef } from "react";
+import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { TerrainSheetRef, TerrainSpec } from "../../shared/design/records/traits.ts";
 import { gameFile } from "../../shared/games.ts";
@@ -43,7 +44,7 @@ export function EdgesStep({ n, step, object, view }: StepProps) {
             price="free"
             onPay={() =>
               applyPlan((design) => {
-                const live = design.board.find(({ id }) => id === object.id);
+                const live = byId(design.board).get(object.id);
                 const plan = live && addStageEdits(design, live, "autotile");
                 return plan?.ok ? { edits: plan.edits } : { error: plan?.error ?? "that object is gone" };
               })
@@ -112,10 +113,10 @@ function Terrain({ object, terrain, isBusy }: { object: BoardNode; terrain: Terr
 
 const CELL = 24;
 
-/** For each cell of an island the tile that stands there; -1 where there is none. */
-function sampleBlobs(rows: readonly string[] = TERRAIN_SAMPLE): number[][] {
-  const isGround = (column: number, row: number) => rows[row]?.[column] === "#";
-  return rows.map((cells, row) =>
+/** For each cell of the sample island the tile that stands there; -1 where there is none. */
+function sampleBlobs(): number[][] {
+  const isGround = (column: number, row: number) => TERRAIN_SAMPLE[row]?.[column] === "#";
+  return TERRAIN_SAMPLE.map((cells, row) =>
     [...cells].map((_, column) => (isGround(column, row) ? blobIndex(blobMask(isGround, column, row)) : -1)),
   );
 }

@@ -84,7 +84,7 @@ function OneObject({ object }: { object: BoardNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes somewhere, also to this page, has selected nothing
   useEffect(() => {
     const label = stage ? `${name} · ${STAGE_LABEL[stage]}` : name;
-    select([{ kind: "node", id, label: label.slice(0, 80), ...(stage && { part: stage }) }]);
+    select([{ kind: "node", id, label, ...(stage && { part: stage }) }]);
   }, [select, id, name, stage, visit]);
 
   return (

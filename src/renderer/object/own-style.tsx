@@ -1,6 +1,7 @@
 import { ChevronRight, ImagePlus, Plus, X } from "lucide-react";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef } from "react";
 import type { Design } from "../../shared/design/design.ts";
+import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode, LocalStyle } from "../../shared/design/records/node.ts";
 import { SpriteStyle } from "../../shared/design/records/primitives.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
@@ -53,7 +54,7 @@ export function StyleBody({ object }: { object: BoardNode }) {
     if ((scope === "local") === isLocal) return;
     const { id, name } = object;
     void applyPlan((design) => {
-      const live = design.board.find((one) => one.id === id);
+      const live = byId(design.board).get(id);
       if (!live) return { error: "that object is gone" };
       if (scope === "local") return { edits: [{ type: "node.update", id, patch: { style: NEW_STYLE } }] };
       const edits: Edit[] = [{ type: "node.update", id, patch: { style: null } }];
@@ -305,12 +306,11 @@ function OwnStyle({ object, own }: { object: BoardNode; own: LocalStyle }) {
 
 function AddColour({ onAdd }: { onAdd(colour: string): void }) {
   const field = useRef<HTMLInputElement>(null);
-  const add = useRef(onAdd);
-  add.current = onAdd;
+  const add = useEffectEvent(onAdd);
   useEffect(() => {
     const input = field.current;
     // React's own change event comes with every movement in the picker: each would be a colour more.
-    const onCommit = () => input && add.current(input.value);
+    const onCommit = () => input && add(input.value);
     input?.addEventListener("change", onCommit);
     return () => input?.removeEventListener("change", onCommit);
   }, []);

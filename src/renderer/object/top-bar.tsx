@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, ChevronRight, Ellipsis, Info, Scissors, Sparkles, Trash2, Undo2 } from "lucide-react";
-
+import { grouped } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { nameInLabel } from "../../shared/entities/collections.ts";
 import { authorName, type PendingReview } from "../../shared/history.ts";
@@ -219,12 +219,8 @@ async function settle(
   changes: readonly PendingChange[],
   what: "keep" | "undo",
 ): Promise<string | undefined> {
-  const groups = new Map<string, string[]>();
-  for (const { changesetId, key } of changes) {
-    groups.set(changesetId, [...new Set([...(groups.get(changesetId) ?? []), key])]);
-  }
   try {
-    for (const [changesetId, keys] of groups) {
+    for (const [changesetId, keys] of grouped(changes.map(({ changesetId, key }) => [changesetId, key]))) {
       if (what === "keep") await plumora.changes.keep(gameId, changesetId, keys);
       else {
         const { ok, conflicts, warnings } = await plumora.changes.undo(gameId, changesetId, keys);

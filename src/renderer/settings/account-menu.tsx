@@ -4,7 +4,8 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { openPlans, openSettings, openSetup } from "../window/dialogs.ts";
 import { mod } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
-import { Initial, inUs, SigningIn } from "./account.tsx";
+import { figures } from "../window/words.ts";
+import { Initial, SigningIn } from "./account.tsx";
 import styles from "./account-menu.module.css";
 import { account, useAccount } from "./account-state.ts";
 
@@ -14,8 +15,8 @@ export function AccountMenu({ compact }: { compact?: boolean }) {
   const email = useSettings().account?.email;
   const isIn = email !== undefined;
   const { staff, plan, credits } = (isIn && status) || {};
-  const has = staff ? "Staff" : (plan?.name ?? (credits === undefined ? "" : `${inUs(credits)} credits`));
-  const left = credits === undefined ? undefined : `${inUs(credits)} credits left${plan ? ` · ${plan.name}` : ""}`;
+  const has = staff ? "Staff" : (plan?.name ?? (credits === undefined ? "" : `${figures(credits)} credits`));
+  const left = credits === undefined ? undefined : `${figures(credits)} credits left${plan ? ` · ${plan.name}` : ""}`;
   const about = isIn
     ? [email, has].filter(Boolean).join(" · ")
     : "Not signed in: art is paid with a Plumora account's credits";

@@ -6,13 +6,12 @@ import {
   isUnpaid,
   type UsageWindow,
 } from "../../shared/account.ts";
-import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { openPlans } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
 import { say } from "../window/telling.ts";
-import { plainError } from "../window/words.ts";
+import { counted, figures, plainError } from "../window/words.ts";
 import styles from "./account.module.css";
 import { account, useAccount } from "./account-state.ts";
 import { Block } from "./dialog.tsx";
@@ -109,10 +108,6 @@ export function Initial({ email }: { email: string }) {
   );
 }
 
-export function inUs(count: number): string {
-  return count.toLocaleString("en-US");
-}
-
 function Usage({ status }: { status: AccountStatus }) {
   const { staff, plan, free, credits, overflow = false } = status;
   return (
@@ -137,7 +132,7 @@ function Usage({ status }: { status: AccountStatus }) {
       {credits !== undefined && (
         <div className={styles.credits} data-ruled={!staff}>
           Credits
-          <b>{inUs(credits)}</b>
+          <b>{figures(credits)}</b>
           left
         </div>
       )}
@@ -176,7 +171,7 @@ function PlanUsage({ plan, overflow }: { plan: AccountPlan; overflow: boolean })
       {plan.week && <UsageRow label="This week" use={plan.week} />}
       {monthWorth !== undefined && (
         <p className={styles.faint}>
-          This month: {inUs(monthWorth)} credits' worth of art (${(monthWorth / 100).toFixed(2)} at pay-as-you-go
+          This month: {figures(monthWorth)} credits' worth of art (${(monthWorth / 100).toFixed(2)} at pay-as-you-go
           prices).
         </p>
       )}
@@ -202,7 +197,7 @@ function FreeUsage({ free }: { free: FreeAllowance }) {
       <div className={styles.line}>
         <span>
           Free plan
-          <span className={styles.faint}>{inUs(credits)} credits every month</span>
+          <span className={styles.faint}>{figures(credits)} credits every month</span>
         </span>
         <Button size="sm" onClick={() => openPlans()}>
           See plans
@@ -210,7 +205,7 @@ function FreeUsage({ free }: { free: FreeAllowance }) {
       </div>
       <UsageRow label="This month" use={free} />
       <p className={styles.faint}>
-        {inUs(credits - used)} of this month's {inUs(credits)} free credits left. Past them, your own credits pay.
+        {figures(credits - used)} of this month's {figures(credits)} free credits left. Past them, your own credits pay.
       </p>
     </>
   );

@@ -52,6 +52,10 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
     ask();
   }
 
+  function cancel(): void {
+    plumora.ai.cancelSignIn().catch((error) => setNote({ engine, bad: true, text: plainError(error) }));
+  }
+
   async function turnOn(): Promise<void> {
     setTurningOn(true);
     await plumora.mcp.setEnabled(true).catch((error) => setNote({ engine, bad: true, text: plainError(error) }));
@@ -93,7 +97,7 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
             installed &&
             signedIn !== true &&
             (isSigningIn ? (
-              <Button size="sm" onClick={() => plumora.ai.cancelSignIn()}>
+              <Button size="sm" onClick={cancel}>
                 Cancel
               </Button>
             ) : (

@@ -6,7 +6,7 @@ import { Button, Segmented } from "../kit/buttons.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { SectionLabel } from "../kit/labels.tsx";
 import { useSettings } from "../window/settings.ts";
-import { inUs } from "./account.tsx";
+import { figures } from "../window/words.ts";
 import { openAccountPage } from "./account-state.ts";
 import styles from "./buy-credits.module.css";
 
@@ -26,7 +26,7 @@ export function BuyCredits({ catalog, status }: { catalog: PlanCatalog; status: 
   return (
     <div className={styles.form}>
       <p className={styles.left}>
-        <b>{status?.credits === undefined ? "…" : inUs(status.credits)}</b> credits left
+        <b>{status?.credits === undefined ? "…" : figures(status.credits)}</b> credits left
         <span>Pay as you go</span>
       </p>
       <p>
@@ -59,12 +59,12 @@ export function BuyCredits({ catalog, status }: { catalog: PlanCatalog; status: 
         disabled={!isValid || !catalog.payments}
         onClick={() => openAccountPage(`credits:${amount}`)}
       >
-        {isValid ? `Buy ${inUs(amount * perUsd)} credits for $${amount}` : `Pick ${range}`}
+        {isValid ? `Buy ${figures(amount * perUsd)} credits for $${amount}` : `Pick ${range}`}
       </Button>
       {isValid && picture && animation && (
         <p>
-          About {inUs(roughly((amount * perUsd) / picture))} pictures or {inUs(roughly((amount * perUsd) / animation))}{" "}
-          animations
+          About {figures(roughly((amount * perUsd) / picture))} pictures or{" "}
+          {figures(roughly((amount * perUsd) / animation))} animations
         </p>
       )}
       <p className={styles.faint}>{perUsd} credits a dollar, paid with Stripe in the app's own window.</p>

@@ -1,5 +1,6 @@
 import { Check, CreditCard } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
+import { useStore } from "zustand";
 import {
   type AccountStatus,
   isUnpaid,
@@ -7,10 +8,12 @@ import {
   type PlanCatalog,
   type PlanOffer,
 } from "../../shared/account.ts";
+import { round1 } from "../../shared/numbers.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { Badge, Spinner } from "../kit/labels.tsx";
 import { openPlans, type PlansTab } from "../window/dialogs.ts";
-import { inUs, SigningIn } from "./account.tsx";
+import { figures } from "../window/words.ts";
+import { SigningIn } from "./account.tsx";
 import { account, openAccountPage, useAccount } from "./account-state.ts";
 import { BuyCredits } from "./buy-credits.tsx";
 import { Dialog } from "./dialog.tsx";
@@ -155,7 +158,7 @@ export function planFeatures(plans: readonly PlanOffer[], index: number): { lead
     };
   }
   const ratio = plan.times / previous.times;
-  const more = ratio === 2 ? "Twice" : `${Math.round(ratio * 10) / 10}×`;
+  const more = ratio === 2 ? "Twice" : `${round1(ratio)}×`;
   return {
     lead: `Everything in ${previous.name}, plus:`,
     items: [
@@ -168,7 +171,7 @@ export function planFeatures(plans: readonly PlanOffer[], index: number): { lead
 function ArtLine({ month, upTo }: { month: MonthlyArt; upTo?: boolean }) {
   return (
     <>
-      {upTo ? "Up to about" : "About"} <b>{inUs(month.pictures)}</b> pictures or <b>{inUs(month.animations)}</b>{" "}
+      {upTo ? "Up to about" : "About"} <b>{figures(month.pictures)}</b> pictures or <b>{figures(month.animations)}</b>{" "}
       animations a month
     </>
   );
@@ -176,7 +179,7 @@ function ArtLine({ month, upTo }: { month: MonthlyArt; upTo?: boolean }) {
 
 /** The free allowance. Signing in is how one gets it: the browser's page makes accounts, too. */
 function FreeCard({ free, status }: { free: NonNullable<PlanCatalog["free"]>; status: AccountStatus | null }) {
-  const { signingIn } = useAccount();
+  const signingIn = useStore(account, (state) => state.signingIn);
   const { signedIn = false, error } = status ?? {};
   const isMine = Boolean(status?.free);
   const label = isMine
@@ -188,7 +191,7 @@ function FreeCard({ free, status }: { free: NonNullable<PlanCatalog["free"]>; st
         : status?.verified === false
           ? "Confirm your email to start"
           : "Not on this account";
-  const credits = inUs(free.credits);
+  const credits = figures(free.credits);
   return (
     <Card
       cells={0}

@@ -2,12 +2,11 @@ import { CircleCheck, FolderOpen, Info, RefreshCw, TriangleAlert } from "lucide-
 import { useEffect, useState } from "react";
 import { useStore } from "zustand";
 import type { MoveAnswer, MovedGames, SetupCheck, SetupFix } from "../../shared/setup.ts";
-import { counted } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { openSettings } from "../window/dialogs.ts";
 import { followSettings } from "../window/settings.ts";
-import { plainError, quoted } from "../window/words.ts";
+import { counted, figures, plainError, quoted } from "../window/words.ts";
 import { Dialog } from "./dialog.tsx";
 import styles from "./setup-dialog.module.css";
 import { checkSetup, setupReport } from "./setup-state.ts";
@@ -214,7 +213,7 @@ function MoveGames({ games, moving: { target, answer }, onChange, onMoved }: Mov
   return (
     <div className={styles.move}>
       <p>
-        {games === 1 ? "Copy your game to " : `Copy all ${games} games to `}
+        {games === 1 ? "Copy your game to " : `Copy all ${figures(games)} games to `}
         <code>{target}</code>?
       </p>
       <p className={styles.faint}>

@@ -4,6 +4,7 @@ import { soundAudio, soundMaker } from "../../shared/brief/sounds.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { FileKey } from "../../shared/design/records/primitives.ts";
 import { madeSeconds, Sound, soundLoops } from "../../shared/design/records/sound.ts";
+import { round1 } from "../../shared/numbers.ts";
 import { MAX_SOUND_PROMPT } from "../../shared/paid-models.ts";
 import { jobKey } from "../../shared/planning/generating.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
@@ -16,7 +17,7 @@ import { PanelHeader } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { draftKey } from "../window/stored.ts";
-import { plainError } from "../window/words.ts";
+import { figures, plainError } from "../window/words.ts";
 import { changeSound, isStandard, removeSoundLines, sourceText } from "./game-sounds.ts";
 import styles from "./inspector.module.css";
 import { isPlaying, playSound, stopSound, usePlaying } from "./player.ts";
@@ -167,7 +168,6 @@ export function SoundInspector({ sound, fresh, onClose }: InspectorProps) {
           label="Loops"
           note={loop === undefined ? DEFAULT_LOOP[kind] : undefined}
           checked={soundLoops(sound)}
-          disabled={readOnly}
           onChange={(loops) => void apply(changeSound(id, { loop: loops }))}
         />
         {!readOnly && (
@@ -268,7 +268,7 @@ function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Wo
           value={prompt}
           onSave={(text) =>
             text.trim().length > most
-              ? `at most ${most.toLocaleString()} characters fit`
+              ? `at most ${figures(most)} characters fit`
               : save(changeSound(id, { prompt: text.trim() || undefined }))
           }
         />
@@ -304,7 +304,7 @@ function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Wo
               unit="s"
               aria-label="Length in seconds"
               value={madeSeconds(sound)}
-              onSave={(seconds = 0.5) => save(changeSound(id, { seconds: Math.round(seconds * 10) / 10 }))}
+              onSave={(seconds = 0.5) => save(changeSound(id, { seconds: round1(seconds) }))}
             />
           </span>
         )}

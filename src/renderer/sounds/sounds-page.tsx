@@ -33,7 +33,7 @@ export function SoundsPage({ id }: { id?: string }) {
   useSentTo(id, (asked) => {
     if (byId(latest().sounds).has(asked)) setPicked(asked);
   });
-  useEffect(() => select(sound ? [{ kind: "sound", id: sound.id, label: sound.name.slice(0, 80) }] : []));
+  useEffect(() => select(sound ? [{ kind: "sound", id: sound.id, label: sound.name }] : []));
   useEffect(() => stopSound, []);
   const playing = usePlaying();
   const isLost = playing !== undefined && !byKey(sounds).has(playing);

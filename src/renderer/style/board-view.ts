@@ -2,6 +2,7 @@
 import type { MoodPin } from "../../shared/design/records/style.ts";
 import { gameFile } from "../../shared/games.ts";
 import { type Box, type Size, USUAL_ASPECT } from "../../shared/look/moodboard.ts";
+import { clamp } from "../../shared/numbers.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 
 export type Point = { x: number; y: number };
@@ -62,7 +63,7 @@ export function toBoard(view: View, { x, y }: Point): Point {
   return { x: (x - view.x) / view.zoom, y: (y - view.y) / view.zoom };
 }
 
-const heldZoom = (zoom: number) => Math.min(Math.max(zoom, MIN_ZOOM), MAX_ZOOM);
+const heldZoom = (zoom: number) => clamp(zoom, MIN_ZOOM, MAX_ZOOM);
 
 /** Zooms, and leaves what is under a point of the frame where it is. */
 export function zoomAt(view: View, factor: number, at: Point): View {

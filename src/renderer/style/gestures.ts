@@ -4,6 +4,7 @@ import type { Design } from "../../shared/design/design.ts";
 import type { MoodPin } from "../../shared/design/records/style.ts";
 import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
 import type { Box } from "../../shared/look/moodboard.ts";
+import { clamp } from "../../shared/numbers.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { type Point, picked, pinBox, snapTo, toBoard, type View } from "./board-view.ts";
 
@@ -46,7 +47,7 @@ export function moved(pins: readonly MoodPin[], { x: dx, y: dy }: Point, snaps: 
 
 /** The width that a pin gets when its corner is dragged. With the grid, its right edge lands on it. */
 export function resized({ x, w }: Place, dx: number, snaps: boolean): number {
-  const held = (width: number) => Math.min(Math.max(width, MIN_PIN_W), MAX_PIN_W);
+  const held = (width: number) => clamp(width, MIN_PIN_W, MAX_PIN_W);
   const width = held(w + dx);
   return Math.round(held(snaps ? snapTo(x + width) - x : width));
 }

@@ -54,7 +54,7 @@ export const Pin = memo(function Pin(props: PinProps) {
       data-pin={id}
       data-selected={selected || undefined}
       className={styles.pin}
-      style={{ transform: `translate(${x}px, ${y}px)`, width: w } as CSSProperties}
+      style={{ transform: `translate(${x}px, ${y}px)`, width: w }}
     >
       <div className={styles.picture} data-backing={backing} style={{ height: h }}>
         <Picture

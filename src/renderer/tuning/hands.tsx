@@ -1,12 +1,12 @@
 /** How an object has to do with hands: a character's that are empty, an item's place in them. */
 import { Hand } from "lucide-react";
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from "react";
+import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useState } from "react";
 import { emptyHandedIn, formatOf, handsOf } from "../../shared/design/node-facts.ts";
 import { spriteVersion } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Grip, HeldUse } from "../../shared/design/records/traits.ts";
 import { gameFile } from "../../shared/games.ts";
-import { round2 } from "../../shared/numbers.ts";
+import { clamp, round2 } from "../../shared/numbers.ts";
 import { detectGrip } from "../../shared/pictures/grip.ts";
 import type { Raster } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
@@ -124,8 +124,8 @@ export function HeldGrip({ object }: { object: BoardNode }) {
   const isHeld = held !== undefined && formatOf(object) === "sprite";
   const src = isHeld ? cutSrc(gameId, object) : undefined;
   const pixels = usePixels(src);
+  const detected = useMemo(() => pixels && held && detectGrip(pixels, held), [pixels, held]);
   if (!isHeld) return null;
-  const detected = pixels && detectGrip(pixels, held);
   const grip = object.grip ?? detected;
   const isPlaced = object.grip?.source === "user";
   return (
@@ -188,8 +188,8 @@ function GripEditor({ src, width, height, grip, pixel, onChange }: GripEditorPro
   if (dragged) points[dragged.handle] = dragged;
 
   const within = (x: number, y: number) => ({
-    x: round2(Math.min(Math.max(x, 0), width)),
-    y: round2(Math.min(Math.max(y, 0), height)),
+    x: round2(clamp(x, 0, width)),
+    y: round2(clamp(y, 0, height)),
   });
   function pointAt({ clientX, clientY }: PointerEvent) {
     const { left = 0, top = 0 } = area.current?.getBoundingClientRect() ?? {};

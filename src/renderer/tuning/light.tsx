@@ -3,6 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { LightSpec } from "../../shared/design/records/traits.ts";
+import { clamp, round4 } from "../../shared/numbers.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
@@ -10,6 +11,7 @@ import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { keepUnsaved } from "../window/saving.ts";
 import { say } from "../window/telling.ts";
+import { counted } from "../window/words.ts";
 import { cutSrc } from "./hands.tsx";
 import styles from "./light.module.css";
 import { useUpdate } from "./use-object.ts";
@@ -27,8 +29,8 @@ type Slider = keyof typeof RANGES;
 export function cleanLight(light: Partial<LightSpec>): LightSpec {
   const number = (name: Slider) => {
     const { min, max, step } = RANGES[name];
-    const value = Number((Math.round((light[name] ?? LIGHT_DEFAULT[name]) / step) * step).toFixed(4));
-    return Number.isFinite(value) ? Math.min(Math.max(value, min), max) : min;
+    const value = round4(Math.round((light[name] ?? LIGHT_DEFAULT[name]) / step) * step);
+    return Number.isFinite(value) ? clamp(value, min, max) : min;
   };
   const color = light.color ?? "";
   return {
@@ -132,7 +134,6 @@ export function Light({ object }: { object: BoardNode }) {
         <Checkbox
           label="Gives off light"
           checked={light !== null}
-          disabled={readOnly}
           onChange={(on) => set(on ? cleanLight(object.light ?? LIGHT_DEFAULT) : null, true)}
         />
       </header>
@@ -150,14 +151,13 @@ export function Light({ object }: { object: BoardNode }) {
                 onBlur={send}
               />
             </label>
-            {slider("radius", "Radius", `${light.radius} ${light.radius === 1 ? "cell" : "cells"}`)}
+            {slider("radius", "Radius", counted(light.radius, "cell"))}
             {slider("energy", "Energy", light.energy.toFixed(2))}
             {slider("flicker", "Flicker", light.flicker === 0 ? "steady" : `${Math.round(100 * light.flicker)}%`)}
           </div>
           <Checkbox
             label="Casts shadows (walls and solid objects block it)"
             checked={light.shadow}
-            disabled={readOnly}
             onChange={(shadow) => change({ shadow }, true)}
           />
         </>
@@ -180,15 +180,15 @@ function Glow({ light, object }: { light: LightSpec; object: BoardNode }) {
     return () => clearInterval(timer);
   }, [flicker]);
 
-  const reach = Math.max(1, Math.min(CELL_PX * radius, 400));
-  const strength = Math.min(Math.max((energy / 2) * (1 - dim), 0), 1);
+  const reach = clamp(CELL_PX * radius, 1, 400);
+  const strength = clamp((energy / 2) * (1 - dim), 0, 1);
   const shine = (share: number) =>
     `${color}${Math.round(255 * strength * share)
       .toString(16)
       .padStart(2, "0")}`;
   const src = cutSrc(gameId, object);
   return (
-    <div className={styles.glow} title={`Radius ${radius} ${radius === 1 ? "cell" : "cells"}; the grid is one cell`}>
+    <div className={styles.glow} title={`Radius ${counted(radius, "cell")}; the grid is one cell`}>
       {src && <Picture src={src} alt="" data-pixel={isPixelObject(design, object) || undefined} />}
       <span
         style={{

@@ -13,7 +13,7 @@ import { TextInput } from "../kit/fields/text-fields.tsx";
 import { useGoOn } from "../kit/items.ts";
 import { lintOf, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { counted } from "../window/words.ts";
-import { freeKey, KEY } from "./abilities.tsx";
+import { freeKey, keyProblem } from "./abilities.tsx";
 import styles from "./numbers.module.css";
 
 /** Starts an object's own numbers, in a mechanic of a name that no other has. */
@@ -77,10 +77,7 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
         items={numbers}
         nameOf={({ key }) => key}
         create={(newest) => ({
-          key: freeKey(
-            "value",
-            newest.map(({ key }) => key),
-          ),
+          key: freeKey("value", newest),
           value: 0,
           unit: "",
           note: "",
@@ -104,7 +101,7 @@ export function NumbersEditor({ mechanic }: { mechanic: Mechanic }) {
                 aria-label="Key"
                 className={styles.code}
                 value={key}
-                onSave={(text) => (KEY.test(text) ? set({ key: text }) : "lowercase snake_case")}
+                onSave={(text) => keyProblem(text) ?? set({ key: text })}
               />
             </span>
             <span>

@@ -8,6 +8,7 @@ import { isPixelObject } from "../../shared/planning/stages.ts";
 import { scaleWarnings } from "../../shared/scale/report.ts";
 import { resolveScale, viewPx } from "../../shared/scale/resolve.ts";
 import { cellsOf, displayHeight, followsPlayerHeight, formatCells } from "../../shared/scale/sizes.ts";
+import { counted } from "../../shared/words.ts";
 import { Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { NumberField } from "../kit/fields/number-field.tsx";
@@ -113,7 +114,7 @@ function Height({ object }: { object: BoardNode }) {
     : cellsOf(style, { ...object, cells: undefined, size: undefined });
   const inPx = unit === "px";
   const usualPx = Math.max(1, Math.round(usual * scale.tile));
-  const text = `${formatCells(cells)} ${cells === 1 ? "cell" : "cells"}`;
+  const text = counted(cells, "cell", formatCells);
   return (
     <div className={styles.height}>
       <Field label="Height on screen">
