@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { mkdir, mkdtemp, readdir, readFile, rm, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { exists } from "../../games/files.ts";
 import { commitAll } from "./commits.ts";
 
@@ -29,9 +29,34 @@ test("a lock that a killed git left ends no game's history, and one that may be 
 
 test("a game from elsewhere has no program started by being committed", async () => {
   const trace = join(dir, "..", `ran-${Date.now()}`);
-  execFileSync("git", ["config", "core.fsmonitor", `touch '${trace}'; false`], { cwd: dir });
+  const set = (folder: string, name: string, then: string) =>
+    execFileSync("git", ["config", name, `touch '${trace}'; ${then}`], { cwd: folder });
+  set(dir, "core.fsmonitor", "false");
   expect(await commitAll(dir, "Second")).not.toBeNull();
+
+  const part = join(dir, "part");
+  await mkdir(part);
+  for (const folder of [part, dir]) {
+    await writeFile(join(folder, "b.txt"), "1");
+    await commitAll(folder, "Part");
+    await writeFile(join(folder, ".gitattributes"), "* filter=theirs");
+    await writeFile(join(folder, "b.txt"), "2");
+    set(folder, "filter.theirs.clean", "cat");
+    await expect(commitAll(dir, "Third")).rejects.toThrow("names programs");
+    execFileSync("git", ["config", "--unset", "filter.theirs.clean"], { cwd: folder });
+  }
   expect(await exists(trace)).toBe(false);
+});
+
+test("files pass through the programs of the user's own settings, such as Git LFS", async () => {
+  const settings = join(dir, "..", `settings-${Date.now()}`);
+  await writeFile(settings, '[filter "own"]\n\tclean = tr 2 3\n');
+  vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
+  await writeFile(join(dir, ".gitattributes"), "a.txt filter=own");
+  await commitAll(dir, "Second");
+  expect(execFileSync("git", ["show", "HEAD:a.txt"], { cwd: dir, encoding: "utf8" })).toBe("3");
+  vi.unstubAllEnvs();
+  await rm(settings);
 });
 
 /** What a game's repository can be made to write to: another repository, and a file that is no part of one. */

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { rm, stat } from "node:fs/promises";
+import { readdir, rm, stat } from "node:fs/promises";
 import { devNull } from "node:os";
 import { join, relative, resolve } from "node:path";
 import { promisify } from "node:util";
@@ -24,15 +24,18 @@ const SETTINGS = [
   "core.bigFileThreshold=512k", // it looks for likenesses between smaller files: minutes of work, and pictures have none
 ].flatMap((setting) => ["-c", setting]);
 
-async function git(folder: string, ...args: string[]): Promise<string> {
+function git(folder: string, ...args: string[]): Promise<string> {
+  return runGit(["-C", folder, ...args]); // started in there, Windows would take a git.exe of the game's for git
+}
+
+async function runGit(args: readonly string[], env: Record<string, string> = {}): Promise<string> {
   // A Mac without developer tools has a `git` that does nothing but ask the user to install them.
   if (process.platform === "darwin") await run("xcode-select", ["-p"]);
   const { stdout } = await run("git", [...SETTINGS, ...args], {
-    cwd: folder,
     timeout: GIT_LIMIT_MS,
     maxBuffer: 64 * 1024 * 1024,
     windowsHide: true,
-    env: { ...process.env, GIT_TERMINAL_PROMPT: "0" },
+    env: { ...process.env, GIT_TERMINAL_PROMPT: "0", ...env },
   });
   return stdout;
 }
@@ -69,10 +72,33 @@ async function refuseForeignRepository(gameFolder: string): Promise<void> {
   }
 }
 
+/** The settings that name a program through which git has files pass when they are added. */
+const FILTERS = ["config", "--null", "--get-regexp", String.raw`^filter\..*\.(clean|process)$`];
+
+/**
+ * A repository can bring such programs along, and those inside a game's folder are asked for their state as well. Only what
+ * the user's own settings name is started, as Git LFS is. Without the others git would store something else, so it stores nothing.
+ */
+async function refuseForeignFilters(gameFolder: string): Promise<void> {
+  const none = (error: { code?: unknown }) => {
+    if (error.code === 1) return ""; // git's answer when nothing is set
+    throw error;
+  };
+  const own = new Set((await runGit(FILTERS, { GIT_DIR: devNull }).catch(none)).split("\0"));
+  const entries = await readdir(gameFolder, { recursive: true, withFileTypes: true });
+  for (const { parentPath } of entries.filter(({ name }) => name.toLowerCase() === ".git")) {
+    const filters = await git(parentPath, ...FILTERS).catch(none);
+    if (filters.split("\0").some((filter) => !own.has(filter))) {
+      throw new Error(`${join(parentPath, ".git")} names programs that git would start`);
+    }
+  }
+}
+
 /** Commits a game's folder as it is. Gives the commit's short id, or null when nothing has changed. */
 export async function commitAll(gameFolder: string, message: string): Promise<string | null> {
   if (!(await exists(join(gameFolder, ".git")))) await git(gameFolder, "init", "--quiet", "-b", "main");
   await refuseForeignRepository(gameFolder);
+  await refuseForeignFilters(gameFolder);
   await removeOldLock(gameFolder);
   await git(gameFolder, "add", "-A");
   if ((await git(gameFolder, "status", "--porcelain")).trim() === "") return null;
