@@ -44,15 +44,6 @@ const animation = (game: ArtGame, name: string) =>
   game.design.board[0]?.animations.find((one) => one.name === name) as Animation;
 const errors = (outcomes: Outcome[]) => outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
 
-/** Does something once, before the picture work of that name. */
-function before(game: ArtGame, job: string, what: () => unknown): void {
-  game.beforePictures = async (name) => {
-    if (name !== job) return;
-    game.beforePictures = () => {};
-    await what();
-  };
-}
-
 /** The computer has other troubles than the clip, three times. */
 async function withoutPlayer(act: () => Promise<Outcome[]>): Promise<Outcome[]> {
   const trouble = Object.assign(new Error("the browser can't start"), { code: "EPLAY" });
@@ -110,7 +101,7 @@ const CASES: Record<string, Case> = {
   },
   "the disk fills up when it arrives, and has room again when it is asked for anew": {
     async act(game) {
-      before(game, "cutClipParts", () => {
+      game.onceBefore("cutClipParts", () => {
         disk.full = /images|videos|paid/;
       });
       const first = await animate(game, "walk");
@@ -123,7 +114,7 @@ const CASES: Record<string, Case> = {
   "the animation is deleted meanwhile, and brought back": {
     async act(game) {
       const edit = { type: "animation.remove", nodeId: OBJECT, id: "a_walk" } as const;
-      before(game, "cutClipParts", () => game.session.edit(edit));
+      game.onceBefore("cutClipParts", () => game.session.edit(edit));
       const first = await animate(game, "walk");
       expect(animation(game, "walk")).toBeUndefined();
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
@@ -151,7 +142,7 @@ const CASES: Record<string, Case> = {
   },
   "the disk was full, and the object is called something else by now": {
     async act(game) {
-      before(game, "cutClipParts", () => {
+      game.onceBefore("cutClipParts", () => {
         disk.full = /images/;
       });
       const first = await animate(game, "walk");
@@ -165,7 +156,7 @@ const CASES: Record<string, Case> = {
   "the studio is killed while it is cut": {
     async act(game) {
       const killed = new Promise<void>((done) => {
-        before(game, "cutClipParts", () => {
+        game.onceBefore("cutClipParts", () => {
           void game.kill().then(done);
           return new Promise(() => {});
         });
@@ -219,7 +210,7 @@ test("a clip that was paid for comes when it is wanted again, also over one that
   await using game = await gameWith(["walk"]);
   const describe = (description: string) =>
     game.session.edit({ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk", description });
-  before(game, "cutClipParts", () => {
+  game.onceBefore("cutClipParts", () => {
     disk.full = /images/;
   });
   await describe("Slowly");
@@ -244,6 +235,9 @@ describe("a jump's clip", () => {
     const { id } = animation(game, "jump").sheet ?? {};
     expect(animation(game, "fall").sheet).toMatchObject({ clip: id, cut: "descent" });
     expect(animation(game, "land").sheet).toMatchObject({ clip: id, cut: "landing" });
+    disk.full = /images/;
+    expect(errors(await animate(game, "fall"))).toEqual(["The disk is full."]);
+    disk.full = null;
     // Nobody agreed to pay for a clip of the fall's own.
     await rm(dataPath(game.dir, "videos", `${id}.mp4`));
     expect(errors(await animate(game, "fall"))[0]).toContain("animate the jump first");
@@ -314,7 +308,7 @@ const GUIDED: GuidedCase[] = [
     "again after the disk was full for its frames",
     1,
     async (game) => {
-      before(game, "cutClipParts", () => {
+      game.onceBefore("cutClipParts", () => {
         disk.full = /images/;
       });
       expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
@@ -350,7 +344,9 @@ const GUIDED: GuidedCase[] = [
     "again after it was deleted meanwhile",
     1,
     async (game) => {
-      before(game, "cutClipParts", () => game.session.edit({ type: "animation.remove", nodeId: OBJECT, id: "a_walk" }));
+      game.onceBefore("cutClipParts", () =>
+        game.session.edit({ type: "animation.remove", nodeId: OBJECT, id: "a_walk" }),
+      );
       expect(errors(await animate(game, "walk"))).toEqual(["the animation was removed"]);
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
       expect(errors(await animate(game, "walk"))).toEqual([]);
@@ -386,7 +382,7 @@ test("one guided clip shows a hero's moves from all sides; one that fails takes 
 describe("what happens while an animation is filmed", () => {
   test("counts: a new size, a sound, another name", async () => {
     await using game = await gameWith(["attack"], { cells: 2 });
-    before(game, "cutClipParts", async () => {
+    game.onceBefore("cutClipParts", async () => {
       await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
       const events: AnimEvent[] = [
         { frame: 3, type: "sound", name: "jump" },
@@ -437,7 +433,7 @@ test("frames of a blow stay one when another move is chosen over them, and are c
 test("animations follow the object's new size, though it gets another picture while it is being cut", async () => {
   await using game = await gameWith(["walk"]);
   await animate(game, "walk");
-  before(game, "prepareFigure", () => generateObjectImages(game.host, [OBJECT]));
+  game.onceBefore("prepareFigure", () => generateObjectImages(game.host, [OBJECT]));
   await game.session.edit({ type: "node.update", id: OBJECT, patch: { size: 20 } });
   await soon(() => expect(animation(game, "walk").sheet?.frameHeight).toBeLessThan(50));
 });

@@ -10,6 +10,7 @@ import { type Failure, fail } from "../../../shared/edits/edit.ts";
 import { clipsToFilm, partOfJump } from "../../../shared/planning/estimate.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { VIDEO_TAKES } from "../../../shared/planning/prices.ts";
+import { inPlainWords } from "../../games/files.ts";
 import { type ClipOrder, fetchClip, generateVideo, type OrderNote } from "../../models/clips.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { clipKindOf, clipSeconds, videoAnimationPrompt } from "../../prompts/clips.ts";
@@ -92,7 +93,7 @@ async function filmed(host: ArtHost, objectId: string, view: View, key: string, 
     const like = [image.id, ...askedOf(animation)];
     return await payForOne(host, FILM, key, like, (job) => film(host, job, objectId, view));
   } catch (error) {
-    return fail((error as Error).message);
+    return fail(inPlainWords(error));
   }
 }
 

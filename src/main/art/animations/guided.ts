@@ -54,8 +54,7 @@ export async function generateGuidedAnimations(
   const done = new Map<string, Done>();
   const asked = views.map(({ view, move }): GuidedView => ({ ...view, move: move.name, sheet: newId("img_") }));
   /** Tells what became of some, and frees their keys. */
-  const tell = async (some: readonly GuidedView[], what: Promise<Done[]>) => {
-    const outcomes = await what.catch((error: Error) => some.map(() => fail(error.message)));
+  const tell = async (some: readonly GuidedView[], outcomes: readonly Done[]) => {
     const each = some.map((view, i) =>
       run({ keys: [keyOf(objectId, view)], run: async () => outcomes[i] ?? NOT_IN_CLIP }).then((outcome) =>
         done.set(view.sheet, outcome),
@@ -72,21 +71,21 @@ export async function generateGuidedAnimations(
       const cut = await cutKept(host, objectId, { id, record }, some);
       if (!cut) continue; // it is gone: they are made anew
       for (const move of moves) fresh.delete(move);
-      await tell(some, Promise.resolve(cut));
+      await tell(some, cut);
     }
     for (const moves of groupGuide([...fresh.values()])) {
       const some = asked.filter(({ move }) => moves.some(({ name }) => name === move));
       const isAsked = (keys: readonly string[]) => (view: View) => keys.includes(keyOf(objectId, view));
-      const made = payFor(host, GUIDED, likeOf(host, objectId, figures, some, moves), (job, keys) =>
+      const made = await payFor(host, GUIDED, likeOf(host, objectId, figures, some, moves), (job, keys) =>
         make(host, job, { objectId, figures, moves, views: some.filter(isAsked(keys)) }),
       );
       await tell(
         some,
-        made.then((answers) => some.map((view) => answers.get(keyOf(objectId, view)) ?? NOT_IN_CLIP)),
+        some.map((view) => made.get(keyOf(objectId, view)) ?? NOT_IN_CLIP),
       );
     }
   } catch (error) {
-    return asked.map(({ sheet }) => done.get(sheet) ?? fail((error as Error).message));
+    return asked.map(({ sheet }) => done.get(sheet) ?? fail(inPlainWords(error)));
   }
   return asked.map(({ sheet }) => done.get(sheet) ?? NOT_IN_CLIP);
 }

@@ -25,19 +25,10 @@ const VIAL = "n_vial";
 const draw = (game: ArtGame, ...ids: string[]) => generateObjectImages(game.host, ids.length > 0 ? ids : [VIAL]);
 const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields } as Edit);
 
-/** Does something once, before the picture work of that name. */
-function before(game: ArtGame, job: string, what: () => unknown): void {
-  game.beforePictures = async (name) => {
-    if (name !== job) return;
-    game.beforePictures = () => {};
-    await what();
-  };
-}
-
 /** The studio ends there and then; what it was doing never gets any further. */
 function killedBefore(game: ArtGame, job: string): Promise<void> {
   return new Promise((killed) => {
-    before(game, job, () => {
+    game.onceBefore(job, () => {
       disk.full = null;
       void game.kill().then(killed);
       return new Promise(() => {});
@@ -127,7 +118,7 @@ const CASES: Record<string, Case> = {
   },
   "the disk fills up while it is drawn, and has room again when it is asked for anew": {
     async act(game) {
-      before(game, "storedPicture", () => {
+      game.onceBefore("storedPicture", () => {
         disk.full = /images|paid/;
       });
       const first = await draw(game);
@@ -141,7 +132,7 @@ const CASES: Record<string, Case> = {
   },
   "the object is deleted meanwhile, and brought back": {
     async act(game) {
-      before(game, "storedPicture", () => edit(game, "node.remove", {}));
+      game.onceBefore("storedPicture", () => edit(game, "node.remove", {}));
       const first = await draw(game);
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
       expect(await draw(game)).toEqual([{ id: VIAL, ok: true }]);
@@ -210,7 +201,7 @@ const CASES: Record<string, Case> = {
   "the studio is killed when it is in the game, and doesn't know": {
     async act(game) {
       const receipts = dataPath(game.dir, "paid");
-      before(game, "prepareFigure", () => cp(receipts, `${receipts}.then`, { recursive: true }));
+      game.onceBefore("prepareFigure", () => cp(receipts, `${receipts}.then`, { recursive: true }));
       const drawn = await draw(game);
       const there = game.design;
       await rename(`${receipts}.then`, receipts).catch(() => cp(`${receipts}.then`, receipts, { recursive: true }));
@@ -386,7 +377,7 @@ test("a clip whose order a full disk didn't take is named as still coming until 
 
 test("a look that couldn't be stored is painted anew for another camera", async () => {
   await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
-  before(game, "storedPicture", () => {
+  game.onceBefore("storedPicture", () => {
     disk.full = /images/;
   });
   expect(await generateStyleFrame(game.host, "The harbor")).toMatchObject({ error: "The disk is full." });
@@ -404,7 +395,7 @@ const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): P
   "it was deleted, and something else is drawn before it is back": {
     paid: 2,
     async act(game) {
-      before(game, "storedPicture", () => game.session.edit({ type: "node.remove", id: LAMP }));
+      game.onceBefore("storedPicture", () => game.session.edit({ type: "node.remove", id: LAMP }));
       await draw(game, LAMP);
       const [deletion] = game.session.changes.list();
       await draw(game, NET);
@@ -414,9 +405,9 @@ const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): P
   "the disk was full for its piece of a sheet": {
     paid: 1,
     async act(game) {
-      before(game, "prepareFigure", () => {
+      game.onceBefore("prepareFigure", () => {
         disk.full = /images/;
-        before(game, "storedPicture", () => {
+        game.onceBefore("storedPicture", () => {
           disk.full = null;
         });
       });
@@ -444,7 +435,7 @@ const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): P
   "its picture was cleared away": {
     paid: 2,
     async act(game) {
-      before(game, "storedPicture", () => {
+      game.onceBefore("storedPicture", () => {
         disk.full = /images/;
       });
       await draw(game, LAMP);
@@ -457,7 +448,7 @@ const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): P
     paid: 2,
     left: 2, // the picture and its receipt: the old looks may come back
     async act(game) {
-      before(game, "storedPicture", () => {
+      game.onceBefore("storedPicture", () => {
         disk.full = /images/;
       });
       await draw(game, LAMP);

@@ -63,13 +63,7 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
   const { design, route, ask, result, work, remove, gone, busy, paid = 1 } = pipeline;
 
   /** Does something once, when what was paid for is there and nothing has been done with it. */
-  const midway = (game: ArtGame, what: () => unknown) => {
-    game.beforePictures = async (job) => {
-      if (job !== work) return;
-      game.beforePictures = () => {};
-      await what();
-    };
-  };
+  const midway = (game: ArtGame, what: () => unknown) => game.onceBefore(work, what);
   const isOver = async (game: ArtGame, requests = paid) => {
     await soon(async () => expect([...(await game.files("paid")), ...game.session.generating]).toEqual([]));
     expect(game.server.count(route)).toBe(requests);

@@ -42,13 +42,11 @@ test("a tile without a picture gets the ground's inside, a new one each time; th
   await writeFile("test/.artifacts/painted-terrain.png", png ?? atlas); // to look at
 
   // The user changes the surface and brings a picture while the next drawing is cut.
-  game.beforePictures = async (job) => {
-    if (job !== "makeTerrain") return;
-    game.beforePictures = () => {};
+  game.onceBefore("makeTerrain", async () => {
     const image = { ...picture("img_new"), source: "uploaded" as const };
     const patch = { terrain: { ...rock?.terrain, cap: "snow" }, image };
     await game.session.edit({ type: "node.update", id: "n_rock", patch });
-  };
+  });
   await generateTerrainArt(game.host, ["rock"]);
   const now = game.design.board[0];
   expect(now).toMatchObject({ image: { id: "img_new" }, terrain: { cap: "snow" } });
@@ -78,11 +76,9 @@ test("the edges of natural ground follow the game, for free", async () => {
 
 test("ground that is changed while it is drawn comes out as it is by then", async () => {
   await using game = await gameOf("top-down", MEADOW);
-  game.beforePictures = async (job) => {
-    if (job !== "makeTerrain") return;
-    game.beforePictures = () => {};
+  game.onceBefore("makeTerrain", async () => {
     await game.session.edit({ type: "node.update", id: "n_meadow", patch: { solid: true } });
-  };
+  });
   expect(await generateTerrainArt(game.host, ["meadow"])).toEqual([{ id: "n_meadow", ok: true }]);
   expect(terrainOf(game, "n_meadow")?.sheet?.look).toBeUndefined();
   expect(staleTerrainLooks(game.design)).toEqual([]);

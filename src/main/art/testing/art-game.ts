@@ -42,6 +42,15 @@ export class ArtGame implements AsyncDisposable {
     this.#roots = [root];
   }
 
+  /** Does something once, before the picture work of that name. */
+  onceBefore(work: string, what: () => unknown): void {
+    this.beforePictures = async (job) => {
+      if (job !== work) return;
+      this.beforePictures = () => {};
+      await what();
+    };
+  }
+
   get dir(): string {
     return join(this.#roots.at(-1) as string, "game");
   }
