@@ -47,9 +47,11 @@ test("the design summary tells who stands on the ground, whose picture is whose,
   });
 });
 
-test("a damaged art ledger costs the report nothing but what needs it", async () => {
+test("a damaged art ledger, and a look without a picture, cost the report nothing but what needs them", async () => {
   const game = await mkdtemp(join(tmpdir(), "measure-"));
-  const design = Design.parse({ version: 3, title: "Tower" });
+  const image = { id: "no/id", source: "uploaded", createdAt: "" };
+  const pin = { id: "pin_a", image, x: 0, y: 0, w: 24, frame: true };
+  const design = Design.parse({ version: 3, title: "Tower", style: { moodboard: [pin] } });
   const pool = { run: async () => ({}) } as unknown as Parameters<typeof measurePlaytest>[3];
   const measure = () => measurePlaytest(game, design, parseRunOutput('PLUMORA_FACTS {"jump":{"rise":3}}'), pool);
   expect((await measure()).design?.assets.size).toBe(0);

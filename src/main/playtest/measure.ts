@@ -6,7 +6,7 @@ import { fitOf, fitShare, lookFrame, sceneLit } from "../../shared/look/look-in-
 import { recordOf } from "../../shared/record.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { readText } from "../games/files.ts";
-import { dataPath, imagePath } from "../games/game-folder.ts";
+import { dataPath, hasImage, imagePath } from "../games/game-folder.ts";
 import type { ParsedRun } from "../godot/markers.ts";
 import type { PicturePool } from "../imaging/pool.ts";
 import { type Playtest, type PlaytestDesign, RunFacts, ScreenFacts } from "./record.ts";
@@ -31,7 +31,7 @@ export async function measurePlaytest(
     shots,
     probes,
     ...(recording !== undefined && { recording }),
-    ...(frame && { frame: imagePath(game, frame.id) }),
+    ...(frame && (await hasImage(game, frame.id)) && { frame: imagePath(game, frame.id) }),
   };
   // What the game itself said is worth a report, whatever became of its pictures and its sound.
   const seen = await pool.run("examineRun", evidence).catch(() => ({}));

@@ -7,11 +7,12 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { BackdropDepth, LightSpec } from "../../../shared/design/records/traits.ts";
 import { fitOf, lookFrame } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
+import { round2, round4 } from "../../../shared/numbers.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { cellsOf } from "../../../shared/scale/sizes.ts";
 import { atOnce } from "../../account/ledger.ts";
 import { readText, stampOf } from "../../games/files.ts";
-import { dataPath, imagePath } from "../../games/game-folder.ts";
+import { dataPath, hasImage, imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { writeIfChanged } from "../project/files.ts";
 import { type ArtOrder, artOrder, type Look, orderHash } from "./art-order.ts";
@@ -96,7 +97,8 @@ function hasPicture(node: BoardNode): node is Drawn {
 /** Changes with the look that pictures are fitted to. */
 async function lookStamp(game: string, { style }: Design): Promise<string> {
   const frame = fitOf(style) > 0 ? lookFrame(style) : null;
-  return frame ? `${frame.id} ${await stampOf(imagePath(game, frame.id))}` : "";
+  const isThere = frame && (await hasImage(game, frame.id));
+  return isThere ? `${frame.id} ${await stampOf(imagePath(game, frame.id))}` : "";
 }
 
 /** What a game's pictures are fitted to. Without a look, or when its picture can't be read, they stay as they are. */
@@ -122,8 +124,8 @@ function assetRecord(design: Design, node: Drawn, order: ArtOrder, art: ObjectAr
     path: `res://assets/${key}.png`,
     ...{ width, height, cutout },
     displayHeight: order.height,
-    scale: rounded(order.height / height, 10_000),
-    cells: rounded(cellsOf(design.style, node), 100),
+    scale: round4(order.height / height),
+    cells: round2(cellsOf(design.style, node)),
     files,
     ...(light && { light }),
     ...(order.format === "background" && {
@@ -131,10 +133,6 @@ function assetRecord(design: Design, node: Drawn, order: ArtOrder, art: ObjectAr
     }),
     ...rest,
   };
-}
-
-function rounded(value: number, scale: number): number {
-  return Math.round(value * scale) / scale;
 }
 
 /** The files that the last export wrote. */

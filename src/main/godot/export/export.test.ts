@@ -176,6 +176,8 @@ test("the game's look colours what stands in the scene, and tells the window tha
   expect(new Set([styled({}), styled({ moodboard: [pin] }), more, renamed].map(contentHash)).size).toBe(4);
   await put(".plumora/images/shot.png", "no picture");
   expect(await shown(more)).toEqual(plain);
+  const unreadable = { ...pin, image: { ...pin.image, id: "no/id" } };
+  expect(await shown(styled({ moodboard: [unreadable] }))).toEqual(plain);
 });
 
 test.each([
