@@ -24,9 +24,10 @@ export async function startHidden(
   args: readonly string[],
   options: EngineOptions = {},
 ): Promise<EngineProcess> {
+  const { name } = await project.config();
   project.signal?.throwIfAborted(); // or the folder would stay
   const folder = await mkdtemp(join(tmpdir(), "plumora-run-"));
-  const { env, saves } = dataFolder(folder, (await project.config()).name);
+  const { env, saves } = dataFolder(folder, name);
   await mkdir(saves, { recursive: true });
   await writeFile(join(saves, RUN_SETTINGS), "[display]\n\nwindow/size/no_focus=true\n");
   const { godot, signal } = project;
