@@ -8,7 +8,7 @@ import { appFolder } from "../../app/paths.ts";
 import { exists, readJson, writeJson } from "../../games/files.ts";
 import type { GodotInstall } from "../engine/godot-install.ts";
 import { OFFICIAL_BUILD } from "../engine/godot-install.ts";
-import { asPattern, sign, signing } from "../engine/install.ts";
+import { isInUse, sign, signing } from "../engine/mac.ts";
 import { MAKER_DOMAIN } from "../project/export-presets.ts";
 
 // On a Mac, an engine that plays a game is "Godot" in the Dock and the menu bar. So each game gets a copy of the engine's
@@ -76,11 +76,7 @@ export async function gameApp(
   const earlier = typeof made.exe === "string" && (await exists(made.exe)) ? made.exe : null;
   if (made.stamp === stamp && earlier) return earlier;
   if (!signing.works) return earlier;
-  const isRunning = await run("pgrep", ["-f", `${asPattern(home)}/`]).then(
-    () => true,
-    () => false,
-  );
-  if (isRunning) return earlier;
+  if (await isInUse(`${home}/`)) return earlier;
 
   await rm(home, { recursive: true, force: true });
   await mkdir(home, { recursive: true });

@@ -2,7 +2,8 @@ import { existsSync } from "node:fs";
 import type { GodotStatus } from "../../../shared/games.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { findGodot, GODOT_VERSION, type GodotInstall, WEB_TEMPLATES } from "./godot-install.ts";
-import { editorDownload, hideFromDock, type InstallProgress, installGodot } from "./install.ts";
+import { editorDownload, type InstallProgress, installGodot } from "./install.ts";
+import { hideFromDock } from "./mac.ts";
 
 const TELL_MS = 100;
 

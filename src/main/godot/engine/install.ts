@@ -1,7 +1,5 @@
-import { execFile } from "node:child_process";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
-import { promisify } from "node:util";
 import { z } from "zod";
 import { appFolder } from "../../app/paths.ts";
 import { readText } from "../../games/files.ts";
@@ -21,8 +19,6 @@ import {
 } from "./godot-install.ts";
 import { type HttpSource, openHttpSource } from "./http-source.ts";
 import { extractEntry, listEntries, type ZipEntry } from "./zip.ts";
-
-const run = promisify(execFile);
 
 const RELEASES = "https://github.com/godotengine/godot/releases/download";
 
@@ -168,44 +164,4 @@ async function removeEditor({ dir }: GodotPaths): Promise<void> {
   const isEditor = (name: string) =>
     process.platform === "darwin" ? name === "Godot.app" : /^Godot_v.*-stable_.*(?<!\.part)$/.test(name);
   for (const name of names.filter(isEditor)) await rm(join(dir, name), { recursive: true, force: true });
-}
-
-/**
- * Without the developer tools a Mac may ask the user to install them whenever something is signed. So it is tried until it
- * fails once, and then again when the studio has been started anew.
- */
-export const signing = { works: true };
-
-export async function sign(app: string): Promise<void> {
-  try {
-    await run("codesign", ["--force", "--deep", "--sign", "-", app]);
-  } catch (error) {
-    signing.works = false;
-    throw error;
-  }
-}
-
-/** On a Mac, keeps the engine's icon out of the Dock while it works for the studio. */
-export async function hideFromDock({ dir }: Pick<GodotInstall, "dir">): Promise<void> {
-  if (process.platform !== "darwin" || !signing.works) return;
-  const app = join(dir, "Godot.app");
-  const settings = join(app, "Contents", "Info.plist");
-  const before = await readFile(settings, "utf8").catch(() => null);
-  if (before === null || before.includes("<key>LSUIElement</key>")) return;
-  const isBusy = await run("pgrep", ["-f", asPattern(join(app, "Contents", "MacOS", "Godot"))]).then(
-    () => true,
-    () => false,
-  );
-  if (isBusy) return; // the next run finds it at rest
-  try {
-    await run("/usr/libexec/PlistBuddy", ["-c", "Add :LSUIElement bool true", settings]);
-    await sign(app);
-  } catch {
-    await writeFile(settings, before); // with another signature than its own, it wouldn't start
-  }
-}
-
-/** `pgrep` takes a pattern. */
-export function asPattern(text: string): string {
-  return text.replace(/[.*+?^${}()|[\]\\]/g, "\\$&");
 }
