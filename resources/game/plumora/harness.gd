@@ -2,9 +2,6 @@ extends Node
 ## How the studio plays the game and hears from it. Started without the studio's flags, it prints nothing, reads nothing and
 ## never quits: a player's copy has it too.
 
-## Frames of the game in a second, whatever its own clock does.
-const FPS := 60.0
-
 ## What the studio asked for: --plumora-NAME=VALUE.
 var flags := {}
 ## What the game lets itself be asked, by name.

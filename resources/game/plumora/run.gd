@@ -1,6 +1,7 @@
 extends Node
 ## One run of the game: what it is given to play, the pictures that are taken, and what it says in the end.
 
+## Frames of the game in a second, whatever its own clock does.
 const FPS := 60.0
 ## Outside every screen.
 const UNSEEN := Vector2i(-4000, -4000)
@@ -177,7 +178,7 @@ func finish() -> void:
 		await shoot_shapes()
 	if scenario and scenario.is_done:
 		scenario.tell()
-	var facts := {"frames": frames, "sound": sound.facts(self), "levels": level.facts}
+	var facts := {"frames": frames, "sound": sound.facts(), "levels": level.facts}
 	if level.rise > 0:
 		facts.jump = {"rise": level.rise}
 	harness.mark("FACTS", facts)

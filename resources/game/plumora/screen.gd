@@ -12,11 +12,11 @@ var pieces := preload("pieces.gd").new()
 var tells_time := {}
 
 
-func picture(_run: Node) -> Image:
+func picture(run: Node) -> Image:
 	if DisplayServer.get_name() == "headless":
 		return null
 	RenderingServer.force_draw(false)
-	return _run.get_viewport().get_texture().get_image()
+	return run.get_viewport().get_texture().get_image()
 
 
 ## Whether something moves only by being drawn: particles of the graphics card's, and shaders with a clock.

@@ -72,7 +72,7 @@ func watch_speed(track: Dictionary, player: Node) -> void:
 	track.dip.world = minf(track.dip.world, Engine.time_scale)
 
 
-func facts(_run: Node) -> Dictionary:
+func facts() -> Dictionary:
 	return {
 		"tracks": tracks.map(func(track: Dictionary) -> Dictionary: return track.facts),
 		"silent": missing,
