@@ -13,6 +13,11 @@ export type MarkedShot = { name: string; t: number; path: string };
 
 type CrashFrame = { fn: string; file: string; line: number };
 
+/** Whether a picture shows a moment of the game. The others show its end once more, in windows of other shapes. */
+export function isMoment(shot: string): boolean {
+  return !shot.startsWith("aspect_");
+}
+
 export type Crash = { signal?: number; backtrace: CrashFrame[] };
 
 type Payload = Record<string, unknown>;

@@ -4,6 +4,9 @@ import { MAX_SOUND_PROMPT } from "../../shared/paid-models.ts";
 import { ACCOUNT_CODES } from "./problems.ts";
 import { type Answer, costOf, failureOf, type ModelAccount, orStopped, whenRoom } from "./sending.ts";
 
+export const NO_SOUND =
+  "Sign in to your Plumora account in Settings first: sounds and music are paid with its credits.";
+
 export type AudioCall = ModelAccount & {
   prompt: string;
   abortSignal?: AbortSignal;
@@ -27,7 +30,7 @@ function make(call: AudioCall, subject: "sound" | "music", path: string, body: o
   const { abortSignal, roomWaitMs, answerLimitMs } = call;
   return orStopped(abortSignal, async () => {
     if (!call.baseUrl) {
-      throw new Error("Sign in to your Plumora account in Settings first: sounds and music are paid with its credits.");
+      throw new Error(NO_SOUND);
     }
     const answer = await whenRoom(call, { path, body, subject, roomWaitMs, answerLimitMs, abortSignal });
     if (!answer.ok || answer.body.error) throw soundProblem(answer, subject);

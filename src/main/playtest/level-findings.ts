@@ -1,4 +1,4 @@
-import { listed } from "../../shared/words.ts";
+import { counted, listed } from "../../shared/words.ts";
 import { type Finding, plural } from "./finding.ts";
 import type { LevelFacts, Playtest, PlaytestDesign } from "./record.ts";
 
@@ -49,7 +49,7 @@ function findingsOf(level: LevelFacts, design: PlaytestDesign | undefined): Find
   }
   const { inside = 0, at: [x, y] = [0, 0] } = level.spawn ?? {};
   if (inside > 0) {
-    const cells = `${inside} solid cell${plural(inside)}`;
+    const cells = counted(inside, "solid cell");
     add(`The player starts inside solid ground at (${x}, ${y}): ${cells} overlap their body.`, 3);
   }
   if (outside > 0) {
@@ -64,7 +64,7 @@ function findingsOf(level: LevelFacts, design: PlaytestDesign | undefined): Find
       .map(([x, y]) => `(${x}, ${y})`)
       .join(", ");
     add(
-      `${holes} cell${plural(holes)} of ${names} have no tile drawn: holes in the ground${places && ` at ${places}`}.`,
+      `${counted(holes, "cell")} of ${names} have no tile drawn: holes in the ground${places && ` at ${places}`}.`,
       2,
       names ? `terrain material ${names}` : where,
     );

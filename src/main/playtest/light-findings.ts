@@ -1,7 +1,7 @@
 import { type AreaProps, areaLight, hazeOf } from "../../shared/design/records/area.ts";
-import { round2 } from "../../shared/numbers.ts";
+import { clamp, round2 } from "../../shared/numbers.ts";
 import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
-import { listed } from "../../shared/words.ts";
+import { counted, listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
 import { type Finding, nameOf, percent, plural } from "./finding.ts";
 import type {
@@ -33,7 +33,7 @@ function colourGap(a: string | undefined, b: string | undefined): number {
 
 /** The colour that an area's darkness multiplies its scene by, or null when it is lit. */
 function darknessOf({ darkness = 0, ambient }: AreaFacts): string | null {
-  const share = Math.min(1, Math.max(0, darkness));
+  const share = clamp(darkness, 0, 1);
   if (share === 0) return null;
   const channels = (rgbOf(ambient) ?? [0, 0, 0]).map((channel) => Math.round(255 + (channel - 255) * share));
   return `#${channels.map((channel) => channel.toString(16).padStart(2, "0")).join("")}`;
@@ -94,7 +94,7 @@ function areaFindings(key: string, light: LightFacts, design: PlaytestDesign | u
     : [];
   if (standing.length > 0) {
     const names = listed([...new Set(standing.map(({ object, id }) => nameOf(design, object, id)))], 4);
-    const things = `${standing.length} thing${plural(standing.length)} standing on the ground ${plural(standing.length, "have", "has")}`;
+    const things = `${counted(standing.length, "thing")} standing on the ground ${plural(standing.length, "have", "has")}`;
     const text = `${things} no contact shadow, so ${plural(standing.length, "they look", "it looks")} pasted on: ${names}.`;
     findings.push(
       problem(

@@ -129,6 +129,7 @@ const LevelFacts = z.object({
   ),
   /** Where the player starts, and how many solid cells overlap their body there. */
   spawn: reported(z.object({ inside: count, at: Point })),
+  /** The harness measures no `holes` and no `light` yet: their findings wait for one that does. */
   holes: reported(z.object({ count, materials: z.record(z.string(), z.unknown()).optional(), at: listOf(Point) })),
   /** Pixels from the bottom of a drawn picture down to the ground: below 0 it is sunk into it. */
   grounding: listOf(Placed.extend({ gap: z.number(), layer: z.string().optional() })),

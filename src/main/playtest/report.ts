@@ -1,4 +1,5 @@
 import { round1 } from "../../shared/numbers.ts";
+import { counted } from "../../shared/words.ts";
 import { artFindings } from "./art-findings.ts";
 import { type Finding, plural, shape } from "./finding.ts";
 import { levelFindings, sceneFindings } from "./level-findings.ts";
@@ -36,7 +37,6 @@ function playtestChecked(playtest: Playtest, findings = playtestFindings(playtes
   const { facts, screens, heard, pictures = [], frame, finished, seconds, replay } = playtest;
   const failed = new Set(findings.filter(({ kind }) => kind === "problem").map(({ area }) => area));
   const passed: string[] = [];
-  const counted = (count: number, noun: string) => `${count} ${noun}${plural(count)}`;
 
   if (facts?.sound && !failed.has("sound")) {
     const { played = {}, tracks = [] } = facts.sound;
@@ -70,7 +70,7 @@ export function formatPlaytest(playtest: Playtest, { title, max = 12 }: { title?
   const findings = playtestFindings(playtest);
   const problems = findings.filter(({ kind }) => kind === "problem");
   const head = title ? `Playtest · ${title}` : "Playtest";
-  const found = problems.length === 0 ? "nothing wrong found" : `${problems.length} problem${plural(problems.length)}`;
+  const found = problems.length === 0 ? "nothing wrong found" : counted(problems.length, "problem");
   const lines = problems.slice(0, max).map(({ text, where }) => `- ${text}${where ? ` (${where})` : ""}`);
   if (problems.length > max) lines.push(`- …and ${problems.length - max} more.`);
   const passed = playtestChecked(playtest, findings);

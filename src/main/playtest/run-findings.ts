@@ -1,5 +1,6 @@
 import { round1 } from "../../shared/numbers.ts";
 import type { Fields } from "../../shared/record.ts";
+import { isMoment } from "../godot/markers.ts";
 import { type Finding, percent, shape } from "./finding.ts";
 import { isLabel, isPicture, type PieceFacts, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
 
@@ -141,7 +142,7 @@ export function screenFindings({ screens }: Playtest): Finding[] {
 function passingTexts(screens: readonly ScreenFacts[]): Set<string> {
   const passing = new Set<string>();
   const before = new Map<string, { needed: number[]; shown: number[] }>();
-  const texts = screens.filter(isMoment).flatMap(({ controls = [] }) => controls.filter(isLabel));
+  const texts = screens.filter(({ shot }) => isMoment(shot)).flatMap(({ controls = [] }) => controls.filter(isLabel));
   for (const { path, rect, cut, out = 0 } of texts) {
     const [, , width, height] = rect;
     const now = { needed: cut ?? [width, height], shown: [width, height, out * width, out * height] };
@@ -156,11 +157,6 @@ function isNear(some: readonly number[], others: readonly number[]): boolean {
   return some.every((value, n) => Math.abs(value - (others[n] ?? 0)) <= 1);
 }
 
-/** Window-shape checks aren't moments of the game. */
-export function isMoment({ shot }: Pick<ScreenFacts, "shot">): boolean {
-  return !shot.startsWith("aspect_");
-}
-
 function isPlayer({ role }: Pick<PieceFacts, "role">): boolean {
   return role === "player";
 }
@@ -168,7 +164,7 @@ function isPlayer({ role }: Pick<PieceFacts, "role">): boolean {
 /** Whether the player can be seen, told by the moment at which they are furthest off. */
 export function playerOffFindings({ screens }: Playtest): Finding[] {
   let worst = { share: 0, side: "", shot: "", fallen: false };
-  const moments = screens.filter(isMoment);
+  const moments = screens.filter(({ shot }) => isMoment(shot));
   for (const [n, screen] of moments.entries()) {
     const isBack = moments.slice(n + 1).some(({ fallen, pieces = [] }) => fallen === false && pieces.some(isPlayer));
     if (screen.fallen && isBack) continue; // the game does something with who falls

@@ -1,9 +1,10 @@
 import { readFile } from "node:fs/promises";
-import { join, resolve, sep } from "node:path";
-import { round2 } from "../../shared/numbers.ts";
+import { join } from "node:path";
+import { round2, round3 } from "../../shared/numbers.ts";
 import { luma } from "../../shared/pictures/colours.ts";
 import { type Raster, SOLID, transparentShare } from "../../shared/pictures/raster.ts";
-import type { MarkedShot } from "../godot/markers.ts";
+import { isInside } from "../games/files.ts";
+import { isMoment, type MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
 import { type LabStats, lookTarget, toLab } from "../imaging/light/lab.ts";
 import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/screenshot.ts";
@@ -18,7 +19,6 @@ import {
   type ShotMeasure,
   type TextureMeasure,
 } from "./record.ts";
-import { isMoment } from "./run-findings.ts";
 
 /** Fewer pixels of its own say nothing about a piece. The player is measured all the same. */
 const MIN_SHOWN = 300;
@@ -40,7 +40,7 @@ export async function measureShots(
 ): Promise<{ pictures: ShotMeasure[]; textures: TextureMeasure[] }> {
   const textures = new Map<string, Raster | null>();
   const pictures: ShotMeasure[] = [];
-  for (const screen of screens.filter(isMoment)) {
+  for (const screen of screens.filter(({ shot }) => isMoment(shot))) {
     const shot = await pictureOf(game, shots, screen.shot);
     if (!shot) continue;
     for (const { tex } of screen.pieces ?? []) {
@@ -52,7 +52,7 @@ export async function measureShots(
   return {
     pictures,
     textures: [...textures].flatMap(([tex, picture]) =>
-      picture ? [{ tex, fringe: keyFringe(picture), clear: Math.round(transparentShare(picture) * 1000) / 1000 }] : [],
+      picture ? [{ tex, fringe: keyFringe(picture), clear: round3(transparentShare(picture)) }] : [],
     ),
   };
 }
@@ -64,7 +64,7 @@ function pictureOf(
   shot: string,
 ): Promise<Raster | null> {
   const path = taken.find(({ name }) => name === shot)?.path;
-  return pictureAt(path !== undefined && resolve(path).startsWith(resolve(game) + sep) ? path : undefined);
+  return pictureAt(path !== undefined && isInside(game, path) ? path : undefined);
 }
 
 /** The file of a resource, or undefined when the path leads out of the game. */

@@ -1,4 +1,5 @@
 import { round1 } from "../../shared/numbers.ts";
+import { counted } from "../../shared/words.ts";
 import { MIX_LOUD } from "../sound/listen.ts";
 import { type Finding, percent, plural } from "./finding.ts";
 import type { Playtest, SoundFacts } from "./record.ts";
@@ -96,7 +97,7 @@ export function heardFindings({ heard, facts }: Playtest): Finding[] {
   }
   const others = clicks.filter((click) => !explained.has(click));
   if (others.length > 0) {
-    const text = `${others.length} click${plural(others.length)} in the sound, at ${times(others)}: a sound starting or stopping without a fade.`;
+    const text = `${counted(others.length, "click")} in the sound, at ${times(others)}: a sound starting or stopping without a fade.`;
     findings.push(problem(text));
   }
 

@@ -10,7 +10,9 @@ import { MAX_REFERENCES } from "../../shared/paid-models.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { formatCells, playerCells } from "../../shared/scale/sizes.ts";
 import { percent } from "../../shared/scale/text.ts";
+import { listed } from "../../shared/words.ts";
 import { isActor } from "./objects.ts";
+import { sideOn } from "./pieces.ts";
 import { asSentence, COPY_NOTHING, cameraWords, coloursLine, lineOf, promptOf, withoutStop } from "./words.ts";
 
 const FRACTION = [
@@ -154,7 +156,7 @@ const SHOTS: Readonly<Record<SnapshotShot["kind"], (design: Design, caption: str
       `A moment of play, exactly as the game's screen shows it: ${asSentence(where)}`,
       hero ? `The player, ${memberLine(hero)}, in the play area${foe ? `, facing ${memberLine(foe)}` : ""}.` : "",
       `At the game's own scale: the player is about ${playerShare(design)} of the screen's height, and everything else is sized to match.`,
-      design.style.camera === "side" || design.style.camera === "front" ? SIDE_DEPTH : "",
+      sideOn(design) ? SIDE_DEPTH : "",
       ONE_LIGHT,
       "No HUD, menus or text over it: only the game's world.",
     ]);
@@ -260,7 +262,7 @@ function picturesNote({ screenshot, style = 0, cast = [] }: CoverPictures): stri
     look = `${which} the game's look: paint the cover in exactly that style, as their own artist would (brushwork, shape language, level of detail, colour and lighting). Never copy ${style === 1 ? "that picture's" : "those pictures'"} characters, creatures, places or content: only the style.`;
   }
   const [first, last] = [ORDINALS[before] ?? "next", ORDINALS[before + names.length - 1] ?? "last"];
-  const all = names.length > 1 ? `${names.slice(0, -1).join(", ")} and ${names.at(-1)}` : names[0];
+  const all = listed(names);
   const keep = "keep each design exactly (face, outfit, colours, proportions), posed and lit for the cover.";
   if (names.length === 0) return look;
   if (names.length === 1)

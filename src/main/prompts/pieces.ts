@@ -4,6 +4,7 @@ import { footprintOf, isFloorTile, isMarking, isTile } from "../../shared/design
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
 import { displayHeight, tileSize } from "../../shared/scale/sizes.ts";
+import { counted } from "../../shared/words.ts";
 import {
   COPY_NOTHING,
   cameraLine,
@@ -121,7 +122,7 @@ function rectangle(w: number, h: number): string {
 }
 
 function cellsWide(w: number): string {
-  return `${w} cell${w > 1 ? "s" : ""} wide`;
+  return `${counted(w, "cell")} wide`;
 }
 
 /** Grid pieces are flat rectangles in every game, also where the camera looks down at an angle. */

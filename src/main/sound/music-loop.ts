@@ -1,3 +1,4 @@
+import { clamp, round1 } from "../../shared/numbers.ts";
 import { analyse, BANDS, findBeat, type MusicAnalysis } from "./music-analysis.ts";
 import { monoMix, type Pcm, pcmFrames, slicePcm } from "./pcm.ts";
 
@@ -18,7 +19,7 @@ export function loopMusic(pcm: Pcm, { bpm }: { bpm?: number } = {}): MusicLoop {
   const music = analyse(pcm);
   const beat = findBeat(music.onset, music.fps, bpm !== undefined && bpm >= 40 && bpm <= 240 ? bpm : 120);
   const period = beat?.period ?? music.fps / 2;
-  const fadeSeconds = beat ? Math.min(0.5, Math.max(0.12, period / music.fps)) : 0.75;
+  const fadeSeconds = beat ? clamp(period / music.fps, 0.12, 0.5) : 0.75;
   const found = bestLoop(music, {
     period,
     phase: beat?.phase ?? 0,
@@ -38,8 +39,8 @@ export function loopMusic(pcm: Pcm, { bpm }: { bpm?: number } = {}): MusicLoop {
   return {
     pcm: crossfaded(pcm, start, end, fade),
     loopStart: start,
-    ...(beat && { bpm: Math.round(((60 * music.fps) / period) * 10) / 10 }),
-    likeness: Math.min(1, Math.max(0, found.likeness)),
+    ...(beat && { bpm: round1((60 * music.fps) / period) }),
+    likeness: clamp(found.likeness, 0, 1),
   };
 }
 

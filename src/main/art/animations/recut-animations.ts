@@ -5,6 +5,7 @@ import type { Animation, SpriteSheetRef } from "../../../shared/design/records/a
 import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import { sheetLoops } from "../../../shared/moves/presets.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
 import { cutParts, VIDEO_FPS } from "./cut-clips.ts";
@@ -84,11 +85,10 @@ export function keepUserHands(
   if (!isEmptyHanded) return undefined;
   if (!before.hands?.some(({ source }) => source === "user")) return after.hands;
   const scale = after.frameHeight / before.frameHeight;
-  const rounded = (value: number) => Math.round(value * 100) / 100;
   const moved = before.hands.map((hand) => ({
     ...hand,
-    x: rounded(after.frameWidth / 2 + (hand.x - before.frameWidth / 2) * scale),
-    y: rounded(after.frameHeight - (before.frameHeight - hand.y) * scale),
+    x: round2(after.frameWidth / 2 + (hand.x - before.frameWidth / 2) * scale),
+    y: round2(after.frameHeight - (before.frameHeight - hand.y) * scale),
   }));
   if (!after.hands) return moved.length === after.frames ? moved : undefined;
   return after.hands.map((hand, i) => (moved[i]?.source === "user" ? moved[i] : hand));

@@ -1,7 +1,7 @@
 /** The user's own moves: packs of motion clips in a folder, and those of their account. */
 import { readFile, realpath, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join, sep } from "node:path";
+import { join } from "node:path";
 import type { MotionListing } from "../../../shared/art.ts";
 import {
   hasFrames,
@@ -12,7 +12,7 @@ import {
 } from "../../../shared/moves/library.ts";
 import { animationOf, readGlb } from "../../../shared/rig/mannequin/glb.ts";
 import { motionFromGltf } from "../../../shared/rig/mannequin/motion-clip.ts";
-import { readText, stampOf } from "../../games/files.ts";
+import { isInside, readText, stampOf } from "../../games/files.ts";
 import { accountClip, accountPacks, MAX_CLIP_BYTES } from "./account-motions.ts";
 import { type PackMove, packFolders, readPack } from "./motion-packs.ts";
 
@@ -79,7 +79,7 @@ async function readLibrary(
     const description = await readText(join(root, "pack.json")).then(parsed, () => null); // that pack is left out
     add(readPack(description, folder), (file) => {
       const path = join(root, file);
-      if (!path.startsWith(root + sep)) return null;
+      if (!isInside(root, path)) return null;
       return { clip: () => fileClip(root, path), state: () => stampOf(path) };
     });
   }
@@ -103,7 +103,7 @@ function parsed(json: string | null): unknown {
 async function fileClip(root: string, path: string): Promise<Uint8Array | null> {
   try {
     const [inside, file] = await Promise.all([realpath(root), realpath(path)]);
-    if (!file.startsWith(inside + sep) || (await stat(file)).size > MAX_CLIP_BYTES) return null;
+    if (!isInside(inside, file) || (await stat(file)).size > MAX_CLIP_BYTES) return null;
     return await readFile(file);
   } catch {
     return null; // the move is listed, and whoever wants it is told that it can't be reached

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { isOwnMove } from "../../../shared/design/records/animation.ts";
 import type { OwnMoveInfo } from "../../../shared/moves/library.ts";
 import { isMotionKind } from "../../../shared/moves/names.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { isRecord, recordOf } from "../../../shared/record.ts";
 import { MOTION_FPS } from "../../../shared/rig/mannequin/motion-clip.ts";
 
@@ -53,7 +54,7 @@ function readMove(move: Record<string, unknown>, pack: Pack["listing"]): PackMov
       loop,
       fps: MOTION_FPS, // as it is read
       frames: isCounted ? frames : Math.max(1, Math.round(seconds * MOTION_FPS) + (loop ? 0 : 1)),
-      seconds: Math.round(seconds * 100) / 100,
+      seconds: round2(seconds),
       ...(animation && { animation }),
       ...(bounds && { bounds }),
     },

@@ -19,6 +19,7 @@ import type { Grip } from "../../../shared/design/records/traits.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { styleFor } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt, SPRITE_STYLES, type SpriteStyleInfo } from "../../../shared/look/styles.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { assetHeight, gameResolution, tileSize } from "../../../shared/scale/sizes.ts";
 import { coloursNamedIn, pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
 import type { Prepared, PreparedFigure } from "../../imaging/prepare.ts";
@@ -166,7 +167,7 @@ async function gripFor(
   if (!held || !cut) return grip;
   if (!isSame || grip?.source !== "user") return host.pictures.run("detectGrip", cut, held);
   const scale = height ? (pngSize(cut)?.h ?? height) / height : 1;
-  const scaled = (value: number) => Math.round(value * scale * 100) / 100;
+  const scaled = (value: number) => round2(value * scale);
   return { ...grip, x: scaled(grip.x), y: scaled(grip.y), tipX: scaled(grip.tipX), tipY: scaled(grip.tipY) };
 }
 

@@ -14,6 +14,7 @@ import {
   shotsByRank,
   styleFor,
 } from "../../../shared/look/look-in-use.ts";
+import { round1 } from "../../../shared/numbers.ts";
 import { sentReferences } from "../../../shared/planning/concepts.ts";
 import { cellsOf } from "../../../shared/scale/sizes.ts";
 import { isInWorld } from "../../prompts/pieces.ts";
@@ -187,7 +188,7 @@ export async function besideThePlayer(
   const [first] = pieces;
   const url = first && (await host.reference(art));
   if (!url) return null;
-  const cells = (object: BoardNode) => String(Math.round(cellsOf(design.style, object) * 10) / 10);
+  const cells = (object: BoardNode) => String(round1(cellsOf(design.style, object)));
   const { name } = player;
   const sizes = pieces.map((piece) => `${piece.name} ${cells(piece)}`).join(", ");
   const alone =

@@ -1,11 +1,11 @@
 /**
  * The road that every paid job takes:
  *
- *     makePaid(host, { asked, work })            // asks, checks and claims at once (`claims.ts`)
+ *     makePaid(host, { asked }, () =>            // asks, checks and claims at once (`claims.ts`)
  *       payFor(host, PIPELINE, { [key]: what it is to be like }, async (job) => {
  *         const made = await job.pay(ask);       // on the disk before anything else is done with it
  *         return { picture: made.at, … };        // what finishing needs, also on the disk
- *       })                                       // then PIPELINE.finish brings it into the game as it is by then
+ *       }))                                      // then PIPELINE.finish brings it into the game as it is by then
  *
  * What was paid for stays in the game's folder until it is in the game (`receipts.ts`). A studio that is killed goes on there
  * when the game is opened again (`finishLeft`), and where a job failed after paying, whoever asks for the same gets what is
@@ -30,8 +30,7 @@ export async function payFor<Data>(
 ): Promise<ReadonlyMap<string, Made>> {
   const hashes = new Map(Object.entries(asked).map(([key, like]) => [key, hashOf(like)]));
   const answers = new Map<string, Made>();
-  const others = () => [...hashes.keys()].filter((key) => !answers.has(key));
-  let begun: PaidJob | undefined;
+  let begun: PaidJob | undefined; // of which only a part is paid for: `make` goes on with it
   for (const job of paidIn(host)) {
     const wanted = () => job.sameAs(hashes).filter((key) => !answers.has(key));
     while (job.atWork && wanted().length > 0) await job.atWork;
@@ -40,13 +39,14 @@ export async function payFor<Data>(
     if (job.isWhole) {
       job.take(host, keys, { isWantedAnew: true });
       const made = await bringIn(host, job);
+      // Where its files are gone by now, it is paid for below.
       if (!job.cameToNothing) for (const [key, one] of made) answers.set(key, one);
     } else if (keys.length === hashes.size) {
       job.take(host, keys);
       begun = job;
     }
   }
-  const keys = others();
+  const keys = [...hashes.keys()].filter((key) => !answers.has(key));
   if (keys.length === 0) return answers;
   const job = begun ?? newJob(host, pipeline, keys, hashes);
   const made = await ended(job, async () => {

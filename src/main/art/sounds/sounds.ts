@@ -9,16 +9,13 @@ import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { inPlainWords, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
-import { askedBpm, makeMusic, makeSound, musicPrompt } from "../../models/audio.ts";
+import { askedBpm, makeMusic, makeSound, musicPrompt, NO_SOUND } from "../../models/audio.ts";
 import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { type Asked, makePaid, runAll } from "../road/claims.ts";
 import { payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
-
-export const NO_SOUND =
-  "Sign in to your Plumora account in Settings first: sounds and music are paid with its credits.";
 
 const MAX_UPLOAD_MB = 50;
 const MAX_UPLOAD_BYTES = MAX_UPLOAD_MB * 1024 * 1024;
@@ -91,7 +88,7 @@ async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number)
   const sound = byId(host.design.sounds).get(asked.id);
   if (!sound) return fail("it was removed before it was made");
   if (sound.file !== asked.file) return fail(OWN_MEANWHILE);
-  const { kind, key, file: before } = sound;
+  const { kind, file: before } = sound;
   const loop = soundLoops(sound);
   const isMusic = kind === "music";
   const prompt = isMusic ? musicPrompt(sound) : (sound.prompt?.trim() ?? "");
@@ -100,7 +97,7 @@ async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number)
     const paying = await host.paying();
     if (!paying) throw new Error(NO_SOUND);
     const { account } = paying;
-    const use = useOf(sound, loop, key);
+    const use = useOf(sound, loop);
     const dataOf = (at: number): MadeSound => ({ at, id: sound.id, before, use });
     const ask = async () => {
       const made = await (isMusic
@@ -114,7 +111,7 @@ async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number)
   return payForOne(host, SOUND, jobKey.sound(asked.id), [kind, prompt, seconds, loop], make);
 }
 
-function useOf({ kind, prompt }: Sound, loop: boolean, key: string): SoundUse {
+function useOf({ kind, key, prompt }: Sound, loop: boolean): SoundUse {
   if (kind === "music") return { kind, loop, bpm: askedBpm(prompt) };
   return kind === "ambience" && loop ? { kind } : { kind: "effect", loop, key };
 }

@@ -1,5 +1,4 @@
 /** Terrain: one drawing of the ground's inside and its surface, from which the tile for every neighbourhood is made. */
-import { createHash } from "node:crypto";
 import type { TerrainOutcome } from "../../../shared/art.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
@@ -14,6 +13,7 @@ import { isPixelArt } from "../../../shared/look/styles.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { terrainPrompt } from "../../prompts/sheets.ts";
+import { revOf } from "../animations/attach-frames.ts";
 import { framed, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { makePaid, runAll } from "../road/claims.ts";
@@ -119,8 +119,7 @@ async function interiorPicture(
 ): Promise<ImageRef> {
   await host.storeImage(drawnInterior, id);
   await host.writeImages(id, { cut: interior });
-  const rev = createHash("sha1").update(interior).digest("hex").slice(0, 8);
-  const sprite = { width: tile, height: tile, rev };
+  const sprite = { width: tile, height: tile, rev: revOf(interior) };
   return { id, prompt: prompt + INTERIOR_MARK, source: "generated", createdAt, model, sprite };
 }
 

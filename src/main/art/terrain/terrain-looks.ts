@@ -7,28 +7,25 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import type { EditOrigin } from "../../../shared/history.ts";
 import { isPixelArt, SPRITE_STYLES } from "../../../shared/look/styles.ts";
+import { clamp } from "../../../shared/numbers.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import type { ScaledStyle } from "../../../shared/scale/resolve.ts";
 import { tileSize } from "../../../shared/scale/sizes.ts";
 import { type TerrainOptions, terrainBlend } from "../../imaging/terrain/atlas.ts";
-import type { TerrainView } from "../../imaging/terrain/texels.ts";
+import { sideOn } from "../../prompts/pieces.ts";
 import type { ArtHost } from "../road/art-host.ts";
 
 /** Floors that someone has built end in a line; natural ground fades into what is beside it. */
 const BUILT_FLOOR =
   /\b(?:planks?|boards?|floorboards?|flagstones?|tiles?|tiled|bricks?|brickwork|carpets?|rugs?|parquet|mosaic|marble|paving|pavement|cobbles?|cobblestones?|metal|steel|iron|grates?|grating|decks?|decking|concrete|asphalt|tarmac|roads?|linoleum|lino)\b/i;
 
-function terrainView({ camera }: Design["style"]): TerrainView {
-  return camera === "side" || camera === "front" ? "side" : "top";
-}
-
 /** The side of an atlas's tiles. Smooth art is drawn at twice the game's size. */
 export function terrainTileSize(style: ScaledStyle): number {
-  return Math.max(8, Math.min(128, Math.round(tileSize(style) * (isPixelArt(style) ? 1 : 2))));
+  return clamp(Math.round(tileSize(style) * (isPixelArt(style) ? 1 : 2)), 8, 128);
 }
 
-function blends({ style }: Design, object: BoardNode): boolean {
-  if (terrainView(style) === "side" || !isFloorTile(object) || object.solid) return false;
+function blends(design: Design, object: BoardNode): boolean {
+  if (sideOn(design) || !isFloorTile(object) || object.solid) return false;
   return !BUILT_FLOOR.test(`${object.name} ${object.key ?? ""}`.replaceAll("_", " "));
 }
 
@@ -37,7 +34,7 @@ export function terrainCut(design: Design, object: BoardNode): TerrainOptions {
   const { preset } = design.style;
   const pixel = preset && SPRITE_STYLES[preset].pixel;
   return {
-    view: terrainView(design.style),
+    view: sideOn(design) ? "side" : "top",
     ...(pixel && { pixel: { colours: pixel.colours } }),
     ...(blends(design, object) && { blend: terrainBlend(object.id) }),
   };
@@ -53,9 +50,8 @@ export function staleTerrainLooks(design: Design): string[] {
   return design.board.filter(isStale).map(({ id }) => id);
 }
 
-/** Cuts what is stale anew, and tells how many there were. What is being drawn comes out right by itself. */
-async function refreshTerrainLooks(host: ArtHost): Promise<number> {
-  let count = 0;
+/** Cuts what is stale anew. What is being drawn comes out right by itself. */
+async function refreshTerrainLooks(host: ArtHost): Promise<void> {
   for (const id of staleTerrainLooks(host.design)) {
     const { design, session } = host;
     const object = byId(design.board).get(id);
@@ -65,17 +61,15 @@ async function refreshTerrainLooks(host: ArtHost): Promise<number> {
     const options = terrainCut(design, object);
     const { atlas } = await host.pictures.run("makeTerrain", drawn, sheet.tile, options);
     await host.writeImages(sheet.id, { terrain: atlas });
-    const result = await host.edit((live) => {
+    await host.edit((live) => {
       const terrain = byId(live.board).get(id)?.terrain;
       if (terrain?.sheet?.id !== sheet.id) return fail("it has another sheet by now");
       const { look, ...others } = terrain.sheet;
       const cut = { ...others, ...(options.blend && { look: "blend" as const }) };
       return { type: "node.update", id, patch: { terrain: { ...terrain, sheet: cut } } };
     });
-    if (result.ok) count++;
     await turn();
   }
-  return count;
 }
 
 /** By game, the pass that is running. */

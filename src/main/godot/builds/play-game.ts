@@ -9,7 +9,7 @@ import { measurePlaytest } from "../../playtest/measure.ts";
 import type { Playtest } from "../../playtest/record.ts";
 import { checkReplay, hashArgs, playToEnd, runEnding } from "../../playtest/replay.ts";
 import { formatPlaytest, playtestFindings } from "../../playtest/report.ts";
-import { gameOutput, parseRunOutput } from "../markers.ts";
+import { gameOutput, isMoment, parseRunOutput } from "../markers.ts";
 import type { Shot, WorkspaceRun } from "../runs/play.ts";
 import {
   buildRunArgs,
@@ -84,7 +84,7 @@ export async function playGame(
     findings: playtestFindings(playtest),
     output: gameOutput(run.raw),
     screenshots: shots
-      .filter(isMoment)
+      .filter(({ name }) => isMoment(name))
       .slice(0, MOST_SHOTS)
       .map(({ t, path }): Shot => ({ t, path })),
     seed: markers.seed ?? seed,
@@ -105,11 +105,6 @@ function validScenario(told: NonNullable<PlayRequest["scenario"]>, { seconds, sc
   });
   if (!read.ok) throw new Error(read.error);
   return read.scenario;
-}
-
-/** The other pictures are for measuring: the same moment in windows of other shapes. */
-function isMoment({ name = "" }: Shot): boolean {
-  return !name.startsWith("aspect_");
 }
 
 /** Values are told as JSON; what isn't JSON is a text. */

@@ -7,6 +7,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { uiThemeData, uiThemeOf } from "../../../shared/design/records/ui-theme.ts";
 import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { uiColors } from "../../../shared/look/ui-colors.ts";
+import { round4 } from "../../../shared/numbers.ts";
 import { gripAngle } from "../../../shared/pictures/grip.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
@@ -146,7 +147,7 @@ function soundsData({ sounds }: Design, records: readonly SoundRecord[]) {
       const data = {
         path,
         kind: kind === "sfx" && sound.key.startsWith("ui_") ? "ui" : kind,
-        volume: Math.round(10 ** (volume / 20) * 10_000) / 10_000,
+        volume: round4(10 ** (volume / 20)),
         volume_db: volume,
         pitch_var: pitchVar,
         loop,

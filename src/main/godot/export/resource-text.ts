@@ -1,5 +1,5 @@
 /** The engine's resources that the studio writes itself, as text. */
-import { configFile, type GodotValue, gd, number, serialize } from "../project/values.ts";
+import { configFile, float, type GodotValue, gd, number, serialize } from "../project/values.ts";
 
 type Region = { x: number; y: number; w: number; h: number };
 
@@ -29,12 +29,6 @@ function packedNumber(value: number): string {
   return number(value, 3);
 }
 
-/** Marked as no whole number, which the engine would take it for otherwise. */
-function float(value: number): string {
-  const text = number(value, 4);
-  return /[.e]/.test(text) ? text : `${text}.0`;
-}
-
 /**
  * All animations of an object. Their frames are parts of one picture, or of several, since graphics cards take none of any
  * size. What game code reads of them beside the frames is metadata.
@@ -57,9 +51,9 @@ export function spriteFramesResource(
       );
       const duration = durations[step];
       const isHeld = duration !== undefined && Number.isFinite(duration) && duration > 0;
-      return block({ duration: float(isHeld ? duration : 1), texture: serialize(gd.sub(id)) });
+      return block({ duration: float(isHeld ? duration : 1, 4), texture: serialize(gd.sub(id)) });
     });
-    return block({ frames: `[${shown.join(", ")}]`, loop: `${loop}`, name: `&"${name}"`, speed: float(fps) });
+    return block({ frames: `[${shown.join(", ")}]`, loop: `${loop}`, name: `&"${name}"`, speed: float(fps, 4) });
   });
   const extra = Object.entries(metadata).map(([key, value]) => {
     if (!/^[A-Za-z_]\w*$/.test(key)) throw new Error(`invalid metadata key "${key}"`);

@@ -24,6 +24,9 @@ type Help = {
   signal?: AbortSignal;
 };
 
+/** `onStep` is for whoever wants to show how far it is. */
+type Watched = Help & { onStep?(name: string, project: Preparation): void };
+
 type Step = (project: Preparation, help: Help) => Promise<Partial<Preparation>>;
 
 /** What follows from the design, in the order in which it is written. */
@@ -55,7 +58,7 @@ const PREPARE_STEPS: Readonly<Record<string, Step>> = {
 export async function prepareProject(
   workspace: GameWorkspace,
   design: Design,
-  { onStep, ...help }: Help & { onStep?(name: string, project: Preparation): void },
+  { onStep, ...help }: Watched,
 ): Promise<Preparation> {
   let project: Preparation = { design, workspace, assets: [], sounds: [], code: [] };
   for (const [name, step] of Object.entries(PREPARE_STEPS)) {

@@ -4,7 +4,7 @@ import { scaleOf } from "../../../shared/scale/resolve.ts";
 import { formatCells, playerCells } from "../../../shared/scale/sizes.ts";
 import type { GameConfig } from "./config.ts";
 import { writeIfChanged } from "./files.ts";
-import { diskName } from "./values.ts";
+import { diskName, float } from "./values.ts";
 
 /** The settings of a game's project that follow from its design. */
 export function scaleConfig(design: Design): Partial<GameConfig> {
@@ -84,11 +84,6 @@ static func cells(n: float) -> float:
 
 function quoted(text: string): string {
   return JSON.stringify(text);
-}
-
-function float(value: number): string {
-  const text = String(Number(value.toFixed(6)) || 0);
-  return /[.e]/.test(text) ? text : `${text}.0`;
 }
 
 function list(items: readonly string[]): string {

@@ -50,6 +50,12 @@ export function number(value: number, decimals = 6): string {
   return String(Number(value.toFixed(decimals)) || 0); // never "-0"
 }
 
+/** Marked as no whole number, which the engine would take it for otherwise. */
+export function float(value: number, decimals?: number): string {
+  const text = number(value, decimals);
+  return /[.e]/.test(text) ? text : `${text}.0`;
+}
+
 function quoted(text: string): string {
   const escaped = text.replace(/[\\"]/g, "\\$&").replaceAll("\n", "\\n").replaceAll("\t", "\\t");
   return `"${escaped}"`;

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { isRecord, recordOf } from "../../../shared/record.ts";
 import { writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
-import { parseRunOutput } from "../markers.ts";
+import { isMoment, parseRunOutput } from "../markers.ts";
 import type { Shot, WorkspaceRun } from "./play.ts";
 
 const Hold = z.number().min(0).max(10).default(0.1);
@@ -142,7 +142,7 @@ export type ScenarioResult = {
 
 export function scenarioResult({ id }: Scenario, run: WorkspaceRun, seed: number): ScenarioResult {
   const { start, result, end, expects, timeouts, events, shots: all, seed: reported } = parseRunOutput(run.raw);
-  const shots = all.filter(({ name }) => !name.startsWith("aspect_")); // those show the end once more
+  const shots = all.filter(({ name }) => isMoment(name));
   const failed = start?.ok === false ? (start.problem ?? "the start failed") : result?.start_problem;
   const finished = run.finished && result !== undefined;
   return {
