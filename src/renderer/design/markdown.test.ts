@@ -2,7 +2,7 @@ import type { Node } from "@tiptap/pm/model";
 import { getSchema } from "@tiptap/react";
 import { expect, test } from "vitest";
 import { EXTENSIONS } from "./document-schema.ts";
-import { readMarkdown } from "./read-markdown.ts";
+import { readDocument, readMarkdown } from "./read-markdown.ts";
 import { writeMarkdown } from "./write-markdown.ts";
 
 const schema = getSchema(EXTENSIONS);
@@ -54,6 +54,14 @@ test("a table from elsewhere keeps all its cells, and emphasis that overlaps sta
 test("code that nobody closed doesn't swallow what follows", () => {
   const [code] = readMarkdown("```js\nrun()", schema) as [Node];
   expect(writeMarkdown(code)).toBe("```js\nrun()\n```");
+});
+
+test("a pasted heading with a picture in it begins a part all the same", () => {
+  const blocks = readDocument("# ![logo](a.png) Ember\n\nRun.", schema);
+  expect(blocks.map(({ type, textContent }) => [type.name, textContent])).toEqual([
+    ["title", "![logo](a.png) Ember"],
+    ["paragraph", "Run."],
+  ]);
 });
 
 const PIECES = [

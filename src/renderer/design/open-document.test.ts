@@ -146,6 +146,34 @@ test("the page can go in the middle of a word", async () => {
   expect(await settled()).toEqual([]);
 });
 
+test("whoever is back before the answer finds the text as they left it, and goes on writing there", async () => {
+  const game = setup();
+  game.world.slow = 300;
+  game.type("Run.", " Jump.");
+  void game.paper.close();
+  await wait(100);
+  game.reopen();
+  expect(game.shown()).toBe("Gameplay Run. Jump. Audio Drums.");
+  game.type("Run.", " Climb.");
+  game.others("Audio", "Flutes.");
+  await wait(3000);
+  expect(game.stored()).toEqual(["Gameplay: Run. Jump. Climb.", "Audio: Flutes."]);
+  expect(game.shown()).toBe("Gameplay Run. Jump. Climb. Audio Flutes.");
+});
+
+test("a quote that is still empty holds up nothing that is written beside it", async () => {
+  const game = setup();
+  const { editor } = game.paper;
+  editor.commands.setTextSelection(editor.state.doc.content.size - 2);
+  editor.chain().splitBlock().toggleBlockquote().run();
+  game.type("Run.", " Jump.");
+  await wait(1000);
+  await game.paper.close();
+  expect(game.stored()[0]).toBe("Gameplay: Run. Jump.");
+  game.reopen(); // as it was stored, with the quote
+  expect(game.shown()).toBe("Gameplay Run. Jump. Audio Drums.");
+});
+
 test("what others change comes in around the cursor, and is no step of the user's", async () => {
   const game = setup();
   const { editor } = game.paper;
@@ -210,7 +238,7 @@ test("whatever comes in which order, no word is lost and none is there twice", a
       } else if (what < 9) game.leave();
       else if (random(3) === 0) {
         void game.paper.close();
-        await wait(4000);
+        await wait(random(2) * 4000); // also before the answer
         game.reopen();
       }
       await wait(random(5) * 250);

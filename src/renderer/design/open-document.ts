@@ -15,7 +15,7 @@ import { EXTENSIONS, isEmpty } from "./document-schema.ts";
 import { refOf, TITLE_MAX } from "./sections.ts";
 
 /** What the page shows of the document besides its text. */
-export type DocumentState = {
+type DocumentState = {
   empty: boolean;
   /** Why the text isn't saved. */
   problem?: string;
@@ -27,13 +27,23 @@ const LONGEST_UNSAVED_MS = 1000;
 /** So long after its end the editor has taken in what an input method wrote. */
 const COMPOSED_MS = 50;
 
-export type OpenDocument = ReturnType<typeof openDocument>;
+export type OpenDocument = ReturnType<typeof startDocument>;
+
+/** Documents whose page went before all was saved: whoever is back sooner finds the text as they left it. */
+const unanswered = new WeakMap<Blueprint, OpenDocument>();
+
+/** For a page that shows the game document. It calls `close` when it goes. */
+export function openDocument(game: Blueprint, readOnly = false): OpenDocument {
+  const left = readOnly ? undefined : unanswered.get(game);
+  left?.resume();
+  return left ?? startDocument(game, readOnly);
+}
 
 /**
  * The game document in its editor, and the design's concept, kept as one. The user writes freely; in pauses the document
  * is cut into sections and laid over what the design holds by then, and what others changed there comes into the document.
  */
-export function openDocument(game: Blueprint, readOnly = false) {
+function startDocument(game: Blueprint, readOnly: boolean) {
   const editor = new Editor({
     element: null,
     extensions: EXTENSIONS,
@@ -85,11 +95,13 @@ export function openDocument(game: Blueprint, readOnly = false) {
     const now = Date.now();
     if (!dirty) dirtySince = now;
     dirty = true;
-    release ??= keepUnsaved(async () => {
-      const problem = await settle();
-      // A text that is kept for the next time isn't lost.
-      return problem === undefined || readStored(draftKey(game.id)) ? undefined : because(NOT_SAVED, problem);
-    });
+    release ??= keepUnsaved(
+      async () => {
+        const problem = await settle();
+        return problem === undefined ? undefined : because(NOT_SAVED, problem);
+      },
+      () => readStored(draftKey(game.id)) !== null,
+    );
     clearTimeout(timer);
     timer = setTimeout(save, Math.max(0, Math.min(SAVE_MS, dirtySince + LONGEST_UNSAVED_MS - now)));
   }
@@ -195,12 +207,14 @@ export function openDocument(game: Blueprint, readOnly = false) {
     entered = true;
     pickSection();
   });
-  const unfollow = game.subscribe(({ project }, before) => {
-    if (project.design.concept !== before.project.design.concept) follow();
-  });
+  const listen = () =>
+    game.subscribe(({ project }, before) => {
+      if (project.design.concept !== before.project.design.concept) follow();
+    });
+  let unfollow = listen();
   if (draft) changed();
 
-  return {
+  const paper = {
     ...store,
     editor,
     settle,
@@ -222,14 +236,27 @@ export function openDocument(game: Blueprint, readOnly = false) {
     /** The page goes. Over when what was written last is saved, or kept for the next time. */
     async close(): Promise<void> {
       closed = true;
+      entered = false;
       unfollow();
       game.select([]);
+      if (!readOnly) unanswered.set(game, paper);
       const saved = settle();
-      editor.destroy();
+      editor.unmount();
       await saved;
+      if (!closed) return; // the user is back
+      unanswered.delete(game);
+      editor.destroy();
       release?.();
     },
+
+    /** There is a page again before `close` is over. */
+    resume(): void {
+      closed = false;
+      unfollow = listen();
+      follow();
+    },
   };
+  return paper;
 }
 
 /** Only what the user has changed is sent: others may write elsewhere before it arrives. */

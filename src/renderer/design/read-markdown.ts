@@ -29,7 +29,7 @@ export function readMarkdown(text: string, schema: Schema): Node[] {
 export function readDocument(text: string, schema: Schema): Node[] {
   return tokensOf(text).flatMap((token) => {
     if (token.type !== "heading" || token.depth !== 1) return readMarkdown(token.raw, schema);
-    const title = block(token as MarkedToken, schema).textContent.trim();
+    const title = (readBlock(token, schema)?.textContent ?? token.text).trim();
     return title ? [schema.node("title", null, schema.text(title))] : [];
   });
 }
@@ -57,7 +57,7 @@ function block(token: MarkedToken, schema: Schema): Node {
     case "text":
       return schema.node("paragraph", null, lines(token.type === "text" && !token.tokens ? [token] : token.tokens));
     case "blockquote":
-      return schema.node("blockquote", null, blocks(token.tokens));
+      return quote(blocks(token.tokens), schema);
     case "list":
       return list(token, blocks, schema);
     case "code":
@@ -69,6 +69,11 @@ function block(token: MarkedToken, schema: Schema): Node {
     default:
       throw new Unknown();
   }
+}
+
+/** One that is still empty has a line to write in. */
+function quote(content: Node[], schema: Schema): Node {
+  return schema.node("blockquote", null, content.length > 0 ? content : [schema.node("paragraph")]);
 }
 
 function list({ ordered, start, items }: Tokens.List, blocks: (tokens: Token[]) => Node[], schema: Schema): Node {
