@@ -40,6 +40,11 @@ export function Button({
   );
 }
 
+/** For a button's `onKeyDown`: a key that is held down since something else was pressed doesn't press this, too. */
+export function dropHeldPress(event: KeyboardEvent): void {
+  if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
+}
+
 /**
  * For a button that makes way for another one when it is pressed, as the rows of a list do: neither the second click of a
  * double click nor a key that is held down presses that, too.
@@ -49,9 +54,7 @@ export function oncePressed(act: () => unknown) {
     onClick({ detail }: MouseEvent) {
       if (detail < 2) act();
     },
-    onKeyDown(event: KeyboardEvent) {
-      if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
-    },
+    onKeyDown: dropHeldPress,
   };
 }
 
@@ -75,8 +78,8 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
   const paying = useRef(false);
   const [starting, setStarting] = useState(false);
 
-  async function pay(clicks: number): Promise<void> {
-    if (paying.current || clicks > 1) return; // a double click is one press
+  async function pay(): Promise<void> {
+    if (paying.current) return;
     paying.current = true;
     setStarting(true);
     try {
@@ -97,10 +100,7 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
       disabled={Boolean(reason)}
       title={typeof reason === "string" && reason ? reason : title}
       {...button}
-      onClick={({ detail }) => pay(detail)}
-      onKeyDown={(event) => {
-        if (event.repeat) event.preventDefault(); // and so is a key that is held down
-      }}
+      {...oncePressed(pay)}
     >
       {label}
       <Price price={price} />

@@ -1,4 +1,5 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from "react";
+import { clamp } from "../../shared/numbers.ts";
 
 /**
  * The things of a list carry `data-item`. When one leaves the page while it has the focus, the next one takes it, or else
@@ -100,7 +101,7 @@ export function itemAt(key: string, list: Element): HTMLElement | undefined {
   if (step === undefined) return key === "Home" ? items[0] : key === "End" ? items.at(-1) : undefined;
   const focused = items.findIndex((item) => item.contains(document.activeElement));
   const from = focused >= 0 ? focused : items.findIndex((item) => item.ariaSelected === "true");
-  return items[from < 0 ? 0 : Math.min(Math.max(from + step, 0), items.length - 1)];
+  return items[from < 0 ? 0 : clamp(from + step, 0, items.length - 1)];
 }
 
 /**

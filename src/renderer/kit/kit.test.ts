@@ -279,6 +279,10 @@ describe("forms", () => {
     for (let n = 0; n < 5; n++) await page.keyboard.down("Enter"); // held down
     await page.keyboard.up("Enter");
     await expect.poll(() => stage("paid")).toHaveLength(2);
+    await page.focus("[aria-label=Edit]");
+    for (let n = 0; n < 2; n++) await page.keyboard.down("Tab"); // held down, it leads on past the button
+    await page.keyboard.up("Tab");
+    expect(await focus()).toBe("Height");
 
     await stage('problem = "the game is read-only"');
     await type("[aria-label=Height]", "2");

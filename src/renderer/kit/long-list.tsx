@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { clamp } from "../../shared/numbers.ts";
 
 /** What is drawn above and below the part that can be seen: more than a turn of the wheel. */
 const SPARE_PX = 400;
@@ -61,7 +62,7 @@ export function LongList<Item>({ items, keyOf, rowHeight, current, children }: L
   function onKeyDown(event: KeyboardEvent): void {
     const last = items.length - 1;
     const next = { ArrowUp: stop - 1, ArrowDown: stop + 1, Home: 0, End: last }[event.key];
-    const item = items[Math.min(Math.max(next ?? -1, 0), last)];
+    const item = items[clamp(next ?? -1, 0, last)];
     if (next === undefined || item === undefined) return;
     event.preventDefault();
     flushSync(() => setReached(keyOf(item)));
@@ -91,7 +92,8 @@ export function LongList<Item>({ items, keyOf, rowHeight, current, children }: L
   );
 }
 
-function scrollerOf(element: Element | null): Element | undefined {
+/** The box that scrolls an element. */
+export function scrollerOf(element: Element | null): Element | undefined {
   for (let box = element?.parentElement; box; box = box.parentElement) {
     if (/auto|scroll/.test(getComputedStyle(box).overflowY)) return box;
   }

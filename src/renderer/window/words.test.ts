@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ago, plainError } from "./words.ts";
+import { ago, plainError, quoted } from "./words.ts";
 
 const now = new Date(2026, 5, 15, 12, 0, 0);
 const before = (seconds: number) => new Date(now.getTime() - seconds * 1000).toISOString();
@@ -31,4 +31,8 @@ test.each([
   ["no object takes that", "no object takes that"],
 ])("%s is told as “%s”", (error, words) => {
   expect(plainError(error)).toBe(words);
+});
+
+test("a long text is named by its first letters, and a whole one doesn't look cut", () => {
+  expect([quoted("🦉".repeat(30)), quoted("🦉".repeat(41))]).toEqual([`“${"🦉".repeat(30)}”`, `“${"🦉".repeat(40)}…”`]);
 });

@@ -9,8 +9,8 @@ export const listed = (names: readonly string[], most?: number) => listedPlainly
 
 /** The beginning of a user's text, to name it by in a sentence: “Last Light”. */
 export function quoted(text: string, most = 40): string {
-  const words = text.trim().replace(/\s+/g, " ");
-  return `“${words.length > most ? `${[...words].slice(0, most).join("")}…` : words}”`;
+  const letters = [...text.trim().replace(/\s+/g, " ")];
+  return `“${letters.slice(0, most).join("")}${letters.length > most ? "…" : ""}”`;
 }
 
 /** The sentence of a failed call, without what the bridge puts before it, and without the ids that only AI apps go by. */

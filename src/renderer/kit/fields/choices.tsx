@@ -1,5 +1,6 @@
 import { ChevronDown } from "lucide-react";
 import { type ComponentProps, useState } from "react";
+import { grouped } from "../../../shared/design/lookup.ts";
 import { classes } from "../classes.ts";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./choices.module.css";
@@ -34,7 +35,7 @@ type SelectProps = {
 };
 
 /** A choice has no draft that could keep it: when it is refused, the old one stands there again, with the reason. */
-function useChoice<Value>(label: string | undefined, onChange: (value: Value) => SaveAnswer) {
+export function useChoice<Value>(label: string | undefined, onChange: (value: Value) => SaveAnswer) {
   const [problem, setProblem] = useState<string>();
   async function choose(value: Value): Promise<void> {
     setProblem(undefined);
@@ -46,11 +47,7 @@ function useChoice<Value>(label: string | undefined, onChange: (value: Value) =>
 /** A drop-down over a list of options, which can stand in named groups. */
 export function Select({ options, onChange, ...select }: SelectProps) {
   const [problem, choose] = useChoice(select.title, onChange);
-  const groups = new Map<string, SelectOption[]>();
-  for (const option of options) {
-    const group = option.group ?? "";
-    groups.set(group, [...(groups.get(group) ?? []), option]);
-  }
+  const groups = grouped(options.map((option) => [option.group ?? "", option] as const));
   return (
     <>
       <NativeSelect {...select} onChange={(event) => void choose(event.target.value)}>

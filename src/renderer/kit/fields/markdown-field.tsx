@@ -2,6 +2,7 @@ import { type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "r
 import { flushSync } from "react-dom";
 import { classes } from "../classes.ts";
 import { whenReleased } from "../layers.tsx";
+import { scrollerOf } from "../long-list.tsx";
 import { Markdown } from "../markdown.tsx";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./markdown-field.module.css";
@@ -156,9 +157,6 @@ function caretTop(area: HTMLTextAreaElement): number {
 }
 
 function scrollBy(from: Element, distance: number): void {
-  for (let box = from.parentElement; box; box = box.parentElement) {
-    if (!/auto|scroll/.test(getComputedStyle(box).overflowY)) continue;
-    box.scrollTop += distance;
-    return;
-  }
+  const box = scrollerOf(from);
+  if (box) box.scrollTop += distance;
 }

@@ -1,4 +1,5 @@
 import { type ComponentProps, type KeyboardEvent, useEffect, useEffectEvent } from "react";
+import { clamp } from "../../../shared/numbers.ts";
 import { classes } from "../classes.ts";
 import styles from "./number-field.module.css";
 import { FieldNote, fieldCls } from "./text-fields.tsx";
@@ -86,7 +87,7 @@ export function stepped(
   if (way === undefined || Number.isNaN(from)) return undefined;
   event.preventDefault();
   event.stopPropagation();
-  return numberText(Math.min(Math.max(from + way * step * (event.shiftKey ? 10 : 1), min), max));
+  return numberText(clamp(from + way * step * (event.shiftKey ? 10 : 1), min, max));
 }
 
 /** A number as people write it: without the crumbs that sums of fractions leave. */

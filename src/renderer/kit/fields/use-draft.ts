@@ -9,7 +9,7 @@ import {
 } from "react";
 import { useStore } from "zustand";
 import { keepUnsaved } from "../../window/saving.ts";
-import { because, plainError, quoted } from "../../window/words.ts";
+import { because, figures, plainError, quoted } from "../../window/words.ts";
 import { leaveField } from "../items.ts";
 import { useReadOnly } from "../read-only.ts";
 import { openDraft, problemIn } from "./draft.ts";
@@ -130,7 +130,7 @@ const TOO_LONG = /^[^:]+: Too big: expected string to have <=(\d+) characters$/;
 async function problemOf(save: () => SaveAnswer): Promise<string | undefined> {
   try {
     const problem = (await save()) || undefined;
-    return problem?.replace(TOO_LONG, (_, most) => `at most ${Number(most).toLocaleString()} characters fit`);
+    return problem?.replace(TOO_LONG, (_, most) => `at most ${figures(Number(most))} characters fit`);
   } catch (error) {
     return plainError(error) || "something went wrong";
   }

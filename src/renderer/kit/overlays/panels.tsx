@@ -11,6 +11,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { dropHeldPress } from "../buttons.tsx";
 import { classes } from "../classes.ts";
 import { Layer } from "../layers.tsx";
 import { InMenu, moveInMenu } from "./menu.tsx";
@@ -75,8 +76,7 @@ export function Modal({
             finalFocus={false}
             // A key held down since the last question must not answer this one.
             onKeyDown={(event) => {
-              const presses = event.key === "Enter" || event.key === " ";
-              if (event.repeat && presses && event.target instanceof HTMLButtonElement) event.preventDefault();
+              if (event.target instanceof HTMLButtonElement) dropHeldPress(event);
             }}
           >
             {children}

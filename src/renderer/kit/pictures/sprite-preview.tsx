@@ -49,7 +49,7 @@ export function SpritePreview({
   const [picture, setPicture] = usePicture(src);
   const [hovered, setHovered] = useState(false);
   const still = !hovered && matchMedia("(prefers-reduced-motion: reduce)").matches;
-  const steps = (order?.length ? order : [...Array(frames).keys()])
+  const steps = playedFrames({ frames, order })
     .map((frame) => `${frame}:${holds?.[frame] ?? 1}`)
     .join(" ");
 
@@ -86,6 +86,11 @@ export function SpritePreview({
       onPointerLeave={() => setHovered(false)}
     />
   );
+}
+
+/** The frames of a sheet in the order in which they play, by their place in it. */
+export function playedFrames({ frames = 1, order }: Pick<SpritePreviewProps, "frames" | "order">): readonly number[] {
+  return order?.length ? order : [...Array(frames).keys()];
 }
 
 /** The picture at an address, once it is there. What arrives after the address has changed is nobody's. */

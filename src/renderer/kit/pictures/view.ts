@@ -1,3 +1,5 @@
+import { clamp } from "../../../shared/numbers.ts";
+
 /** Where a picture stands in the viewer: its scale, and its middle seen from the window's, in window pixels. */
 export type View = { scale: number; x: number; y: number };
 export type Size = { width: number; height: number };
@@ -23,7 +25,7 @@ export function fitScale(picture: Size, room: Size): number {
 }
 
 function clampScale(scale: number, fit: number): number {
-  return Math.min(Math.max(scale, Math.min(fit, 1) / 2), MAX_SCALE);
+  return clamp(scale, Math.min(fit, 1) / 2, MAX_SCALE);
 }
 
 /** Changes the scale, and leaves the spot of the picture that is under a point where it is. */

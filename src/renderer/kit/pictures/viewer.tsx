@@ -12,6 +12,7 @@ import {
 } from "react";
 import { useStore } from "zustand";
 import { createStore } from "zustand/vanilla";
+import { clamp } from "../../../shared/numbers.ts";
 import { Button, IconButton } from "../buttons.tsx";
 import { Words } from "../labels.tsx";
 import { Layer } from "../layers.tsx";
@@ -19,18 +20,18 @@ import { isOurs } from "../overlays/panels.tsx";
 import { fitScale, fitted, isFitted, roomOf, type Size, toggled, type View, wheelFactor, zoomAt } from "./view.ts";
 import styles from "./viewer.module.css";
 
-export type Picture = {
+type ViewedPicture = {
   /** Its address. */
   src: string;
   title?: string;
 };
 
-const viewer = createStore<{ images: readonly Picture[]; index: number } | null>(() => null);
+const viewer = createStore<{ images: readonly ViewedPicture[]; index: number } | null>(() => null);
 
 /** Shows pictures up close, over the whole window. */
-export function viewImages(images: readonly Picture[], index = 0): void {
+export function viewImages(images: readonly ViewedPicture[], index = 0): void {
   if (images.length === 0) return;
-  viewer.setState({ images, index: Math.min(Math.max(index, 0), images.length - 1) }, true);
+  viewer.setState({ images, index: clamp(index, 0, images.length - 1) }, true);
 }
 
 function closeViewer(): void {
@@ -58,7 +59,7 @@ function fromMiddle({ clientX, clientY }: { clientX: number; clientY: number }) 
   return { x: clientX - innerWidth / 2, y: clientY - innerHeight / 2 };
 }
 
-function Viewer(props: { images: readonly Picture[]; first: number }) {
+function Viewer(props: { images: readonly ViewedPicture[]; first: number }) {
   const stage = useRef<HTMLDivElement>(null);
   return (
     <Layer onClose={closeViewer}>
@@ -77,12 +78,12 @@ function Viewer(props: { images: readonly Picture[]; first: number }) {
   );
 }
 
-type StageProps = { images: readonly Picture[]; first: number; stage: RefObject<HTMLDivElement | null> };
+type StageProps = { images: readonly ViewedPicture[]; first: number; stage: RefObject<HTMLDivElement | null> };
 
 /** The pictures, one at a time, and what can be done with them. */
 function Stage({ images, first, stage }: StageProps) {
   const [index, setIndex] = useState(first);
-  const { src, title = "Picture" } = images[index] as Picture;
+  const { src, title = "Picture" } = images[index] as ViewedPicture;
   /** The size of the picture at this address, once it has loaded; null when it can't be. */
   const [loaded, setLoaded] = useState<{ src: string; size: Size | null }>();
   const [room, setRoom] = useState(() => roomOf(windowSize()));
