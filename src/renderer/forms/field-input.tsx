@@ -2,7 +2,7 @@
 import { X } from "lucide-react";
 import { type ReactNode, useEffect, useRef, useState } from "react";
 import { IconButton } from "../kit/buttons.tsx";
-import { Checkbox, Select } from "../kit/fields/choices.tsx";
+import { Checkbox, Select, useChoice } from "../kit/fields/choices.tsx";
 import { stepped } from "../kit/fields/number-field.tsx";
 import { areaCls, FieldNote, fieldCls } from "../kit/fields/text-fields.tsx";
 import { type SaveAnswer, useDraft } from "../kit/fields/use-draft.ts";
@@ -12,7 +12,7 @@ import { type FormLevel, fieldError, parseFieldText, refOptions, SIDES, valueTex
 import styles from "./form-fields.module.css";
 import type { FieldSpec } from "./schema-fields.ts";
 
-export type FieldInputProps = {
+type FieldInputProps = {
   field: FieldSpec;
   value: unknown;
   /** Nothing takes the property away. */
@@ -190,21 +190,29 @@ function RefInput(props: FieldInputProps) {
 function ColourInput(props: FieldInputProps) {
   const { field, value, onSet, inherited, mixed } = props;
   const readOnly = useReadOnly();
+  const [problem, choose] = useChoice(field.label, onSet);
   const shown = valueText(value ?? inherited ?? field.default);
   return (
-    <span className={styles.colour}>
-      <ColourPicker label={field.label} value={fieldError(field, shown) || !shown ? "#000000" : shown} onSet={onSet} />
-      <span>
-        <DraftInput {...props} placeholder={placeholderOf(props)} />
+    <>
+      <span className={styles.colour}>
+        <ColourPicker
+          label={field.label}
+          value={fieldError(field, shown) || !shown ? "#000000" : shown}
+          onSet={choose}
+        />
+        <span>
+          <DraftInput {...props} placeholder={placeholderOf(props)} />
+        </span>
+        {field.optional && value !== undefined && !mixed && !readOnly && (
+          <IconButton icon={X} label={`Clear ${field.label}`} onClick={() => void choose(undefined)} />
+        )}
       </span>
-      {field.optional && value !== undefined && !mixed && !readOnly && (
-        <IconButton icon={X} label={`Clear ${field.label}`} onClick={() => void onSet(undefined)} />
-      )}
-    </span>
+      <FieldNote problem={problem} />
+    </>
   );
 }
 
-type ColourPickerProps = { label: string; value: string; onSet(value: string): SaveAnswer };
+type ColourPickerProps = { label: string; value: string; onSet(value: string): unknown };
 
 /** The system's own colour well. It changes at every step of the pointer; only the colour on which it rests is meant. */
 function ColourPicker({ label, value, onSet }: ColourPickerProps) {
@@ -258,7 +266,13 @@ function useSettled<Value>(outside: Value, commit: (value: Value) => unknown) {
     if (!unsent.current) setDraft(undefined);
   }, [outside]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only once it goes
-  useEffect(() => stop, []);
+  useEffect(
+    () => () => {
+      stop();
+      flush();
+    },
+    [],
+  );
   return [draft ? draft.value : outside, set, flush] as const;
 }
 

@@ -39,7 +39,7 @@ export function fieldError(field: FieldSpec, value: unknown): string | undefined
 }
 
 /** Without a value the property is taken away. */
-export type ParsedText = { ok: true; value?: unknown } | { ok: false; error: string };
+type ParsedText = { ok: true; value?: unknown } | { ok: false; error: string };
 
 export function parseFieldText(field: FieldSpec, typed: string): ParsedText {
   const text = typed.trim();

@@ -30,18 +30,21 @@ test("what can't be is said while it is typed, and what is gone can still be see
   expect(shown).toContain("glass (missing)");
 });
 
+/** What the system's colour well does while the pointer moves in it. */
+const pickColour = `(well, colour) => {
+  Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value").set.call(well, colour);
+  well.dispatchEvent(new Event("input", { bubbles: true }));
+}`;
+
 test("a colour is handed on once the pointer rests, and the well stays open", async () => {
   const well = await page.$("input[type=color]");
-  await well?.evaluate((input) => {
-    const set = Object.getOwnPropertyDescriptor(HTMLInputElement.prototype, "value")?.set;
-    const seen: unknown[] = [];
-    Object.assign(globalThis, { seen });
-    for (const colour of ["#111111", "#222222", "#333333"]) {
-      set?.call(input, colour);
-      input.dispatchEvent(new Event("input", { bubbles: true }));
-      seen.push((globalThis as unknown as { door: { glow?: string } }).door.glow);
-    }
-  });
+  await page.evaluate(`{
+    const well = document.querySelector("input[type=color]");
+    seen = ["#111111", "#222222", "#333333"].map((colour) => {
+      (${pickColour})(well, colour);
+      return door.glow ?? null;
+    });
+  }`);
   await page.waitForFunction("door.glow === '#333333'");
   expect(await page.evaluate("seen")).toEqual([null, null, null]);
   expect(await well?.evaluate((input) => input.isConnected)).toBe(true);
@@ -61,4 +64,12 @@ test("each of two rows that are removed at once is gone, and the others stay as 
   await page.waitForFunction("door.bolts.length === 1");
   expect((await door()).bolts).toEqual([{ at: 0.9 }]);
   expect(await page.$eval("fieldset input", ({ value }) => value)).toBe("0.9");
+});
+
+test("a colour that was picked just before its row is closed counts", async () => {
+  await page.evaluate(`{
+    (${pickColour})(document.querySelector("fieldset input[type=color]"), "#444444");
+    document.querySelector("fieldset button[aria-expanded=true]").click();
+  }`);
+  await page.waitForFunction("door.bolts[0].tint === '#444444'");
 });

@@ -49,7 +49,7 @@ export type FieldSpec = {
 };
 
 /** What a form says differently from the schema. Its `fields` are hints too, for those of an object or of each row. */
-export type FieldHint = Partial<Omit<FieldSpec, "fields">> & { fields?: readonly (FieldHint & { key: string })[] };
+type FieldHint = Partial<Omit<FieldSpec, "fields">> & { fields?: readonly (FieldHint & { key: string })[] };
 
 type Node = z.core.$ZodType;
 const LONG_TEXT = 300;

@@ -23,7 +23,7 @@ const Door = z.object({
   exit: z.string().optional().describe("Where it leads"),
   handle: Point.optional().describe("Where a hand takes it"),
   bolts: z
-    .array(z.object({ at: z.number().min(0).max(1).describe("How far up"), note: z.string().optional() }))
+    .array(z.object({ at: z.number().min(0).max(1).describe("How far up"), tint: Hex.optional() }))
     .default([])
     .describe("What holds it shut"),
 });
