@@ -7,15 +7,17 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
+import { motionMove } from "../../shared/moves/library.ts";
+import { isUndescribed } from "../../shared/planning/animation-words.ts";
 import { paid } from "../../shared/planning/attention.ts";
-import { facingsOf, lacksMove, missingFacings } from "../../shared/planning/estimate.ts";
+import { facingsOf, guidedAnimation, lacksMove, missingFacings } from "../../shared/planning/estimate.ts";
 import { isAnimationJob } from "../../shared/planning/generating.ts";
 import { cuttable } from "../../shared/planning/stages.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { RunButton } from "../library/actions.tsx";
-import { followMoveEdit, hasLookedForMoves } from "../moves/motion-library.ts";
+import { hasLookedForMoves } from "../moves/motion-library.ts";
 import { MoveSelect } from "../moves/move-pickers.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
@@ -32,12 +34,25 @@ export function useIsMade({ object, animation }: AnimationProps): boolean {
   );
 }
 
+/** Whether an object's animations are made from moves. */
+export function choosesMoves(design: Design, object: BoardNode): boolean {
+  return guidedAnimation(object) && animatesBy(design, object) === "video";
+}
+
 /** Why an animation can't be made: it follows an own move that isn't there. */
 export function lostMove(design: Design, { object, animation }: AnimationProps): string | undefined {
   if (!lacksMove(design, object, animation)) return undefined;
   return hasLookedForMoves()
     ? "Its move is from your own motion library, which Plumora can't reach"
     : "Its move is being looked for in your own motion library";
+}
+
+/** The same object and animation as a newer design has them; nothing when they are gone there. */
+export function newestOf(design: Design, { object, animation }: AnimationProps): AnimationProps | undefined {
+  const live = byId(design.board).get(object.id);
+  if (!live) return undefined;
+  const own = byId(live.animations).get(animation.id);
+  return own && { object: live, animation: own };
 }
 
 /** What changes of an animation. As a function it is given the animation as it is when the change has its turn. */
@@ -49,7 +64,7 @@ export function useAnimation({ object, animation }: AnimationProps) {
   const edit =
     (patch: AnimationPatch) =>
     (design: Design): Edit | Failure | undefined => {
-      const live = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
+      const live = newestOf(design, { object, animation })?.animation;
       if (!live) return fail("it was removed meanwhile");
       const changed = typeof patch === "function" ? patch(live) : patch;
       return changed && { type: "animation.upsert", nodeId: object.id, id: live.id, name: live.name, ...changed };
@@ -59,6 +74,24 @@ export function useAnimation({ object, animation }: AnimationProps) {
     change: (patch: AnimationPatch) => void apply(edit(patch)),
     /** For a field's `onSave`. */
     save: (patch: AnimationPatch) => save(edit(patch)),
+  };
+}
+
+/**
+ * Has an animation follow another move. Whether it loops goes along, since its frames are cut by that; and so do the words
+ * for it, unless the user has written others: those of the old move would go on steering how the new one is cut.
+ */
+function followMoveEdit(object: BoardNode, animation: Animation, move: string): Edit {
+  const { id, name } = animation;
+  const next = motionMove(move);
+  return {
+    type: "animation.upsert",
+    nodeId: object.id,
+    id,
+    name,
+    move,
+    ...(next && { loop: next.loop }),
+    ...(next && isUndescribed(animation) && { description: next.about }),
   };
 }
 
@@ -75,9 +108,8 @@ export function MoveField({ object, animation, hint, className }: MoveFieldProps
         className={className}
         onChange={(move) =>
           void apply((design) => {
-            const live = byId(design.board).get(object.id);
-            const own = live && byId(live.animations).get(animation.id);
-            return live && own ? followMoveEdit(live, own, move) : null;
+            const live = newestOf(design, { object, animation });
+            return live ? followMoveEdit(live.object, live.animation, move) : null;
           })
         }
       />
@@ -123,8 +155,7 @@ export function AnimationActions({ object, animation, noPicture }: AnimationActi
         title={busy}
         onClick={() =>
           void applyPlan((newest) => {
-            const live = byId(newest.board).get(object.id);
-            const own = live && byId(live.animations).get(animation.id);
+            const own = newestOf(newest, { object, animation })?.animation;
             if (!own) return { edits: [] };
             const edits: Edit[] = [{ type: "animation.remove", nodeId: object.id, id: own.id }];
             if (!own.sheet && !own.side && !own.up) return { edits };

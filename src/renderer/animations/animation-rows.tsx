@@ -12,10 +12,16 @@ import { facingsOf } from "../../shared/planning/estimate.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import { choosesMoves, useMotionLibrary } from "../moves/motion-library.ts";
+import { useMotionLibrary } from "../moves/motion-library.ts";
 import { AddMoveMenu } from "../moves/move-pickers.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { AnimationActions, type AnimationProps, animationWords, useIsMade } from "./animation-actions.tsx";
+import {
+  AnimationActions,
+  type AnimationProps,
+  animationWords,
+  choosesMoves,
+  useIsMade,
+} from "./animation-actions.tsx";
 import styles from "./animation-rows.module.css";
 import { AnimationSettings, FACING_ARROW } from "./animation-settings.tsx";
 

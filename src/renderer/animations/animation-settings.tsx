@@ -13,11 +13,17 @@ import { Checkbox } from "../kit/fields/choices.tsx";
 import { NumberField } from "../kit/fields/number-field.tsx";
 import { Field, TextBox, TextInput } from "../kit/fields/text-fields.tsx";
 import type { SaveAnswer } from "../kit/fields/use-draft.ts";
-import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
+import { playedFrames, SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { MannequinPreview } from "../moves/mannequin-preview.tsx";
-import { choosesMoves } from "../moves/motion-library.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { type AnimationProps, animationWords, lostMove, MoveField, useAnimation } from "./animation-actions.tsx";
+import {
+  type AnimationProps,
+  animationWords,
+  choosesMoves,
+  lostMove,
+  MoveField,
+  useAnimation,
+} from "./animation-actions.tsx";
 import styles from "./animation-settings.module.css";
 import { FrameStrip } from "./frame-strip.tsx";
 
@@ -129,15 +135,11 @@ function InWords({ object, animation }: AnimationProps) {
   );
 }
 
-/** The frames that play at a step, by their place in the sheet. */
-const playedSteps = ({ order, frames }: SpriteSheetRef): readonly number[] =>
-  order?.length ? order : [...Array(frames).keys()];
-
 function VideoFrames({ object, animation, sheet }: AnimationProps & { sheet: SpriteSheetRef }) {
   const { id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const { frames, frameWidth, frameHeight, order, model } = sheet;
-  const steps = playedSteps(sheet).length;
+  const steps = playedFrames(sheet).length;
   const seconds = (steps / Math.max(1, animation.fps)).toFixed(2);
   return (
     <div className={styles.film}>
@@ -172,7 +174,7 @@ function HitStep({ object, animation }: AnimationProps) {
   const played = animationEvents({ ...animation, frames: steps }).find(isHit)?.frame;
   const own = animation.events.find((event) => isHit(event) && event.frame < steps)?.frame;
   const at = typed ?? played;
-  const frame = at === undefined ? undefined : playedSteps(sheet)[at];
+  const frame = at === undefined ? undefined : playedFrames(sheet)[at];
   return (
     <div className={styles.hit}>
       <Field label="Hit lands on step">

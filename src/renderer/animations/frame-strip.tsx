@@ -1,6 +1,5 @@
 import { Plus, X } from "lucide-react";
 import { type DragEvent, type KeyboardEvent, type MouseEvent, useState } from "react";
-import { byId } from "../../shared/design/lookup.ts";
 import { isEmptyHanded, sheetFor } from "../../shared/design/node-facts.ts";
 import {
   type Animation,
@@ -11,6 +10,7 @@ import {
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../shared/design/records/traits.ts";
 import { animationEvents, animationHolds, isUseAnimation, STRIP_FRAMES } from "../../shared/moves/presets.ts";
+import { clamp } from "../../shared/numbers.ts";
 import type { Point } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { Checkbox } from "../kit/fields/choices.tsx";
@@ -18,7 +18,7 @@ import { fieldLook } from "../kit/fields/text-fields.tsx";
 import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
-import { type AnimationProps, useAnimation } from "./animation-actions.tsx";
+import { type AnimationProps, newestOf, useAnimation } from "./animation-actions.tsx";
 import styles from "./frame-strip.module.css";
 import { placedHands, shoulderFrom } from "./hands.ts";
 
@@ -84,7 +84,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
       return;
     }
     void apply((design) => {
-      const own = byId(byId(design.board).get(object.id)?.animations ?? []).get(animation.id);
+      const own = newestOf(design, { object, animation })?.animation;
       const live = own && sheetFor(own, facing);
       if (!own || live?.id !== sheet.id) return null; // it was drawn anew: the hand is elsewhere there
       const hand = live.hands?.[frame] ?? { x: live.frameWidth / 2, y: live.frameHeight / 2 };
@@ -156,7 +156,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
                     isOwn={ownEvents}
                     isMoved={moved !== undefined && isSame(moved, event)}
                     onMove={(way) => {
-                      const to = Math.min(Math.max(frame + way, 0), count - 1);
+                      const to = clamp(frame + way, 0, count - 1);
                       if (to === frame) return;
                       setMoved({ ...event, frame: to });
                       putEvent(event, to);

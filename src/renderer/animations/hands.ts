@@ -1,8 +1,7 @@
 import type { SpriteSheetRef } from "../../shared/design/records/animation.ts";
 import type { HandFrame } from "../../shared/design/records/traits.ts";
 import { round2 } from "../../shared/numbers.ts";
-
-type Point = { x: number; y: number };
+import type { Point } from "../../shared/pictures/raster.ts";
 
 /** Where the shoulder is when a frame says nothing of it. */
 const usualShoulder = (width: number, height: number): Point => ({ x: width / 2, y: 0.3 * height });

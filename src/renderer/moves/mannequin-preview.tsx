@@ -5,7 +5,7 @@ import styles from "./mannequin-preview.module.css";
 import type { MannequinHandle, MannequinShow } from "./mannequin-viewer.ts";
 
 /** How the camera sees the figure. */
-export type MannequinView = {
+type MannequinView = {
   /** Where it faces in the picture. */
   facing: "front" | "right" | "back" | "left";
   /** Degrees by which the camera looks down on it. */

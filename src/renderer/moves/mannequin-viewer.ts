@@ -77,8 +77,10 @@ type MannequinViewer = {
 const FOV = 28;
 const FRAMED = 2.5;
 const LOOK_AT_Y = 0.95;
+/** How long a move that plays once rests at its end. */
 const HOLD_MS = 300;
 const OWN_CLIPS_KEPT = 60;
+/** By so many seconds a figure moves on at most from one picture to the next, however long the page was busy. */
 const LONGEST_STEP = 0.1;
 /** After so long in one frame of the page, the figures that are left wait for the next. */
 const BUDGET_MS = 12;

@@ -2,21 +2,16 @@ import { PersonStanding, Search, X } from "lucide-react";
 import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import { motionMove } from "../../shared/moves/library.ts";
 import { MOTION_KINDS, type MotionKind } from "../../shared/moves/names.ts";
+import { clamp } from "../../shared/numbers.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { Words } from "../kit/labels.tsx";
 import { Modal } from "../kit/overlays/panels.tsx";
+import { figures } from "../window/words.ts";
 import { MannequinPreview } from "./mannequin-preview.tsx";
-import {
-  browserMoves,
-  countKinds,
-  filterMoves,
-  type MoveEntry,
-  type MoveFilter,
-  searchTerms,
-  useMotionLibrary,
-} from "./motion-library.ts";
+import { useMotionLibrary } from "./motion-library.ts";
+import { browserMoves, countKinds, filterMoves, type MoveEntry, type MoveFilter, searchTerms } from "./move-entries.ts";
 import styles from "./move-library.module.css";
 import { MoveList, optionId } from "./move-list.tsx";
 
@@ -79,7 +74,7 @@ export function MoveLibrary({ title, taken, current, actionLabel, onPick, onClos
     if (step) {
       event.preventDefault();
       const at = visible.findIndex((move) => move.id === selected);
-      const next = visible[at < 0 ? 0 : Math.min(Math.max(at + step, 0), visible.length - 1)];
+      const next = visible[at < 0 ? 0 : clamp(at + step, 0, visible.length - 1)];
       point(undefined);
       if (next) setSelected(next.id);
     } else if (event.key === "Enter" && !(event.target instanceof HTMLButtonElement)) {
@@ -112,11 +107,11 @@ export function MoveLibrary({ title, taken, current, actionLabel, onPick, onClos
             aria-label="Search animations"
             spellCheck={false}
             className={fieldCls}
-            placeholder={`Search ${moves.length.toLocaleString()} animations: punch, get up, turn around, shrug…`}
+            placeholder={`Search ${figures(moves.length)} animations: punch, get up, turn around, shrug…`}
             value={query}
             onChange={({ target }) => narrow({ query: target.value, kind })}
           />
-          <span>{visible.length.toLocaleString()} shown</span>
+          <span>{figures(visible.length)} shown</span>
         </div>
         <div className={styles.body}>
           <Kinds
@@ -208,7 +203,7 @@ function KindRow({ label, count, on, onClick }: KindRowProps) {
       onClick={onClick}
     >
       {label}
-      <span>{count.toLocaleString()}</span>
+      <span>{figures(count)}</span>
     </button>
   );
 }

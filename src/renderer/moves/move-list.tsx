@@ -2,18 +2,21 @@ import { Repeat } from "lucide-react";
 import { useLayoutEffect, useRef, useState } from "react";
 import { MOTION_KINDS, type MotionKind } from "../../shared/moves/names.ts";
 import { Words } from "../kit/labels.tsx";
-import { kindRuns, type MoveEntry } from "./motion-library.ts";
+import { figures } from "../window/words.ts";
+import { kindRuns, type MoveEntry } from "./move-entries.ts";
 import styles from "./move-list.module.css";
 
 /** Every line is as high, a heading too: so it is known where each stands, and only those in sight are on the page. */
 const LINE = 28;
 const SPARE = 10 * LINE;
+/** Without a heading, the first line keeps so far from the list's edge. */
+const EDGE = 4;
 
 type Group = { kind?: MotionKind; moves: readonly MoveEntry[]; top: number; first: number };
 
 /** One list, or one for each kind, each under its heading. */
 function groupsOf(moves: readonly MoveEntry[], byKind: boolean): Group[] {
-  if (!byKind) return [{ moves, top: 0, first: 4 }];
+  if (!byKind) return [{ moves, top: 0, first: EDGE }];
   let top = 0;
   return kindRuns(moves).map((run) => {
     const group = { ...run, top, first: top + LINE };
@@ -126,7 +129,7 @@ export function MoveList({
         >
           {group.kind && (
             <div className={styles.heading}>
-              {MOTION_KINDS[group.kind]} <span>· {group.moves.length.toLocaleString()}</span>
+              {MOTION_KINDS[group.kind]} <span>· {figures(group.moves.length)}</span>
             </div>
           )}
           {group.moves.map((move, index) => {

@@ -5,7 +5,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import { moveAnimationEdit } from "../../shared/edits/animations.ts";
 import { motionMove, moveFor, moveLabel } from "../../shared/moves/library.ts";
 import { MOVE_GROUPS } from "../../shared/moves/names.ts";
-import { Button } from "../kit/buttons.tsx";
+import { Button, dropHeldPress } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { NativeSelect } from "../kit/fields/choices.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
@@ -13,9 +13,14 @@ import { SectionLabel, Words } from "../kit/labels.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { MannequinPreview } from "./mannequin-preview.tsx";
-import { hasLookedForMoves, loadMotionLibrary, movesTaken, useMotionLibrary } from "./motion-library.ts";
+import { hasLookedForMoves, loadMotionLibrary, useMotionLibrary } from "./motion-library.ts";
 import { MoveLibrary, usePointed } from "./move-library.tsx";
 import styles from "./move-pickers.module.css";
+
+/** The moves that an object's animations follow already. */
+function movesTaken({ animations }: Pick<BoardNode, "animations">): ReadonlySet<string> {
+  return new Set(animations.flatMap((animation) => moveFor(animation)?.name ?? []));
+}
 
 type AddMoveMenuProps = {
   node: BoardNode;
@@ -49,9 +54,8 @@ export function AddMoveMenu({ node, onAdd, trigger }: AddMoveMenuProps) {
               ...props,
               "aria-expanded": isOpen || inLibrary,
               onKeyDown(event) {
-                // The Enter that chose a move may still be down when the focus comes back here.
-                if (event.repeat) event.preventDefault();
-                else props.onKeyDown?.(event);
+                dropHeldPress(event); // the Enter that chose a move may still be down when the focus comes back here
+                if (!event.defaultPrevented) props.onKeyDown?.(event);
               },
             },
             isOpen || inLibrary,
@@ -177,7 +181,7 @@ export function MoveSelect({ animation, onChange, className }: MoveSelectProps) 
         title={current ? `${label}: pick another move` : label}
         className={classes(fieldCls, styles.field, className)}
         onClick={() => setOpen("library")}
-        onKeyDown={(event) => event.repeat && event.preventDefault()}
+        onKeyDown={dropHeldPress}
       >
         <Words>{label}</Words>
         <ChevronDown />

@@ -6,12 +6,12 @@ import type { Bridge } from "../../../shared/bridge.ts";
 import { emptyDesign } from "../../../shared/design/load.ts";
 import type { Animation } from "../../../shared/design/records/animation.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
-import type { OwnMoveInfo } from "../../../shared/moves/library.ts";
 import { DEFAULT_MODELS } from "../../../shared/paid-models.ts";
 import type { WindowSettings } from "../../../shared/window-settings.ts";
 import { watchItems } from "../../kit/items.ts";
 import { WindowOverlays } from "../../kit/overlays/telling.tsx";
 import { loadMotionLibrary } from "../../moves/motion-library.ts";
+import { ownMove } from "../../moves/testing/own-move.ts";
 import { BlueprintContext, useBlueprintState } from "../../state/blueprint.ts";
 import { localGame } from "../../state/testing/local-game.tsx";
 import { followSettings } from "../../window/settings.ts";
@@ -20,21 +20,9 @@ import { FrameStrip } from "../frame-strip.tsx";
 
 const KINDS = ["idle", "attack", "perform"] as const;
 const NAMES = ["Étirement", "Haymaker", "Waltz"];
-const own = Array.from({ length: 2000 }, (_, n): OwnMoveInfo => {
-  const label = `${NAMES[n % 3]} ${Math.floor(n / 3) + 1}`;
-  const kind = KINDS[n % 3] ?? "other";
-  return {
-    id: `mine:${n}`,
-    pack: "Mine",
-    label,
-    about: label,
-    kind,
-    loop: n % 3 !== 1,
-    fps: 24,
-    frames: 48,
-    seconds: 2,
-  };
-});
+const own = Array.from({ length: 2000 }, (_, n) =>
+  ownMove(`${NAMES[n % 3]} ${Math.floor(n / 3) + 1}`, { id: `mine:${n}`, kind: KINDS[n % 3], loop: n % 3 !== 1 }),
+);
 
 const root = createRoot(document.body);
 watchItems();
