@@ -3,7 +3,7 @@ import { type PointerEvent, type ReactNode, type SyntheticEvent, useEffect, useR
 import { createPortal } from "react-dom";
 import type { UndoResult } from "../../shared/history.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
-import { Words } from "../kit/labels.tsx";
+import { Badge, Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { sayWhy } from "../window/telling.ts";
 import { type PendingInfo, usePending } from "./pending.ts";
@@ -37,24 +37,28 @@ export function useHoverCard<At extends object>() {
 }
 
 /**
- * Marks a thing that an AI has changed: `bind` goes to the element that stands for it, and `card` anywhere into that. Nothing
- * waits for review while there is no `info`.
+ * Marks a thing that an AI has changed: `bind` goes to the element that stands for it, `card` anywhere into that, and
+ * `badge` behind its name. There is neither card nor badge while nothing waits for review.
  */
 export function usePendingHover(key: string): {
-  info?: PendingInfo;
   bind: { onPointerEnter?(event: PointerEvent): void; onPointerLeave?(): void };
   card: ReactNode;
+  badge: ReactNode;
 } {
   const info = usePending(key);
   const { at, open, stay, leave, close } = useHoverCard<DOMRect>();
-  if (!info) return { bind: {}, card: null };
+  if (!info) return { bind: {}, card: null, badge: null };
   return {
-    info,
     bind: {
       onPointerEnter: ({ currentTarget }) => open(currentTarget.getBoundingClientRect()),
       onPointerLeave: leave,
     },
     card: at && <PendingCard info={info} anchor={at} onEnter={stay} onLeave={leave} onDone={close} />,
+    badge: (
+      <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
+        AI
+      </Badge>
+    ),
   };
 }
 

@@ -1,33 +1,25 @@
 import { ArrowDown, ArrowUp, Trash2 } from "lucide-react";
-import { memo, type SyntheticEvent, useEffect, useState } from "react";
+import { memo, useState } from "react";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { IconButton } from "../kit/buttons.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
 import { directionOf, SectionLabel } from "../kit/labels.tsx";
-import { useKeys } from "../kit/layers.tsx";
 import { Boundary, Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./concept-page.module.css";
 import { GameTitle } from "./design-page.tsx";
 import { addSection, changeSection, hasSection, moveSection, refOf, removeSection, TITLE_MAX } from "./sections.ts";
+import { useSelectedCard } from "./selected-card.ts";
 
 /** The game document as cards, one for each section. No road leads here: the studio shows it as one document. */
 export function ConceptPage() {
-  const { apply, latest, select, isNew } = useBlueprint();
+  const { apply, latest, isNew } = useBlueprint();
   const sections = useBlueprintState(({ project }) => project.design.concept);
-  const selected = useSelectedSection();
+  const { selected, onReach } = useSelectedCard("section", (design) => design.concept, refOf);
   /** The section that was added last, for writing. */
   const [added, setAdded] = useState<string>();
-
-  /** The section that was pressed or entered last is the selected one; a press beside them all selects none. */
-  function onReach({ type, target }: SyntheticEvent): void {
-    const reached = (target as Element).closest<HTMLElement>("[data-section]")?.dataset.section;
-    const found = latest().concept.find((one) => one.id === reached);
-    if (found) select([refOf(found)]);
-    else if (type === "pointerdown") select([]);
-  }
 
   async function add(title: string, isLeft: boolean): Promise<string | undefined> {
     if (hasSection(latest(), title)) return `there is a section “${title}” already`;
@@ -74,23 +66,6 @@ export function ConceptPage() {
   );
 }
 
-/** The id of the selected section. Escape outside a text selects none. */
-function useSelectedSection(): string | undefined {
-  const { select } = useBlueprint();
-  const id = useBlueprintState(({ selected: [ref] }) => (ref?.kind === "section" ? ref.id : undefined));
-  const section = useBlueprintState(({ project }) => project.design.concept.find((one) => one.id === id));
-
-  useEffect(() => {
-    if (id !== undefined) select(section ? [refOf(section)] : []); // its title may have changed, or it is gone
-  }, [id, section, select]);
-
-  useKeys(({ key, target }) => {
-    const inText = (target as Element).closest("input, textarea, [contenteditable]");
-    if (key === "Escape" && !inText) select([]);
-  });
-  return id;
-}
-
 type SectionBlockProps = {
   section: ConceptSection;
   isFirst: boolean;
@@ -111,7 +86,7 @@ const SectionBlock = memo(function SectionBlock({ section, isFirst, isLast, isSe
   return (
     <section
       data-item
-      data-section={section.id}
+      data-card={section.id}
       data-selected={isSelected || undefined}
       tabIndex={-1}
       dir={directionOf(section.body || section.title)}

@@ -5,6 +5,7 @@ import type { Editor } from "@tiptap/react";
 import { type PointerEvent, useLayoutEffect, useRef } from "react";
 import { GDD_INTRO } from "../../shared/brief/game-document.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
+import { grouped } from "../../shared/design/lookup.ts";
 import { usePending, usePendingAll } from "../changes/pending.ts";
 import { PENDING_CLASS, PendingCard, useHoverCard } from "../changes/pending-card.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
@@ -49,11 +50,7 @@ export function DocumentText({ editor }: { editor: Editor }) {
 
 /** A part is known by its title, as when the document is saved. Of two that are called the same, each has its own mark. */
 function marksOf(doc: Node, concept: readonly ConceptSection[], keys: readonly string[]): DecorationSet {
-  const named = new Map<string, string[]>();
-  for (const { id, title } of concept) {
-    const name = nameOf(title);
-    named.set(name, [...(named.get(name) ?? []), `section:${id}`]);
-  }
+  const named = grouped(concept.map(({ id, title }) => [nameOf(title), `section:${id}`] as const));
   const changed = new Set(keys);
   const marks: Decoration[] = [];
   doc.forEach((part, from, index) => {

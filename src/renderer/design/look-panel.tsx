@@ -1,6 +1,7 @@
 import { Type } from "lucide-react";
 import { useEffect } from "react";
 import { Button, IconButton, Segmented } from "../kit/buttons.tsx";
+import { Checkbox } from "../kit/fields/choices.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import {
   DOC_FONTS,
@@ -107,14 +108,13 @@ function LookPanel() {
           ))}
         </fieldset>
       </div>
-      <label className={styles.check} title="They show when the page has room for them beside the document">
-        <input
-          type="checkbox"
-          checked={look.contents}
-          onChange={({ target }) => setDocLook({ contents: target.checked })}
-        />
-        Show the contents beside the document
-      </label>
+      <Checkbox
+        label="Show the contents beside the document"
+        title="They show when the page has room for them beside the document"
+        disabled={false}
+        checked={look.contents}
+        onChange={(contents) => setDocLook({ contents })}
+      />
     </div>
   );
 }

@@ -7,6 +7,7 @@ import gothic from "../../../resources/fonts/grenze-gotisch/grenze-gotisch-500.w
 import inter from "../../../resources/fonts/inter/inter-500.woff2";
 import hand from "../../../resources/fonts/patrick-hand/patrick-hand-400.woff2";
 import tiny from "../../../resources/fonts/tiny5/tiny5-400.woff2";
+import { clamp } from "../../shared/numbers.ts";
 import { readStored, writeStored } from "../window/stored.ts";
 
 /** `bold` is for fonts that have letters of their own for it. The others have one weight, and are drawn with a stroke. */
@@ -40,7 +41,7 @@ export const DOC_WIDTHS = [
 
 /** The colours of each are in the page's styles. */
 export const DOC_PAGES = [
-  { id: "app", label: "Dark", swatch: "#141518" },
+  { id: "app", label: "Dark", swatch: "var(--color-window)" },
   { id: "paper", label: "Paper", swatch: "#fbf9f4" },
   { id: "sepia", label: "Sepia", swatch: "#f3ead6" },
 ] as const;
@@ -51,7 +52,7 @@ export const SIZE_MAX = 24;
 type IdOf<List extends readonly { id: string }[]> = List[number]["id"];
 
 /** How a user likes to read and write documents. It holds for every game, and for nobody else. */
-export type DocLook = {
+type DocLook = {
   font: IdOf<typeof DOC_FONTS>;
   /** Of the text, in pixels. Headings grow with it. */
   size: number;
@@ -82,7 +83,7 @@ export function cleanLook(kept: unknown): DocLook {
     font: one(DOC_FONTS, font, DEFAULT_LOOK.font),
     size:
       typeof size === "number" && Number.isFinite(size)
-        ? Math.round(Math.min(Math.max(size, SIZE_MIN), SIZE_MAX))
+        ? Math.round(clamp(size, SIZE_MIN, SIZE_MAX))
         : DEFAULT_LOOK.size,
     spacing: one(DOC_SPACING, spacing, DEFAULT_LOOK.spacing),
     width: one(DOC_WIDTHS, width, DEFAULT_LOOK.width),

@@ -1,5 +1,5 @@
 import { ChevronLeft, Cog, Trash2 } from "lucide-react";
-import { memo, type SyntheticEvent, useEffect, useRef } from "react";
+import { memo, useRef } from "react";
 import type { Mechanic } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
@@ -7,46 +7,43 @@ import { usePendingHover } from "../changes/pending-card.tsx";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
-import { Badge, Empty } from "../kit/labels.tsx";
-import { useKeys } from "../kit/layers.tsx";
+import { Empty } from "../kit/labels.tsx";
 import { Boundary, Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
 import { deleteMechanicLines, NumbersEditor } from "../tuning/numbers.tsx";
 import styles from "./mechanics-page.module.css";
+import { useSelectedCard } from "./selected-card.ts";
 
 const NAME_MAX = 80;
 
 const refOf = ({ id, name }: Mechanic) => ({
   kind: "mechanic",
   id,
-  label: (name || "Untitled mechanic").slice(0, NAME_MAX),
+  label: name || "Untitled mechanic",
 });
 
+type MechanicsPageProps = {
+  /** The mechanic that the user was sent to, for a route that names one. None does yet. */
+  id?: string;
+  onBack?(): void;
+};
+
 /** The game's rules in words, each with the numbers that tune it. */
-export function MechanicsPage({ id, onBack }: { id?: string; onBack?(): void }) {
+export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
   const { apply, latest, select, go } = useBlueprint();
   const mechanics = useBlueprintState(({ project }) => project.design.mechanics);
-  const selected = useSelectedMechanic();
+  const { selected, onReach } = useSelectedCard("mechanic", (design) => design.mechanics, refOf);
   const page = useRef<HTMLElement>(null);
 
   useSentTo(id, (asked) => {
     const found = byId(latest().mechanics).get(asked);
     if (!found) return;
     select([refOf(found)]);
-    page.current?.querySelector(`[data-mechanic="${CSS.escape(asked)}"]`)?.scrollIntoView({ block: "center" });
+    page.current?.querySelector(`[data-card="${CSS.escape(asked)}"]`)?.scrollIntoView({ block: "center" });
   });
 
-  /** The mechanic that was pressed or entered last is the selected one; a press beside them all selects none. */
-  function onReach({ type, target }: SyntheticEvent): void {
-    const reached = (target as Element).closest<HTMLElement>("[data-mechanic]")?.dataset.mechanic;
-    const found = byId(latest().mechanics).get(reached);
-    if (found) select([refOf(found)]);
-    else if (type === "pointerdown") select([]);
-  }
-
-  async function add(typed: string): Promise<string | undefined> {
-    const name = typed.slice(0, NAME_MAX);
+  async function add(name: string): Promise<string | undefined> {
     // It would be taken for the new one, and lose its text.
     const isTaken = () => latest().mechanics.some((mechanic) => sameName(mechanic.name, name));
     if (isTaken()) return `there is a mechanic “${name}” already`;
@@ -107,25 +104,11 @@ export function MechanicsPage({ id, onBack }: { id?: string; onBack?(): void }) 
   );
 }
 
-/** The id of the selected mechanic. Escape outside a text selects none. */
-function useSelectedMechanic(): string | undefined {
-  const { select } = useBlueprint();
-  const id = useBlueprintState(({ selected: [ref] }) => (ref?.kind === "mechanic" ? ref.id : undefined));
-  const mechanic = useBlueprintState(({ project }) => byId(project.design.mechanics).get(id));
-  useEffect(() => {
-    if (id !== undefined) select(mechanic ? [refOf(mechanic)] : []); // its name may have changed, or it is gone
-  }, [id, mechanic, select]);
-  useKeys(({ key, target }) => {
-    if (key === "Escape" && !(target as Element).closest("input, textarea, [contenteditable]")) select([]);
-  });
-  return id;
-}
-
 const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechanic: Mechanic; selected: boolean }) {
   const { save, applyPlan } = useBlueprint();
   const readOnly = useReadOnly();
   const { id, name, description } = mechanic;
-  const { info, bind, card } = usePendingHover(`mechanic:${id}`);
+  const { badge, bind, card } = usePendingHover(`mechanic:${id}`);
 
   /** Only one of the two was typed here: the other stays as it is by then, and so do the numbers. */
   const change = (typed: { name: string } | { description: string }) =>
@@ -146,7 +129,7 @@ const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechan
   return (
     <section
       data-item
-      data-mechanic={id}
+      data-card={id}
       data-selected={selected || undefined}
       tabIndex={-1}
       className={styles.card}
@@ -156,11 +139,7 @@ const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechan
         <h2>
           <InlineText value={name} maxLength={NAME_MAX} aria-label="Name" onSave={(text) => change({ name: text })} />
         </h2>
-        {info && (
-          <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
-            AI
-          </Badge>
-        )}
+        {badge}
         {!readOnly && <IconButton icon={Trash2} label="Delete mechanic" className={styles.delete} onClick={remove} />}
       </header>
       <div className={styles.text}>

@@ -47,8 +47,7 @@ export const removeSection =
     const title = `Delete the section ${section.title || "Untitled"}?`;
     const words = section.body.trim().split(/\s+/).length;
     const lines = [`its text (${counted(words, "word")})`];
-    const note = ""; // the dialog would promise an undo, which the window doesn't offer yet
-    return { edits, ask: { title, lines, note, confirm: "Delete", danger: true } };
+    return { edits, ask: { title, lines, confirm: "Delete", danger: true } };
   };
 
 export function refOf({ id, title }: ConceptSection): SelectionRef {

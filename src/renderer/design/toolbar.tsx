@@ -80,7 +80,9 @@ export function Toolbar({ editor, children }: { editor: Editor; children?: React
     selector: ({ editor }) => {
       begun.current ||= editor.isFocused;
       return {
-        pressed: GROUPS.flat().map(({ active }) => begun.current && active !== undefined && editor.isActive(...active)),
+        pressed: GROUPS.flat().flatMap(({ label, active }) =>
+          begun.current && active && editor.isActive(...active) ? [label] : [],
+        ),
         inTable: editor.isActive("table"),
         canUndo: editor.can().undo(),
         canRedo: editor.can().redo(),
@@ -90,7 +92,6 @@ export function Toolbar({ editor, children }: { editor: Editor; children?: React
   const run = (act: (chain: ChainedCommands) => ChainedCommands) => act(editor.chain().focus()).run();
   const bar = useRef<HTMLDivElement>(null);
   const onKeyDown = useOneStop(bar);
-  let at = 0;
   return (
     <div
       ref={bar}
@@ -107,8 +108,8 @@ export function Toolbar({ editor, children }: { editor: Editor; children?: React
               key={label}
               icon={icon}
               label={label}
-              active={pressed[at]}
-              aria-pressed={pressed[at++]}
+              active={pressed.includes(label)}
+              aria-pressed={pressed.includes(label)}
               onClick={() => run(act)}
             />
           ))}

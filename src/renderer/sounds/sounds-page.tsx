@@ -8,7 +8,7 @@ import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { focusItem, itemAt } from "../kit/items.ts";
-import { Badge, Empty, SectionLabel, Spinner, Words } from "../kit/labels.tsx";
+import { Empty, SectionLabel, Spinner, Words } from "../kit/labels.tsx";
 import { Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
@@ -228,7 +228,7 @@ function SoundCard({ sound, active, onPick }: { sound: Sound; active: boolean; o
   const { id, key, name, volume, pitch_var: pitchVar, kind } = sound;
   const playing = usePlaying() === key;
   const busy = useBlueprintState(({ project }) => project.generating.includes(jobKey.sound(id)));
-  const { info, bind, card } = usePendingHover(`sound:${id}`);
+  const { badge, bind, card } = usePendingHover(`sound:${id}`);
   const source = busy ? "being made…" : sourceText(sound);
   const silent = source.startsWith("no audio");
 
@@ -242,11 +242,7 @@ function SoundCard({ sound, active, onPick }: { sound: Sound; active: boolean; o
       <button type="button" data-pick aria-pressed={active} onClick={onPick}>
         <span>
           <Words>{name}</Words>
-          {info && (
-            <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
-              AI
-            </Badge>
-          )}
+          {badge}
         </span>
         <span className={styles.source}>
           {key} · <span data-warn={silent || undefined}>{source}</span>

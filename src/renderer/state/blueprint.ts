@@ -26,7 +26,7 @@ import {
 } from "./places.ts";
 
 /** The open game as its pages see it. */
-export type BlueprintState = {
+type BlueprintState = {
   project: ProjectState;
   place: Place;
   /** What lies over the page: the game itself, to play it. */

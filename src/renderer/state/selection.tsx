@@ -3,13 +3,13 @@ import type { ChatContext, SelectionRef } from "../../shared/entities/chat-conte
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
 
 /** What the views of one tab say is selected there. */
-export type TabSelection = {
+type TabSelection = {
   refs: readonly SelectionRef[];
   levelId?: string;
   viewport?: ChatContext["viewport"];
 };
 
-export type SelectionStore = ReturnType<typeof createSelectionStore>;
+type SelectionStore = ReturnType<typeof createSelectionStore>;
 
 const NOTHING: TabSelection = { refs: [] };
 // The main process refuses a context with more references, or with a longer label.

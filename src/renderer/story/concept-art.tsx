@@ -280,7 +280,6 @@ function InGame({ el }: { el: StoryElement }) {
           label="A type of person: the game has many of them"
           title="Customers, guards, passers-by: the game shows many of them, not one person with a name"
           checked={el.many ?? false}
-          disabled={readOnly}
           onChange={(many) =>
             void change((newest) => (isLore(newest) ? null : { ...newest, many: many ? true : undefined }))
           }

@@ -15,6 +15,7 @@ import { MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover, type PopoverProps } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprintState } from "../state/blueprint.ts";
+import { figures } from "../window/words.ts";
 import styles from "./element-cards.module.css";
 import {
   aNew,
@@ -116,7 +117,7 @@ function Choices({ exclude = [], onPick, close }: Omit<PickerProps, "trigger"> &
           );
         })}
         {hits.length > MOST_CHOICES && (
-          <p className={styles.none}>{hits.length - MOST_CHOICES} more: type to find them.</p>
+          <p className={styles.none}>{figures(hits.length - MOST_CHOICES)} more: type to find them.</p>
         )}
       </div>
     </>

@@ -10,7 +10,7 @@ import { IconButton } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { Field, InlineText } from "../kit/fields/text-fields.tsx";
-import { Badge, Words } from "../kit/labels.tsx";
+import { Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { draftKey } from "../window/stored.ts";
@@ -28,6 +28,7 @@ import {
   pathOf,
   refOf,
   type StoryElement,
+  upsertOf,
   useElementEdits,
 } from "./elements.ts";
 import { MapCard } from "./map-card.tsx";
@@ -170,7 +171,7 @@ function Header({ el, fresh, onGone, onNamed }: HeaderProps) {
   const readOnly = useReadOnly();
   const ref = refOf(el);
   const { save } = useElementEdits(ref);
-  const { info, bind, card } = usePendingHover(`${ref.kind}:${el.id}`);
+  const { badge, bind, card } = usePendingHover(`${ref.kind}:${el.id}`);
   const kind = kindOf(el);
   const ModuleIcon = MODULE_ICON[kind];
 
@@ -210,11 +211,7 @@ function Header({ el, fresh, onGone, onNamed }: HeaderProps) {
           startsSelected={fresh}
           onSave={(text) => save((newest) => ({ ...newest, name: text }))}
         />
-        {info && (
-          <Badge tone="accent" title={`${info.by}: ${info.summary || info.title || "changed"}`}>
-            AI
-          </Badge>
-        )}
+        {badge}
         {card}
       </h1>
       {!readOnly && <IconButton size="md" icon={Trash2} label={`Remove ${el.name}`} onClick={remove} />}
@@ -303,11 +300,8 @@ function Panels({ el, onOpen }: Pick<ElementPageProps, "el" | "onOpen">) {
       const newest = elementOf(design, ref);
       const panel = newest?.panels.find((each) => each.id === id);
       if (!newest || !panel) return { edits: [] };
-      const without = { ...newest, panels: newest.panels.filter((each) => each.id !== id) };
       return {
-        edits: [
-          isLore(without) ? { type: "lore.upsert", entry: without } : { type: "character.upsert", character: without },
-        ],
+        edits: [upsertOf({ ...newest, panels: newest.panels.filter((each) => each.id !== id) })],
         ask: hasContent(panel)
           ? {
               title: `Remove the ${panel.title || "untitled"} panel?`,

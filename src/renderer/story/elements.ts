@@ -133,7 +133,8 @@ export const timelineOf: (design: Design) => readonly LoreEntry[] = keptUnder(({
     ),
 );
 
-function upsertOf(el: StoryElement): Edit {
+/** Writes an element back as a whole. */
+export function upsertOf(el: StoryElement): Edit {
   return isLore(el) ? { type: "lore.upsert", entry: el } : { type: "character.upsert", character: el };
 }
 

@@ -14,7 +14,8 @@ import { newId } from "../../shared/design/keys.ts";
 import type { ElementRef, LoreEntry, MapPin } from "../../shared/design/records/story.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
 import { gameFile } from "../../shared/games.ts";
-import { Button, IconButton } from "../kit/buttons.tsx";
+import { clamp } from "../../shared/numbers.ts";
+import { Button, dropHeldPress, IconButton } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
@@ -38,7 +39,7 @@ const FOLLOW_MS = 60;
 const STEP = 0.01;
 const BIG_STEP = 0.05;
 
-const within = (fraction: number) => Math.min(Math.max(fraction, 0), 1);
+const within = (fraction: number) => clamp(fraction, 0, 1);
 
 type MapBoardProps = {
   /** A map that has a picture. */
@@ -136,9 +137,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
                 event.stopPropagation();
                 place({ x: 0.5, y: 0.5 });
               }}
-              onKeyDown={(event) => {
-                if (event.repeat) event.preventDefault(); // the Enter that chose the element is still held down
-              }}
+              onKeyDown={dropHeldPress} // the Enter that chose the element
             >
               Put it in the middle
             </Button>

@@ -11,6 +11,8 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import {
   aboutOf,
   byModule,
+  isLore,
+  kindOf,
   MODULE_BLURB,
   MODULE_ICON,
   type ModuleKind,
@@ -105,7 +107,7 @@ const ElementCard = memo(
   function ElementCard({ el, about, isEvent, onOpen }: ElementCardProps) {
     const { id } = useBlueprint();
     const overview = plain(overviewOf(el));
-    const ModuleIcon = MODULE_ICON["kind" in el ? el.kind : "character"];
+    const ModuleIcon = MODULE_ICON[kindOf(el)];
     const card = (
       <button type="button" className={isEvent ? styles.event : styles.card} onClick={() => onOpen(refOf(el))}>
         {isEvent ? (
@@ -129,7 +131,7 @@ const ElementCard = memo(
     if (!isEvent) return card;
     return (
       <div className={styles.moment}>
-        <Words className={styles.date}>{("when" in el && el.when?.label) || "Undated"}</Words>
+        <Words className={styles.date}>{(isLore(el) && el.when?.label) || "Undated"}</Words>
         {card}
       </div>
     );

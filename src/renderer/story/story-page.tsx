@@ -57,7 +57,7 @@ export function StoryPage({ id }: { id?: string }) {
   const active = el ? kindOf(el) : view.module;
 
   useEffect(() => void writeStored(VIEW_KEY(projectId), JSON.stringify(view)), [projectId, view]);
-  useEffect(() => select(el ? [{ kind: refOf(el).kind, id: el.id, label: el.name.slice(0, 80) }] : []));
+  useEffect(() => select(el ? [{ kind: refOf(el).kind, id: el.id, label: el.name }] : []));
   useSentTo(id, (asked) => {
     const found = byId(latest().characters).get(asked) ?? byId(latest().lore).get(asked);
     if (found) open(refOf(found));

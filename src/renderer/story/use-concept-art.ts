@@ -3,11 +3,10 @@ import { type ImageRef, kept } from "../../shared/design/records/image.ts";
 import { formOf, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
 import { jobKey } from "../../shared/planning/generating.ts";
-import { counted } from "../../shared/words.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
-import { because, plainError } from "../window/words.ts";
+import { because, counted, plainError } from "../window/words.ts";
 import { kindOf, overviewOf, refOf, type StoryElement, useElementEdits } from "./elements.ts";
 
 /** The picture takes the place of the one in use, which stays at hand. */

@@ -10,15 +10,12 @@ import { useOneStop } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { figures, listed } from "../window/words.ts";
 import { changeElement } from "./elements.ts";
 import styles from "./world-gaps.module.css";
 
 /** "Cart, Boat, Sword and 2 more" */
-export function someOf(names: readonly string[], shown = 3): string {
-  const more = names.length - shown;
-  if (more > 0) return `${names.slice(0, shown).join(", ")} and ${more} more`;
-  return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
-}
+export const someOf = (names: readonly string[]) => listed(names, 3);
 
 const gapsOf = keptUnder((design: Design) => {
   const { notInStory, notInGame } = worldGaps(design);
@@ -46,7 +43,7 @@ export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
               ? "Who only tells the story can be marked as such: they need no object in the game."
               : things.length === 1
                 ? `1 thing in the game isn't in the Story: ${someOf(things)}.`
-                : `${things.length} things in the game aren't in the Story: ${someOf(things)}.`}
+                : `${figures(things.length)} things in the game aren't in the Story: ${someOf(things)}.`}
           </p>
           {!readOnly && (
             <Button size="sm" variant="primary" icon={Link} onClick={() => apply(connectWorld)}>

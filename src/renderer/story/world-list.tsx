@@ -1,7 +1,7 @@
 import { ListFilter, Plus, Search, X } from "lucide-react";
 import { type KeyboardEvent, memo, type ReactNode, useDeferredValue, useMemo, useRef, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
-import { byKey } from "../../shared/design/lookup.ts";
+import { byKey, grouped } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
 import { STORY_MODULES, type StoryModule, storyModule } from "../../shared/design/story-modules.ts";
 import { refKey } from "../../shared/design/story-refs.ts";
@@ -19,6 +19,7 @@ import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { readStored, writeStored } from "../window/stored.ts";
+import { figures } from "../window/words.ts";
 import {
   byModule,
   elementsOf,
@@ -166,7 +167,7 @@ function ModulesMenu({ hidden, onToggle }: { hidden: ReadonlySet<string>; onTogg
               key={kind}
               icon={MODULE_ICON[kind]}
               label={label}
-              hint={inWorld ? `${inWorld.toLocaleString()} in your world` : undefined}
+              hint={inWorld ? `${figures(inWorld)} in your world` : undefined}
               active={!hidden.has(kind)}
               onClick={() => onToggle(kind)}
             />
@@ -197,7 +198,7 @@ function ModuleRow({ module: { kind, label, noun }, count, active, open, onClick
         <button type="button" aria-current={open ? "page" : undefined} onClick={onClick}>
           <ModuleIcon />
           {label}
-          <span className={styles.count}>{count > 0 && count.toLocaleString()}</span>
+          <span className={styles.count}>{count > 0 && figures(count)}</span>
         </button>
         {!readOnly && <IconButton size="xs" icon={Plus} label={`New ${noun}`} onClick={onNew} />}
       </div>
@@ -213,11 +214,12 @@ export function treeOf(design: Design, kind: ModuleKind): Line[] {
   if (kind === "event") return timelineOf(design).map((el) => ({ el, depth: 0 }));
   const all = byModule(design).get(kind) ?? [];
   if (kind === "character") return all.map((el) => ({ el, depth: 0 }));
-  const inside = new Map<string | undefined, StoryElement[]>();
-  for (const el of all) {
-    const parent = byKey(design.lore).get(el.parent)?.kind === kind ? el.parent : undefined;
-    inside.set(parent, [...(inside.get(parent) ?? []), el]);
-  }
+  const inside = grouped(
+    all.map((el) => {
+      const parent = byKey(design.lore).get(el.parent);
+      return [parent?.kind === kind ? parent.key : "", el] as const;
+    }),
+  );
   const lines: Line[] = [];
   const seen = new Set<StoryElement>();
   const walk = (els: readonly StoryElement[], depth: number) => {
@@ -228,7 +230,7 @@ export function treeOf(design: Design, kind: ModuleKind): Line[] {
       walk(inside.get(el.key) ?? [], depth + 1);
     }
   };
-  walk(inside.get(undefined) ?? [], 0);
+  walk(inside.get("") ?? [], 0);
   walk(all, 0); // entries that hold each other have no first one, and are there all the same
   return lines;
 }

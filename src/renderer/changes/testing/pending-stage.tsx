@@ -43,12 +43,12 @@ Object.assign(window, {
 });
 
 function Marked({ id, top }: { id: string; top: number }) {
-  const { info, bind, card } = usePendingHover(`mechanic:${id}`);
+  const { badge, bind, card } = usePendingHover(`mechanic:${id}`);
   return (
     <div
       {...bind}
       id={id}
-      className={info && PENDING_CLASS}
+      className={badge ? PENDING_CLASS : undefined}
       style={{ position: "fixed", top, left: 900, width: 150, height: 40 }}
     >
       {card}
