@@ -48,10 +48,9 @@ test("a page that breaks leaves the rest of the studio, and the set-up's problem
   await quit();
 });
 
-test("a game that isn't looked at leaves the keyboard alone, and its successor of the same id finds no save", async () => {
+test("a game that isn't looked at leaves the keyboard alone, and finds its save again", async () => {
   await using user = await newUser();
-  const id = `game-${new Date().toISOString().slice(0, 10)}-1`;
-  await addGame(user, id, smallGame);
+  await addGame(user, "fox", smallGame);
   const { page, quit } = await startStudio(user);
   expect(await play(page)).toBe("no save");
   await clickOn(page, "Design");
@@ -64,17 +63,5 @@ test("a game that isn't looked at leaves the keyboard alone, and its successor o
   await waitFor(page, "A keeper of the light");
   await page.reload();
   expect(await play(page)).toBe("a save");
-
-  await page.reload();
-  const typed = () => page.evaluate((id) => localStorage.getItem(`plumora.test.${id}`), id);
-  await page.evaluate((id) => localStorage.setItem(`plumora.test.${id}`, "typed"), id);
-  expect(await page.evaluate((id) => plumora.projects.delete(id), id)).toEqual({ ok: true });
-  expect(await typed()).toBe("typed"); // the game may come back from the trash
-  expect(await page.evaluate(async () => (await plumora.projects.create()).id)).toBe(id);
-  expect(await typed()).toBeNull();
   await quit();
-  await addGame(user, id, smallGame);
-  const next = await startStudio(user);
-  expect(await play(next.page)).toBe("no save");
-  await next.quit();
 });

@@ -31,9 +31,7 @@ async function game(id: string, design: unknown, project: object = {}): Promise<
 
 test("new games made at once get a folder each, and are listed with the newest first", async () => {
   expect(await store.list()).toEqual([]);
-  const ids = await Promise.all([store.create(), store.create(), store.create()]);
-  const today = new Date().toISOString().slice(0, 10);
-  expect([...ids].sort()).toEqual([1, 2, 3].map((n) => `game-${today}-${n}`));
+  await Promise.all([store.create(), store.create(), store.create()]);
   await game("older", smallGame, { updatedAt: "2020-01-01T00:00:00.000Z", archived: true });
   await mkdir(join(root, "Not a game"));
   await mkdir(join(root, "no-design", ".plumora"), { recursive: true });
@@ -49,6 +47,14 @@ test("new games made at once get a folder each, and are listed with the newest f
     objects: 3,
     archived: true,
   });
+});
+
+test("what two computers make on one day stays two games when a cloud drive brings their folders together", async () => {
+  const elsewhere = new ProjectStore(() => join(root, "..", "elsewhere"));
+  const ids = [await store.create(), await elsewhere.create()];
+  const today = new Date().toISOString().slice(0, 10);
+  for (const id of ids) expect(id).toMatch(new RegExp(`^game-${today}-\\d+$`));
+  expect(ids[0]).not.toBe(ids[1]);
 });
 
 test("a game that was brought here moves in once Windows lets it, and finds nothing of an earlier one", async () => {
@@ -72,7 +78,7 @@ test("a game that was brought here moves in once Windows lets it, and finds noth
   }, 1000);
   const id = await adopting;
   vi.restoreAllMocks();
-  expect((await readdir(root)).sort()).toEqual([first, id]);
+  expect((await readdir(root)).sort()).toEqual([first, id].sort());
   expect(forgotten.at(-1)).toBe(id);
 });
 

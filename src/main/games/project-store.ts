@@ -1,3 +1,4 @@
+import { randomInt } from "node:crypto";
 import { mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
@@ -8,6 +9,9 @@ import { whileScanned, writeJson } from "./files.ts";
 import { dataPath } from "./game-folder.ts";
 import { GameListings } from "./game-listings.ts";
 import { moveClaudeConversations, upgradeGameFolder } from "./upgrade.ts";
+
+/** The ids of one day's games differ in a number of nine digits. */
+const NUMBERS = 100_000_000;
 
 /** The folder in which every game has a folder of its own. */
 export class ProjectStore {
@@ -70,7 +74,7 @@ export class ProjectStore {
   async create(): Promise<string> {
     await mkdir(this.root, { recursive: true });
     const now = new Date().toISOString();
-    const id = await this.#claim(`game-${now.slice(0, 10)}`);
+    const id = await this.#claim();
     const dir = this.dir(id);
     try {
       await mkdir(dataPath(dir));
@@ -86,16 +90,21 @@ export class ProjectStore {
   /** Makes a game of a folder that holds a whole one, and gives its id. The folder moves; it is in this store's root. */
   adopt(folder: string): Promise<string> {
     return whileScanned(async () => {
-      const id = await this.#claim(`game-${new Date().toISOString().slice(0, 10)}`);
+      const id = await this.#claim();
       await rmdir(this.dir(id)); // not every system moves a folder onto an empty one
       await rename(folder, this.dir(id));
       return id;
     });
   }
 
-  async #claim(name: string): Promise<string> {
-    for (let n = 1; ; n++) {
-      const id = `${name}-${n}`;
+  /**
+   * Makes a folder of its own for a new game. Its number is left to chance: where a cloud drive brings together what two
+   * computers have made on one day, two folders of one name would become one game, and the other would be lost.
+   */
+  async #claim(): Promise<string> {
+    const day = new Date().toISOString().slice(0, 10);
+    for (;;) {
+      const id = `game-${day}-${randomInt(NUMBERS, 10 * NUMBERS)}`;
       try {
         await mkdir(this.dir(id));
         await this.#forget(id);
