@@ -62,9 +62,6 @@ async function workOnOneGame(folders: [string, string]): Promise<string[]> {
     });
     while (atWork > 0) await drive.bringSome();
     await Promise.all(work);
-    // The drive is done before anybody leaves: what a closed studio has can't be joined when a newer file takes its place.
-    await Promise.all(studios.map((studio) => studio.rest()));
-    await drive.bringAll();
     for (const studio of studios) {
       await studio.close();
       await drive.bringAll();
@@ -115,13 +112,6 @@ class Studio {
     const text = JSON.stringify([session.design, await Promise.all(values), messages]);
     await this.close();
     return text;
-  }
-
-  /** Until somebody writes again, it writes nothing more. */
-  async rest(): Promise<void> {
-    const { changes } = await this.#opened;
-    changes.closeAll();
-    await changes.flush();
   }
 
   async close(): Promise<void> {

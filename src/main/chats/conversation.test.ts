@@ -52,7 +52,7 @@ test("a studio that is killed leaves every word and every finished step to the n
   next.push(call("c3"));
   await next.end();
   expect(ids(await find())).toEqual(["m1", "r1", "m2", "r2"]);
-  expect(await readdir(join(folder, "threads"))).toEqual(["index.json", "main.json"]);
+  expect(await readdir(join(folder, "threads"))).not.toContain("main.reply.jsonl");
 });
 
 test("a long thread isn't written after each reply, and yet no word of it is missing", async () => {
@@ -72,7 +72,7 @@ test("a long thread isn't written after each reply, and yet no word of it is mis
   expect(ids(await find())).toEqual(all);
   await store.close();
   expect(JSON.parse(await readFile(file, "utf8")).map(({ id }: ChatMessage) => id)).toEqual(all);
-  expect(await readdir(join(folder, "threads"))).toEqual(["index.json", "main.json"]);
+  expect(await readdir(join(folder, "threads"))).not.toContain("main.reply.jsonl");
 });
 
 test("what a full disk didn't take is saved with the next reply", async () => {

@@ -4,6 +4,7 @@ import { type ChatMessage, isChatMessage, type ReplyChunk } from "../../shared/c
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { endOf, grown, NO_REPLY } from "../../shared/reply.ts";
 import { inPlainWords, readText, writeText } from "../games/files.ts";
+import { SaidHere, saidLately } from "./said-here.ts";
 import { joinedMessages } from "./thread-file.ts";
 import type { ThreadStore } from "./thread-store.ts";
 
@@ -41,6 +42,7 @@ export class Conversation {
   readonly #threads: ThreadStore;
   readonly #id: string;
   readonly #logPath: string;
+  readonly #saidHere: SaidHere;
   /** A thread that is only looked at stays as it is: another computer's may be on its way. */
   #isSpokenIn = false;
   /** So many of the messages, from the first on, are as the thread's file has them. */
@@ -56,6 +58,7 @@ export class Conversation {
     this.#threads = threads;
     this.#id = id;
     this.#logPath = logOf(threads, id);
+    this.#saidHere = new SaidHere(threads.dir, id);
     this.messages = left;
     this.#join(stored);
     threads.keepSaved(() => this.#saveRest());
@@ -63,7 +66,8 @@ export class Conversation {
 
   static async open(threads: ThreadStore, id: string): Promise<Conversation> {
     const stored = await threads.read(id);
-    return new Conversation(threads, id, stored, leftIn(await readText(logOf(threads, id))));
+    const lately = await saidLately(threads.dir, id, stored);
+    return new Conversation(threads, id, stored, [...lately, ...leftIn(await readText(logOf(threads, id)))]);
   }
 
   #join(stored: readonly ChatMessage[]): void {
@@ -93,7 +97,9 @@ export class Conversation {
    */
   begin(written: readonly ChatMessage[]): Promise<void> {
     this.#isSpokenIn = true;
-    this.messages = [...this.messages, ...notIn(this.messages, written)];
+    const news = notIn(this.messages, written);
+    this.messages = [...this.messages, ...news];
+    this.#saidHere.add(...news);
     this.reply = NO_REPLY;
     const unsaved = lineOf({ messages: this.messages.slice(this.#stored) });
     this.#logged = this.#logged.then(async () => {
@@ -120,7 +126,10 @@ export class Conversation {
   async end(): Promise<void> {
     const { reply } = this;
     this.reply = null;
-    if (reply && reply.parts.length > 0) this.messages = [...this.messages, reply];
+    if (reply && reply.parts.length > 0) {
+      this.messages = [...this.messages, reply];
+      this.#saidHere.add(reply);
+    }
     this.#write();
     let isLogged = false;
     this.#logged = this.#logged.then(async () => {
@@ -136,6 +145,7 @@ export class Conversation {
 
   async #save(): Promise<void> {
     this.#join(await this.#threads.save(this.#id, this.messages));
+    await this.#saidHere.save();
     this.#logged = this.#logged.then(async () => {
       if (this.reply !== null) return; // the log is its by now
       await rm(this.#logPath, { force: true }).catch(() => {}); // nothing in it is new to whoever finds it

@@ -73,6 +73,16 @@ test("what two computers say in one thread stays, whoever's file comes to the ot
   expect(await again.threads.get(id)).toMatchObject({ title: "Who is the keeper?" });
 });
 
+test("what was said on a computer that has left stays, though a drive puts the other's newer thread in its place", async () => {
+  const [one, two] = await twice();
+  await say(one, "a");
+  await one.close();
+  await say(two, "b");
+  await bring(two, one, "threads/main.json");
+  const again = await conversationIn((await open("one")).threads, "main");
+  expect(ids(again.messages)).toEqual(["b", "re b", "a", "re a"]);
+});
+
 test("a reply that another computer found in the middle is whole again in the end", async () => {
   const [one, two] = await twice();
   const conversation = await conversationIn(one.threads, "main");
