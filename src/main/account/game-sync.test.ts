@@ -130,6 +130,45 @@ test("a picture that couldn't be fetched isn't taken for one that was changed he
   expect(await readFile(two.picture("img_a.png"), "utf8")).toBe("second");
 });
 
+test("a picture that was drawn over one that had just come isn't replaced by it, whatever is lost on the way", async () => {
+  const one = await computer("one");
+  const two = await computer("two", kept());
+  await mkdir(dataPath(one.session.dir, "images"));
+  for (const name of ["img_a.png", "img_b.png"]) await writeFile(one.picture(name), "first");
+  await one.watch.run();
+  server.trouble.fails = { address: /img_b/, status: 500 };
+  await two.watch.run();
+  await writeFile(two.picture("img_a.png"), "second, drawn over the first");
+  server.trouble.fails = { address: /img_a/, status: 500 };
+  await two.watch.run();
+  server.trouble.fails = null;
+  await two.watch.run();
+  expect(await readFile(two.picture("img_a.png"), "utf8")).toBe("second, drawn over the first");
+  expect(`${kept().files.get("img_a.png")}`).toBe("second, drawn over the first");
+});
+
+test("what got to the account although its answer was lost isn't sent again over newer work", async () => {
+  const one = await computer("one");
+  const two = await computer("two", kept());
+  await mkdir(dataPath(one.session.dir, "images"));
+  await writeFile(one.picture("img_a.png"), "drawn in the same exchange");
+  await one.session.edit({ type: "rename", title: "One" });
+  const copy = kept();
+  const taken = vi.spyOn(copy, "exchange").mockImplementation((asked) => {
+    taken.mockRestore();
+    server.trouble.drops = 200; // from the answer on
+    return copy.exchange(asked);
+  });
+  await one.watch.run();
+  expect(one.watch.status).toMatchObject({ state: "offline" });
+  server.trouble.drops = 0;
+  await two.watch.run();
+  await two.session.edit({ type: "rename", title: "Two" });
+  await two.watch.run();
+  await one.watch.run();
+  expect(one.session.design.title).toBe("Two");
+});
+
 test("what can't be exchanged is told, and nothing strange is written", async () => {
   const { session, watch } = await computer("one");
   kept().files.set("../design.json", Buffer.from("{}"));

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rename, rm, stat } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { isDeepStrictEqual } from "node:util";
+import { join } from "node:path";
 import { hashText } from "../../shared/entities/canonical.ts";
 import {
   baseFromEntities,
@@ -18,7 +17,6 @@ import { dataPath } from "../games/game-folder.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
-import type { LastLedgers } from "./last-ledgers.ts";
 import {
   afterCutShort,
   afterFetching,
@@ -33,9 +31,9 @@ import {
   readSyncState,
   type SyncState,
   sha256,
-  signed,
   writeSyncState,
 } from "./ledger.ts";
+import { OpenLedger, type SyncOptions } from "./open-ledger.ts";
 
 const TRANSFERS = 4;
 const REASON = "sync";
@@ -66,8 +64,6 @@ const GONE =
   "Your account doesn't keep this game any more. To keep it there anew, choose “Keep in your account” in its menu at home.";
 
 const bare = (server: string) => server.replace(/\/+$/, "");
-
-export type SyncOptions = { ledgers: LastLedgers; signal?: AbortSignal };
 
 /**
  * One exchange of an open game with the account's copy of it. What it does is noted down before and after, so that it can
@@ -101,39 +97,25 @@ async function exchange(
   session: ProjectSession,
   api: GamesApi,
   found: SyncState,
-  { ledgers, signal }: SyncOptions,
+  options: SyncOptions,
 ): Promise<SyncResult> {
   const { game } = found;
-  const last = await ledgers.of(game);
+  const last = await options.ledgers.of(game);
   const isOwn = last?.id === found.id;
   const isLate = !isOwn && (await isDesignLate(session.dir, found));
-  let isCaughtUp = !isLate; // until then the ledger stays the other computer's: cut short, this begins anew
-  let state = found;
-  let noted = found;
-  /** What the note says is agreed must be on the disk before the note is. */
-  const note = async (changes: Partial<SyncState>) => {
-    const notSaved = await session.unsaved();
-    if (notSaved !== null) throw new SyncError(0, "not_saved", `It isn't saved on this computer yet: ${notSaved}`);
-    signal?.throwIfAborted(); // the game may be open anew, with an exchange of its own
-    state = { ...state, ...changes, folder: basename(session.dir) };
-    if (isSameBut("syncedAt", state, noted)) return; // a large game's note takes megabytes, every minute that it is open
-    const own = isCaughtUp ? await signed(session.dir, state) : null;
-    state = own ?? state;
-    await writeSyncState(session.dir, state);
-    if (own) await ledgers.note(game, own);
-    noted = state;
-  };
-
+  const ledger = new OpenLedger(found, !isLate, session, options);
   const here = () => syncBase(syncEntities(session.design));
-  const pictures = await picturesOf(session, state.seen);
-  state = isLate ? asLate(state, here(), pictures) : afterFetching(afterTakingOver(state, here()), pictures);
-  if (state.underway) {
-    state = afterCutShort(state, here(), pictures, await api.exchange(game, { base: state.rev, changes: [] }));
+  const pictures = await picturesOf(session, found.seen);
+  ledger.state = isLate ? asLate(found, here(), pictures) : afterFetching(afterTakingOver(found, here()), pictures);
+  if (ledger.state.underway) {
+    const known = await api.exchange(game, { base: ledger.state.rev, changes: [] });
+    ledger.state = afterCutShort(ledger.state, here(), pictures, known);
   }
+  const { rev, entities, files } = ledger.state;
 
-  const news = [...pictures].filter(([name, [, , hash]]) => state.files[name] !== hash);
-  const underway: NonNullable<SyncState["underway"]> = hashesOf(news);
-  if (news.length > 0) await note({ underway });
+  const news = [...pictures].filter(([name, [, , hash]]) => files[name] !== hash);
+  const uploads = hashesOf(news);
+  if (news.length > 0) await ledger.note({ underway: uploads });
   await atOnce(TRANSFERS, news, async ([name, [, , hash]]) => {
     const bytes = await readFile(dataPath(session.dir, "images", name)).catch(() => null);
     if (bytes && sha256(bytes) === hash) await api.upload(game, name, bytes);
@@ -141,18 +123,17 @@ async function exchange(
   });
 
   const warnings: string[] = [];
-  const { rev, entities, files } = state;
   const step = await syncStep({
     design: () => session.design,
     base: entities,
     rev,
     async send(body) {
-      for (const { key, json } of body.changes) underway[key] = json === null ? null : hashText(json);
-      if (body.changes.length > 0) await note({ underway });
+      const pieces = body.changes.map(({ key, json }) => [key, json === null ? null : hashText(json)] as const);
+      if (pieces.length > 0) await ledger.note({ underway: { ...uploads, ...Object.fromEntries(pieces) } });
       const answer = await api.exchange(game, body);
       return isLate ? withRemovals(answer, Object.keys(here()), body.changes) : answer;
     },
-    beforeApply: ({ rev, base }) => note({ next: { rev, entities: base } }),
+    beforeApply: ({ rev, base }) => ledger.note({ next: { rev, entities: base } }),
     async apply(edit) {
       const applied = await session.applyEdits((live) => [edit(live)], fromAccount());
       if (!applied.ok) throw cantOpen(applied.error);
@@ -161,11 +142,11 @@ async function exchange(
     },
   });
 
+  ledger.isOurs = true;
   const { files: theirs, conflicts } = step.answer as Exchange;
-  isCaughtUp = true;
   const known = new Set(theirs.map(({ name }) => name));
   const missing = theirs.filter(({ name, hash }) => pictures.get(name)?.[2] !== hash);
-  await note({
+  await ledger.note({
     rev: step.rev,
     entities: step.base,
     next: undefined,
@@ -178,9 +159,9 @@ async function exchange(
     syncedAt: new Date().toISOString(), // before the design's hash is taken: a design that is older has to be that one
   });
   const fetched = await fetchPictures(api, game, session.dir, missing, pictures);
-  const now = fetched.size > 0 ? await localPictures(session.dir, state.seen) : pictures;
-  await note({
-    files: { ...state.files, ...Object.fromEntries(fetched) },
+  const now = fetched.size > 0 ? await localPictures(session.dir, ledger.state.seen) : pictures;
+  await ledger.note({
+    files: { ...ledger.state.files, ...Object.fromEntries(fetched) },
     seen: Object.fromEntries(now),
     fetching: undefined,
   });
@@ -215,11 +196,6 @@ async function picturesOf(session: ProjectSession, seen: SyncState["seen"]): Pro
     looks.set(session, { pictures: new Map(pictures), folderTime: folder.mtimeMs, refreshed });
   }
   return pictures;
-}
-
-function isSameBut(field: keyof SyncState, one: SyncState, other: SyncState): boolean {
-  const fields = Object.keys({ ...one, ...other }) as (keyof SyncState)[];
-  return fields.every((name) => name === field || isDeepStrictEqual(one[name], other[name]));
 }
 
 function cantOpen(reason: string): SyncError {

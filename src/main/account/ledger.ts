@@ -165,22 +165,28 @@ export async function atOnce<T>(count: number, items: readonly T[], work: (item:
 
 /**
  * The studio was killed while it took over the account's changes. Either they are all in the design or none is: without
- * this, those that are would count as the user's own, and be sent back over newer ones.
+ * this, those that are would count as the user's own, and be sent back over newer ones. What was changed here since doesn't
+ * tell.
  */
 export function afterTakingOver({ next, ...state }: SyncState, here: SyncBase): SyncState {
   if (!next) return state;
   const taken = Object.keys({ ...next.entities, ...state.entities }).filter(
     (key) => next.entities[key] !== state.entities[key] && !(state.underway && key in state.underway),
   );
-  const isIn =
-    taken.some((key) => here[key] === next.entities[key]) && !taken.some((key) => here[key] === state.entities[key]);
+  const isIn = taken.length > 0 && !taken.some((key) => here[key] === state.entities[key]);
   return isIn ? { ...state, ...next } : state;
 }
 
-/** The studio was killed while it fetched pictures. Those that got here are the account's own. */
+/**
+ * The studio was killed while it fetched pictures. Those that got here are the account's own. What was drawn here since is newer
+ * than the one that the account is known to have.
+ */
 export function afterFetching({ fetching = {}, ...state }: SyncState, pictures: Pictures): SyncState {
-  const fetched = Object.entries(fetching).filter(([name, hash]) => pictures.get(name)?.[2] === hash);
-  return { ...state, files: { ...state.files, ...Object.fromEntries(fetched) } };
+  const known = Object.entries(fetching).filter(([name]) => {
+    const hash = pictures.get(name)?.[2];
+    return hash !== undefined && hash !== state.seen[name]?.[2];
+  });
+  return { ...state, files: { ...state.files, ...Object.fromEntries(known) } };
 }
 
 /**
