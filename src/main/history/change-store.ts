@@ -1,23 +1,14 @@
 import { randomBytes } from "node:crypto";
 import type { Design } from "../../shared/design/design.ts";
-import type { Edit } from "../../shared/edits/edit.ts";
 import { type Collection, collectionOf, targetKey } from "../../shared/entities/collections.ts";
-import {
-  type ChangeItem,
-  type Changeset,
-  type EditOrigin,
-  type HistorySlice,
-  type ItemReview,
-  needsReview,
-  type UndoResult,
-} from "../../shared/history.ts";
+import type { Changeset, EditOrigin, HistorySlice, UndoResult } from "../../shared/history.ts";
 import { type ChangesetSnapshots, foldEdit, newDraft, slotOf } from "./changeset.ts";
 import { diffEntities, type EntityDiff, entityHash } from "./diff.ts";
 import { HistoryFiles, type HistoryIndex, type HistoryOptions } from "./history-files.ts";
 import { noteRecut, uncut } from "./recuts.ts";
-import { latestUndos, redoEdits } from "./redo.ts";
+import { type ApplyStep, judge, type RestorableHistory, restore, restoreAll, type Span } from "./restoring.ts";
 import { defaultTitle, HISTORY_IN_STATE, hasPending, historySlice, mcpTitle, userTitle } from "./slice.ts";
-import { danglingNotes, missingNotes, type UndoPlan, undoEdits } from "./undo.ts";
+import { missingNotes } from "./undo.ts";
 
 /** The changeset of an AI app closes after this long without an edit. */
 const MCP_WINDOW_MS = 120_000;
@@ -32,36 +23,23 @@ const MAX_SNAPSHOT_BYTES = 64 * 1024 * 1024;
 const FINISHED_SLOTS = 500;
 
 export type ChangeStoreDeps = {
-  /**
-   * Applies edits as one step, all or none, and has it recorded under the same origin. They are made from the live
-   * design, and no other edit may come in between: undo would overwrite it. Calls `committed` the moment the step is
-   * recorded, and not when it is refused.
-   */
-  apply: (
-    edits: (live: Design) => Edit[],
-    origin: EditOrigin,
-    committed: (before: Design, after: Design) => void,
-  ) => Promise<{ ok: boolean; error?: string; warnings?: string[] }>;
+  apply: ApplyStep;
   /** What `state` gives has changed. */
   onChange: () => void;
 };
-
-const NOTHING_LEFT = "Nothing left to undo there.";
-
-/** What several undos in a row did together: what only one of them left dangling, the next may have put right. */
-type Span = { before?: Design; dangling: string[] };
 
 /** The history of one open game: every edit is recorded in a changeset of its author, to be reviewed, undone and redone. */
 export class ChangeStore {
   readonly #files: HistoryFiles;
   readonly #index: HistoryIndex;
   readonly #deps: ChangeStoreDeps;
-  /** The one changeset that each author collects edits in. */
+  /** The one changeset that each author collects edits in. A late one holds what a turn or step has set off after its end. */
   readonly #open = new Map<string, { id: string; late: boolean; batch: string | undefined }>();
   /** Turns and steps that are over, the latest last. What they set off may still make edits. */
   readonly #finished = new Set<string>();
   /** The changesets of an agent's turn. */
   readonly #turns = new Map<string, string[]>();
+  readonly #restorable: RestorableHistory;
   #timer: NodeJS.Timeout | undefined;
   /** The tail of undos and redos; it never fails. */
   #steps: Promise<unknown> = Promise.resolve();
@@ -70,6 +48,10 @@ export class ChangeStore {
     this.#files = files;
     this.#index = index;
     this.#deps = deps;
+    const end = (id: string) => {
+      for (const [slot, open] of [...this.#open]) if (open.id === id) this.#close(slot);
+    };
+    this.#restorable = { files, index, apply: deps.apply, end, changed: () => this.#changed() };
   }
 
   /** `folder` is the game's history folder; it needn't exist. */
@@ -331,31 +313,36 @@ export class ChangeStore {
 
   /** The user accepts an AI's changes: all of a changeset's that wait for review, or those of some entities. */
   keep(id: string, keys: readonly string[] = []): void {
-    this.#review(id, (item) =>
+    judge(this.#index, id, (item) =>
       item.review === "pending" && (keys.length === 0 || keys.includes(item.key)) ? "kept" : item.review,
     );
+    this.#changed();
+  }
+
+  #changed(): void {
     this.#files.save();
     this.#deps.onChange();
   }
 
   /** Takes back a changeset, or what it did to some entities. What was changed since stays, unless forced. */
   undo(id: string, keys: readonly string[] = [], { force = false } = {}): Promise<UndoResult> {
-    return this.#takeBack((span) => this.#restore("undo", id, keys, force, span));
+    return this.#takeBack((span) => restore(this.#restorable, id, { reason: "undo", keys, force, span }));
   }
 
   /** Brings back all that was undone of a changeset. */
   redo(id: string, { force = false } = {}): Promise<UndoResult> {
-    return this.#inTurn(() => this.#restore("redo", id, [], force));
+    return this.#inTurn(() => restore(this.#restorable, id, { reason: "redo", keys: [], force }));
   }
 
   /** Takes back what waits for review of a whole reply, or of some entities in it: they are as the reply found them. */
   undoReply(ids: readonly string[], keys: readonly string[] = [], { force = false } = {}): Promise<UndoResult> {
-    return this.#takeBack((span) => this.#restoreAll("undo", this.order(ids).reverse(), keys, force, span));
+    const restoration = { reason: "undo", keys, force } as const;
+    return this.#takeBack((span) => restoreAll(this.#restorable, this.order(ids).reverse(), { ...restoration, span }));
   }
 
   /** Brings back all that was undone of a whole reply. */
   redoReply(ids: readonly string[], { force = false } = {}): Promise<UndoResult> {
-    return this.#inTurn(() => this.#restoreAll("redo", this.order(ids), [], force));
+    return this.#inTurn(() => restoreAll(this.#restorable, this.order(ids), { reason: "redo", keys: [], force }));
   }
 
   #takeBack(undo: (span: Span) => Promise<UndoResult>): Promise<UndoResult> {
@@ -370,102 +357,6 @@ export class ChangeStore {
     const run = this.#steps.then(step);
     this.#steps = run.catch(() => {}); // its caller hears of it; the next step runs all the same
     return run;
-  }
-
-  /** Restores one changeset after the other, in an order in which each finds what it left. */
-  async #restoreAll(
-    reason: "undo" | "redo",
-    ids: readonly string[],
-    keys: readonly string[],
-    force: boolean,
-    span?: Span,
-  ): Promise<UndoResult> {
-    const from = reason === "redo" ? "undone" : "pending";
-    const staying = new Set<string>(); // what stays of one changeset must stay of those that it was built on
-    const results: UndoResult[] = [];
-    for (const id of ids) {
-      const left = () => this.get(id)?.items.flatMap(({ key, review }) => (review === from ? [key] : [])) ?? [];
-      const chosen = left().filter((key) => !staying.has(key) && (keys.length === 0 || keys.includes(key)));
-      if (chosen.length === 0) continue;
-      results.push(await this.#restore(reason, id, chosen, force, span));
-      for (const key of left()) staying.add(key);
-    }
-    if (results.length === 0)
-      return reason === "redo" ? { ok: false, conflicts: [] } : { ok: true, conflicts: [], warnings: [NOTHING_LEFT] };
-    const all = (list: "conflicts" | "warnings" | "missing") => [...new Set(results.flatMap((one) => one[list] ?? []))];
-    const missing = all("missing");
-    const ok = results.some((one) => one.ok);
-    return { ok, conflicts: all("conflicts"), warnings: all("warnings"), ...(missing.length > 0 && { missing }) };
-  }
-
-  async #restore(
-    reason: "undo" | "redo",
-    id: string,
-    keys: readonly string[],
-    force: boolean,
-    span?: Span,
-  ): Promise<UndoResult> {
-    const redo = reason === "redo";
-    const changeset = this.get(id);
-    if (!changeset) return { ok: false, conflicts: [], ...(!redo && { warnings: [`There's no change ${id}.`] }) };
-    for (const [slot, open] of [...this.#open]) if (open.id === id && !redo) this.#close(slot);
-    const snaps = await this.#files.read(id);
-    const undone = redo ? latestUndos(changeset, keys, [...this.#index.changesets.values()]) : [];
-    const undos = await Promise.all(
-      undone.map(async (undo) => ({ ...undo, snaps: await this.#files.read(undo.changeset.id) })),
-    );
-    let plan: UndoPlan = { edits: [], restored: [], changed: [], missing: [] };
-    const planEdits = (live: Design) => {
-      const now = this.get(id) ?? changeset;
-      const options = { force, recuts: this.#index.recuts };
-      plan = redo
-        ? redoEdits(live, { changeset: now, snaps, keys }, undos, options)
-        : undoEdits(live, now, snaps, keys.length > 0 ? keys : "all", options);
-      return plan.edits;
-    };
-    const committed = (before: Design, after: Design) => {
-      this.#mark(id, new Set(plan.restored), !redo);
-      if (span) {
-        span.before ??= before;
-        span.dangling = danglingNotes(span.before, after, snaps);
-      }
-      this.#files.save();
-      this.#deps.onChange();
-    };
-    const title = `${redo ? "Redo" : "Undo"} “${changeset.title}”`;
-    const link = redo ? { redoOf: id } : { undoOf: id };
-    const origin: EditOrigin = { author: { kind: "system", reason }, batch: newId(), title, ...link };
-    const { ok, error, warnings = [] } = await this.#deps.apply(planEdits, origin, committed);
-
-    const { edits, changed, missing } = plan;
-    const result = { ok: ok && edits.length > 0, conflicts: changed, ...(missing.length > 0 && { missing }) };
-    if (redo) return { ...result, ...(warnings.length > 0 && { warnings }) };
-    if (!ok) return { ...result, warnings: [error || "The undo didn't apply."] };
-    if (edits.length + changed.length + missing.length === 0)
-      return { ok: true, conflicts: [], warnings: [NOTHING_LEFT] };
-    return { ...result, warnings };
-  }
-
-  /**
-   * Says of some entities that what the changeset did to them is undone, or counts again. If it was itself an undo,
-   * the opposite then holds for the changeset that it undid, and so on back to the first.
-   */
-  #mark(id: string, keys: ReadonlySet<string>, undone: boolean): void {
-    const marked = new Set<string>(); // a damaged file could name a circle
-    for (let changeset = this.get(id); changeset && !marked.has(changeset.id); ) {
-      marked.add(changeset.id);
-      const review = undone ? "undone" : needsReview(changeset.author) ? "kept" : "n/a";
-      this.#review(changeset.id, (item) => (keys.has(item.key) ? review : item.review));
-      if (changeset.undoOf) undone = !undone;
-      changeset = this.get(changeset.undoOf ?? changeset.redoOf ?? "");
-    }
-  }
-
-  #review(id: string, judge: (item: ChangeItem) => ItemReview): void {
-    const changeset = this.get(id);
-    if (!changeset) return;
-    const items = changeset.items.map((item) => ({ ...item, review: judge(item) }));
-    this.#index.changesets.set(id, { ...changeset, items });
   }
 
   /** Everything recorded so far is on the disk; fails when it can't be written, and tries again when asked again. */
