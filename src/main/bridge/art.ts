@@ -94,6 +94,7 @@ export function registerArt({ bridge, sessions, pictures }: Deps): void {
     generateStyleFrame(await host(id), moment ?? "a typical moment of play"),
   );
 
+  // These two are for scripts that drive the page: nothing on it leads here, and the AI partner has tools of its own.
   bridge.handle("looks:newSnapshot", [gameId, snapshotInput], async (id, look) => newSnapshot(await host(id), look));
   bridge.handle(
     "looks:redrawShot",

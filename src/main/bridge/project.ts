@@ -39,6 +39,7 @@ export function registerProject({ bridge, sessions }: Deps): void {
     (await sessions.session(id)).context = context;
   });
 
+  // For scripts that drive the page, which itself asks for "threads:history".
   bridge.handle("project:history", [gameId], async (id) => (await sessions.session(id)).threads.history("main"));
 
   bridge.handle("project:reveal", [gameId], async (id) => openFolder((await sessions.session(id)).dir));

@@ -39,6 +39,7 @@ export function registerSettings(deps: Deps): void {
     return tellWindow();
   });
 
+  // For scripts that drive the page: nothing on it leads here.
   bridge.handle("settings:setLab", [fields], async (lab) => {
     await settings.setLab(lab);
     return tellWindow();

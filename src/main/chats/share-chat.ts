@@ -1,6 +1,7 @@
 import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import type { EngineId } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
+import { askServer } from "../account/account.ts";
 import type { Settings } from "../settings/settings.ts";
 
 const GIVE_UP_MS = 20_000;
@@ -27,11 +28,10 @@ export async function shareChat(
     const turns = settings.shareChats ? chatTurns(messages) : [];
     const account = turns.length > 0 && (await settings.account());
     if (!account) return;
-    const response = await fetch(`${account.server}/api/v1/chats`, {
-      method: "POST",
-      headers: { authorization: `Bearer ${account.token}`, "content-type": "application/json" },
-      body: JSON.stringify({ game: gameId, gameName, thread: threadId, title, engine, turns }),
-      signal: AbortSignal.timeout(GIVE_UP_MS),
+    const response = await askServer(account.server, "/api/v1/chats", {
+      token: account.token,
+      body: { game: gameId, gameName, thread: threadId, title, engine, turns },
+      limitMs: GIVE_UP_MS,
     });
     await response.body?.cancel(); // an answer left unread keeps its connection
   } catch {

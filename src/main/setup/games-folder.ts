@@ -1,12 +1,12 @@
 import { access, constants, cp, lstat, mkdir, readdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
-import { isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, resolve } from "node:path";
 import { recordOf } from "../../shared/record.ts";
 import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { projectsDirOverride } from "../app/environment.ts";
 import { APP_NAME } from "../app/paths.ts";
-import { exists, inPlainWords, readJson, realPlace, whileScanned } from "../games/files.ts";
+import { exists, inPlainWords, isInside, readJson, realPlace, whileScanned } from "../games/files.ts";
 import { DATA_FOLDER, dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
@@ -16,17 +16,13 @@ export function suggestedFolder(): string {
   return join(homedir(), `${APP_NAME} Projects`);
 }
 
-function isInside(folder: string, outer: string): boolean {
-  const way = relative(outer, folder);
-  return way !== ".." && !way.startsWith(`..${sep}`) && !isAbsolute(way); // absolute: on another drive
-}
-
 /** Whether the system or a clean-up tool may empty the folder without asking. */
 export async function isTempFolder(folder: string): Promise<boolean> {
   const place = resolve(folder);
   if (place.split(/[\\/]/).some((name) => /^te?mp$/i.test(name))) return true;
-  const temporary = await realPlace(tmpdir());
-  return isInside((await realPlace(place)).toLowerCase(), temporary.toLowerCase());
+  const real = (await realPlace(place)).toLowerCase();
+  const temporary = (await realPlace(tmpdir())).toLowerCase();
+  return real === temporary || isInside(temporary, real);
 }
 
 /** Whether games can be kept in the folder. Makes it when it is missing. */
@@ -147,7 +143,7 @@ async function whyNot(from: string, to: string): Promise<string | null> {
   const current = await realPlace(from);
   const wanted = await realPlace(to);
   if (wanted === current) return "That's the folder they're in already.";
-  if (isInside(wanted, current)) return "Pick a folder outside the one they're in now.";
+  if (isInside(current, wanted)) return "Pick a folder outside the one they're in now.";
   if (await isTempFolder(to)) return "That's a temporary folder too. Pick a permanent one, like one in Documents.";
   return (await isWritable(to)) ? null : `Games can't be saved in ${to}.`;
 }
