@@ -2,7 +2,7 @@ import { execFile } from "node:child_process";
 import { createHash, createPublicKey, verify } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { mkdir, open, readdir, rename } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
 import { isNewer } from "../../shared/updates.ts";
@@ -76,7 +76,8 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
         await download(file.url, packed, file.size, onProgress);
         if ((await hashOf(packed)) !== file.sha256) throw new Error("the download was damaged on its way");
         await mkdir(unpacked);
-        await promisify(execFile)("tar", ["-xzf", packed, "-C", unpacked]); // every system that we run on has it
+        // Every system that we run on has it. By their names alone: some take the "C:" of a path for another computer.
+        await promisify(execFile)("tar", ["-xzf", basename(packed), "-C", basename(unpacked)], { cwd: folder });
         await note(folder, version, { downloads: (seen.downloads ?? 0) + 1 });
         if (!(await isWhole(unpacked))) throw new Error(`version ${version} came without its program`);
         await flush(unpacked); // a power cut soon after would leave empty files under a good name
