@@ -6,7 +6,6 @@ import { App } from "./app/app.tsx";
 import { beforeClose, beforeReload, mayLose } from "./app/closing.ts";
 import { connectBridge } from "./bridge.ts";
 import { PLATFORM } from "./window/platform.ts";
-import { forgetGame } from "./window/stored.ts";
 
 declare global {
   /** The main process calls it before it closes the window. Tells what couldn't be saved, a sentence each. */
@@ -17,8 +16,6 @@ declare global {
   var plumoraBeforeReload: () => Promise<boolean>;
   /** The main process calls it before it closes the games, once all is saved. */
   var plumoraGoHome: () => void;
-  /** The main process calls it when a new game gets an id that an earlier one may have had. */
-  var plumoraForgetGame: (id: string) => void;
 }
 
 globalThis.plumora = connectBridge(`ws://${location.host}/bridge`, PLATFORM, () => {
@@ -39,6 +36,5 @@ addEventListener("unhandledrejection", ({ reason }) => reportCrash(reason));
 globalThis.plumoraBeforeClose = beforeClose;
 globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
 globalThis.plumoraBeforeReload = beforeReload;
-globalThis.plumoraForgetGame = forgetGame;
 // What a page's own boundary caught is still an error that nobody expected.
 createRoot(document.getElementById("root") as HTMLElement, { onCaughtError: reportError }).render(<App />);

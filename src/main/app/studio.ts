@@ -89,9 +89,7 @@ export async function runStudio(started: Started): Promise<void> {
   const openedWindow = new Promise<StudioWindow>((resolve) => {
     opened = resolve;
   });
-  const store = new ProjectStore(gamesFolder, join(userData, "listings.json"), async (id) => {
-    await forgetGame(await openedWindow, id, server.gameOrigin(id));
-  });
+  const store = new ProjectStore(gamesFolder, join(userData, "listings.json"));
   const pictures = new PicturePool({ script: pictureProgram });
   const godot = new Engine({
     baseDir: paths.godotBase,
@@ -108,7 +106,10 @@ export async function runStudio(started: Started): Promise<void> {
       keepChats(() => deps),
       keepInStep(() => deps),
     ),
-    accompanyReadOnly: keepCover,
+    accompanyReadOnly: together(
+      keepCover,
+      keepChats(() => deps),
+    ),
     workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
   });
   const server = startLocalServer({
@@ -116,7 +117,7 @@ export async function runStudio(started: Started): Promise<void> {
     pageFolder,
     gameFolder: (id) => store.dir(id),
     previewControls: withPreviewControls,
-    beforePlay: async (id) => (await openedWindow).clearGame(server.gameOrigin(id), "service_workers"),
+    beforePlay: async (id) => (await openedWindow).dropWorkers(server.gameOrigin(id)),
     onUpgrade: (request, socket, head) => bridge.accept(request, socket, head),
   });
   const reports = new Reports({ settings, server: accountServer, version });
@@ -199,14 +200,6 @@ export async function runStudio(started: Started): Promise<void> {
   if (isPackaged) await hasStarted(versions, version);
   await window.closed;
   await quit.now();
-}
-
-/** A new game gets the id of a deleted one: nothing that the window kept under it may show up there. */
-async function forgetGame(window: StudioWindow, id: string, origin: string): Promise<void> {
-  const kept = [window.clearGame(origin, "all"), window.evaluate(`plumoraForgetGame(${JSON.stringify(id)})`)];
-  await Promise.all(kept).catch((error: Error) => {
-    console.warn(`${id} may find what an earlier game of that name has kept: ${error.message}`);
-  });
 }
 
 /** The games moved with the product's new name: a chosen folder inside the old one is now inside the new one. */

@@ -83,13 +83,11 @@ test("a game in the page's frame can't reach the bridge", async () => {
   expect(await play("/game/g1/play/")).toBe("refused");
 });
 
-test("a game finds its save again, and the next one of its id finds nothing", async () => {
+test("a game finds its save again, and no worker of an earlier build", async () => {
   const address = "/game/g2/play/saving.html";
   expect(await play(address)).toBe("nothing, no worker");
-  await window.clearGame(server.gameOrigin("g2"), "service_workers");
+  await window.dropWorkers(server.gameOrigin("g2"));
   expect(await play(address)).toBe("a save, no worker");
-  await window.clearGame(server.gameOrigin("g2"), "all");
-  expect(await play(address)).toBe("nothing, no worker");
 });
 
 test.each([

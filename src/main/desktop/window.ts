@@ -13,8 +13,8 @@ export type StudioWindow = {
   show(): Promise<void>;
   /** Runs a script in the studio's page and waits for what it promises. */
   evaluate(script: string): Promise<unknown>;
-  /** Drops what the browser keeps for a game's pages: all of it, or the workers that could answer in place of a new build. */
-  clearGame(origin: string, what: "all" | "service_workers"): Promise<void>;
+  /** Drops what a game's pages have left to answer in place of its next build. */
+  dropWorkers(origin: string): Promise<void>;
   /** Closes the window without asking its page to save. */
   close(): Promise<void>;
   /** Resolves once the window and its browser are gone, whoever ended them. */
@@ -90,10 +90,10 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
       if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
       return result.value;
     },
-    async clearGame(origin, what) {
+    async dropWorkers(origin) {
       // A frame's storage is kept under its own origin and the site of the page around it.
       const storageKey = `${origin}/^0${studio.replace("studio.", "")}`;
-      await session.send("Storage.clearDataForStorageKey", { storageKey, storageTypes: what });
+      await session.send("Storage.clearDataForStorageKey", { storageKey, storageTypes: "service_workers" });
     },
     close,
     closed,

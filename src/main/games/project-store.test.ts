@@ -57,15 +57,8 @@ test("what two computers make on one day stays two games when a cloud drive brin
   expect(ids[0]).not.toBe(ids[1]);
 });
 
-test("a game that was brought here moves in once Windows lets it, and finds nothing of an earlier one", async () => {
-  const forgotten: string[] = [];
-  store = new ProjectStore(
-    () => root,
-    null,
-    async (id) => void forgotten.push(id),
-  );
+test("a game that was brought here moves in once Windows lets it", async () => {
   const first = await store.create();
-  expect(forgotten).toEqual([first]);
   const folder = join(root, ".g_1.part");
   await mkdir(folder);
   disk.held = /game-/;
@@ -79,7 +72,6 @@ test("a game that was brought here moves in once Windows lets it, and finds noth
   const id = await adopting;
   vi.restoreAllMocks();
   expect((await readdir(root)).sort()).toEqual([first, id].sort());
-  expect(forgotten.at(-1)).toBe(id);
 });
 
 test("a game that can't be made on a full disk leaves nothing behind", async () => {

@@ -1,5 +1,5 @@
 import { randomInt } from "node:crypto";
-import { mkdir, readdir, rename, rm, rmdir, stat } from "node:fs/promises";
+import { mkdir, readdir, rename, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
@@ -10,25 +10,17 @@ import { dataPath } from "./game-folder.ts";
 import { GameListings } from "./game-listings.ts";
 import { moveClaudeConversations, upgradeGameFolder } from "./upgrade.ts";
 
-/** The ids of one day's games differ in a number of nine digits. */
-const NUMBERS = 100_000_000;
-
 /** The folder in which every game has a folder of its own. */
 export class ProjectStore {
   readonly #root: () => string;
   /** Per game folder, its upgrade from the product's former name: once a run, before anything else touches it. */
   readonly #upgrades = new Map<string, Promise<void>>();
   readonly #listings: GameListings;
-  readonly #forget: (id: string) => Promise<void>;
 
-  /**
-   * `notes` is the file in which the listings are kept from one start to the next. `forget` drops what is kept elsewhere
-   * under an id. It is called when a new game gets the id, not when the old one is deleted: the trash can give that back.
-   */
-  constructor(root: () => string, notes: string | null = null, forget: (id: string) => Promise<void> = async () => {}) {
+  /** `notes` is the file in which the listings are kept from one start to the next. */
+  constructor(root: () => string, notes: string | null = null) {
     this.#root = root;
     this.#listings = new GameListings(notes);
-    this.#forget = forget;
   }
 
   /** Asked at each use: the user can choose another folder while the studio runs. */
@@ -70,13 +62,14 @@ export class ProjectStore {
     return this.#listings.of(id, dir);
   }
 
-  /** Makes a new game and gives its id. The folder is claimed by making it, so two at once get two. */
+  /** Makes a new game and gives its id. */
   async create(): Promise<string> {
     await mkdir(this.root, { recursive: true });
-    const now = new Date().toISOString();
-    const id = await this.#claim();
+    const id = newId();
     const dir = this.dir(id);
+    await mkdir(dir);
     try {
+      const now = new Date().toISOString();
       await mkdir(dataPath(dir));
       await writeJson(dataPath(dir, "project.json"), { version: 2, createdAt: now, updatedAt: now, costUsd: 0 });
       await new DesignFile(dir).write(emptyDesign());
@@ -88,30 +81,17 @@ export class ProjectStore {
   }
 
   /** Makes a game of a folder that holds a whole one, and gives its id. The folder moves; it is in this store's root. */
-  adopt(folder: string): Promise<string> {
-    return whileScanned(async () => {
-      const id = await this.#claim();
-      await rmdir(this.dir(id)); // not every system moves a folder onto an empty one
-      await rename(folder, this.dir(id));
-      return id;
-    });
+  async adopt(folder: string): Promise<string> {
+    const id = newId();
+    await whileScanned(() => rename(folder, this.dir(id)));
+    return id;
   }
+}
 
-  /**
-   * Makes a folder of its own for a new game. Its number is left to chance: where a cloud drive brings together what two
-   * computers have made on one day, two folders of one name would become one game, and the other would be lost.
-   */
-  async #claim(): Promise<string> {
-    const day = new Date().toISOString().slice(0, 10);
-    for (;;) {
-      const id = `game-${day}-${randomInt(NUMBERS, 10 * NUMBERS)}`;
-      try {
-        await mkdir(this.dir(id));
-        await this.#forget(id);
-        return id;
-      } catch (error) {
-        if ((error as NodeJS.ErrnoException).code !== "EEXIST") throw error;
-      }
-    }
-  }
+/**
+ * The day, and a number that is left to chance: where a cloud drive brings together what two computers have made on one day,
+ * two folders of one name would become one game, and the other would be lost. So no game ever gets another's id.
+ */
+function newId(): string {
+  return `game-${new Date().toISOString().slice(0, 10)}-${randomInt(100_000_000, 1_000_000_000)}`;
 }

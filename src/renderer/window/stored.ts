@@ -28,15 +28,6 @@ export function dropStored(key: string): void {
   }
 }
 
-/** Forgets all that was kept for a game. Not when it is deleted: it can come back from the trash. */
-export function forgetGame(id: string): void {
-  try {
-    for (const key of Object.keys(localStorage)) if (key.endsWith(`.${id}`)) localStorage.removeItem(key);
-  } catch {
-    // as above
-  }
-}
-
 /** Where a text waits that a game refused: it was written in one field of one thing. */
 export const draftKey = (gameId: string, thing: string, field: string) => `plumora.draft.${thing}.${field}.${gameId}`;
 
