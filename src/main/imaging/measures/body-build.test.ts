@@ -61,6 +61,10 @@ describe("legs and waists don't pass for a neck that is covered", () => {
     [114, 54, 108, 112, 8],
     [146, 54, 152, 112, 8],
   ];
+  const away: Stroke[] = [
+    [118, 58, 75, 100, 8],
+    [142, 58, 185, 100, 8],
+  ];
   const side: Stroke[] = [
     [130, 56, 130, 66, 24],
     [130, 66, 130, 84, 18],
@@ -74,20 +78,24 @@ describe("legs and waists don't pass for a neck that is covered", () => {
     ["long hair, and an arm held forward", [[130, 23, 130, 50, 26], [130, 56, 175, 70, 8], ...side]],
     ["long hair over a dress", [[130, 23, 130, 50, 26], ...side, ...skirt]],
     ["a helmet from the front, with short arms", [[130, 20, 130, 42, 28], ...BODY, ...arms]],
+    ["long hair over a dress, with arms away from it", [[130, 23, 130, 50, 26], ...side, ...skirt, ...away]],
   ])("%s", (_, strokes) => {
     expect(measureBuild(figure([head, ...strokes])).head).toBeCloseTo(0.13, 2);
   });
 });
 
-test("a slender figure may have a big head", () => {
+test.each<[string, Stroke]>([
+  ["on its neck", [130, 76, 130, 84, 12]],
+  ["in a hood down to its shoulders", [130, 84, 130, 100, 36]],
+])("a slender figure may have a big head, %s", (_, neck) => {
   const child = figure([
     [130, 40, 130, 50, 54],
-    [130, 76, 130, 84, 12],
+    neck,
     [130, 100, 130, 130, 36],
     [121, 140, 121, 204, 12],
     [139, 140, 139, 204, 12],
   ]);
-  expect(measureBuild(child).head).toBeCloseTo(0.33, 1);
+  expect(Math.abs(measureBuild(child).head - 0.33)).toBeLessThan(0.04);
 });
 
 test("a squat figure with a big head is a stout one", () => {

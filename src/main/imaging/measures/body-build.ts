@@ -33,8 +33,12 @@ const STOUT_ROWS = 0.1;
 const SLENDER = 0.4;
 /** Where the shoulders begin below a neck, in shares of the height. */
 const NECK_LENGTH = 0.1;
-/** No head is so many times as high as it is wide, all rows taken together: one arm that is held out doesn't count. */
-const LONGEST_HEAD = 2;
+/** No head is so many times as high as it is wide in most of its rows. */
+const LONGEST_HEAD = 1.7;
+/** What is so many times as high as it is wide is a head also on narrower shoulders: a hooded child's. */
+const ROUND_HEAD = 1.3;
+/** A third of the way down, a head has this share of its full width. What gets wider below that has its shoulders on. */
+const FULL_HEAD = 0.6;
 /** Nothing but held-out arms makes a slender figure wider at its shoulders. */
 const ARMS_OUT = 0.45;
 /** How far from the figure's middle the gap between its legs may lie, in shares of its height. */
@@ -55,10 +59,11 @@ export function measureBuild(picture: Raster): BuildMeasures {
     return crossing ? crossing.last - crossing.first + 1 : widthOf(runs);
   };
 
-  const widths = Array.from({ length: height }, (_, i) => bodyWidth(top + i)).sort((a, b) => b - a);
-  const breadth = (widths[Math.floor(STOUT_ROWS * height)] ?? 0) / height;
+  const widths = Array.from({ length: height }, (_, i) => bodyWidth(top + i));
+  const breadth = (widths.toSorted((a, b) => b - a)[Math.floor(STOUT_ROWS * height)] ?? 0) / height;
   const stout = breadth > STOUT;
-  const head = headOf(rows, top, height, breadth <= SLENDER) ?? (stout ? 0.36 : 0.13);
+  const found = breadth > SLENDER ? headOf(rows.slice(top, bottom + 1).map(widthOf)) : headOf(widths, isHead);
+  const head = found ?? (stout ? 0.36 : 0.13);
   const { split, limb } = legsOf(rows, top, bottom, middle);
   const hipHeight = stout
     ? clamp((bottom - split + 1) / height + 0.06, 0.16, 0.4)
@@ -111,20 +116,25 @@ function middleOf(rows: readonly Run[][]): number {
 }
 
 /** The head's share, down to the narrowest place below something wider; nothing for a figure without a neck. */
-function headOf(rows: readonly Run[][], top: number, height: number, slender: boolean): number | undefined {
-  const widths = rows.slice(top).map(widthOf);
+function headOf(widths: readonly number[], isNeck: typeof isHead = () => true): number | undefined {
+  const height = widths.length;
   let widest = 0;
-  let area = 0;
   let neck: { row: number; width: number } | undefined;
   for (const [row, width] of widths.slice(0, Math.round(0.6 * height) + 1).entries()) {
-    const below = widths.slice(row, row + Math.round(NECK_LENGTH * height) + 1);
-    const onShoulders = row * row < LONGEST_HEAD * area && width < 0.85 * Math.max(...below);
-    const isNeck = row >= 0.12 * height && width < 0.85 * widest && (!slender || onShoulders);
-    if (isNeck && (!neck || width < neck.width)) neck = { row, width };
+    const isNarrow = row >= 0.12 * height && width < 0.85 * widest;
+    if (isNarrow && (!neck || width < neck.width) && isNeck(widths, row)) neck = { row, width };
     widest = Math.max(widest, width);
-    area += width;
   }
   return neck && clamp(neck.row / height, 0.1, 0.5);
+}
+
+/** Whether a slender figure's rows down to there are a head. With its neck covered, its waist or its legs are narrower. */
+function isHead(widths: readonly number[], row: number): boolean {
+  const above = widths.slice(0, row).sort((a, b) => a - b);
+  const [usual, widest] = [above[row >> 1]!, above.at(-1)!];
+  if (row > LONGEST_HEAD * usual || widths[Math.round(row / 3)]! < FULL_HEAD * widest) return false;
+  const below = widths.slice(row, row + Math.round(NECK_LENGTH * widths.length) + 1);
+  return row < ROUND_HEAD * usual || widths[row]! < 0.85 * Math.max(...below);
 }
 
 /** The row up to which the legs stand apart, and how thick one is halfway down. */
