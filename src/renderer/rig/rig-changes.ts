@@ -4,9 +4,9 @@ import { type Rig, RigAnim } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import type { Edit } from "../../shared/edits/edit.ts";
 import { RIG_PLANS } from "../../shared/rig/bodies/definitions.ts";
-import { fitRig, movesFor, undrawnFor } from "../../shared/rig/bodies/fit.ts";
+import { fitRig, undrawnFor } from "../../shared/rig/bodies/fit.ts";
 import type { BodyPlan } from "../../shared/rig/bodies/plans.ts";
-import { channelsAt } from "../../shared/rig/channels.ts";
+import { untouched } from "../../shared/rig/bodies/untouched.ts";
 import { withRoleClips } from "../../shared/rig/role-clips.ts";
 import { listed } from "../../shared/words.ts";
 
@@ -22,7 +22,8 @@ export const endName = ({ role }: Pick<RigPart, "role"> = {}) =>
 export function planSwitchLines(rig: Rig, plan: BodyPlan, height: number): string[] {
   if (plan === rig.plan) return [];
   const { label } = RIG_PLANS[plan];
-  const own = rig.anims.filter(isOwnMove(rig, height)).map(({ name }) => words(name));
+  const { isMove } = untouched(rig, rig.height ?? height);
+  const own = rig.anims.filter((move) => !isMove(move)).map(({ name }) => words(name));
   const added = addedParts(rig, plan).map(words);
   const undrawn = rig.parts.some(({ image }) => image) ? undrawnFor(plan, rig) : [];
   return [
@@ -43,36 +44,6 @@ function addedParts({ plan, parts }: Rig, other: BodyPlan): string[] {
   if (plan === "custom") return [];
   const planned = new Set([plan, other].flatMap((one) => RIG_PLANS[one].parts.map(({ name }) => name)));
   return parts.map(({ name }) => name).filter((name) => !planned.has(name));
-}
-
-/** A rig has its plan's moves from when it was drawn, or from before that, when it was a stock figure. */
-function isOwnMove(rig: Rig, height: number): (move: RigAnim) => boolean {
-  if (rig.plan === "custom") return () => true;
-  const tall = rig.height ?? height;
-  const looks = (move: RigAnim) => looksOf(rig, move, tall);
-  const stock = [...fitRig(rig.plan, tall).anims, ...movesFor(rig.plan, rig, tall)].map(looks);
-  return (move) => !stock.some((one) => isAlmost(looks(move), one));
-}
-
-const MOMENTS = 24;
-
-/** What anyone sees of a move, lengths in heights of the rig: in another size the same move can have other keys. */
-function looksOf(rig: Rig, move: RigAnim, height: number) {
-  const { keys: _, stride = 0, ...rest } = RigAnim.parse(move);
-  const poses = Array.from({ length: MOMENTS + 1 }, (_, i) =>
-    [...channelsAt(rig, move, (i * move.length) / MOMENTS).values()].map(({ x, y, ...turned }) => {
-      return { ...turned, x: x / height, y: y / height };
-    }),
-  );
-  return { ...rest, stride: stride / height, poses };
-}
-
-/** Whether two values are the same, but for what rounding does to numbers. */
-function isAlmost(one: unknown, other: unknown): boolean {
-  if (typeof one === "number" && typeof other === "number") return Math.abs(one - other) < 0.01;
-  if (typeof one !== "object" || typeof other !== "object" || !one || !other) return one === other;
-  const [fields, others] = [Object.entries(one), new Map(Object.entries(other))];
-  return fields.length === others.size && fields.every(([name, value]) => isAlmost(value, others.get(name)));
 }
 
 export function planEdit({ id, rig }: BoardNode, plan: BodyPlan, height: number): Edit {

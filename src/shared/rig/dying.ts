@@ -4,7 +4,7 @@ import type { RigPart, RigRole } from "../design/records/rig-part.ts";
 import { roleOf } from "./bodies/plans.ts";
 import { type ChannelMap, channelsAt, type PartChannels } from "./channels.ts";
 import { anim, cos, keys, type Poses, sin } from "./clips.ts";
-import { keptAboveGround, keyWith, lowestOf, type Outline, type Posed, pointsOf } from "./ground.ts";
+import { GIVE, keptAboveGround, keyWith, lowestOf, type Outline, onlyOf, type Posed, pointsOf } from "./ground.ts";
 import { type Pair, partCorners } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
 
@@ -21,7 +21,10 @@ const UPRIGHT = { r: 0, sx: 1, sy: 1 };
 const LIMBS: readonly RigRole[] = ["arm", "hand", "leg", "wing", "tail", "weapon"];
 /** Degrees by which a limb droops that is spread out beside a body. */
 const DROOP = 10;
-/** A limb turns by up to so many degrees before it props the body up, or sticks up from it, by a hundredth of its height. */
+/**
+ * A limb turns by up to so many degrees before it props the body up by a hundredth of its height; and before it sticks up
+ * from it, or hangs in the air, by as much.
+ */
 const PROP = 10;
 const STICK = 3;
 /** What a weapon's turn costs, of a limb's: no hand holds it up any more. */
@@ -68,22 +71,27 @@ export function dying(rig: Rig, fall: Fall, stagger: Poses, end: Poses): RigAnim
       [LENGTH, { ...lying, "": { ...UPRIGHT, ...end[""] } }, "in"],
     ]),
   );
-  return fallen(rig, clip, body, outlineOf(rig, rig.parts), fall);
+  return fallen(clip, { rig, body, outline: outlineOf(rig, rig.parts), fall });
 }
+
+/** Who dies. */
+type Dying = {
+  rig: Posed;
+  body: Body;
+  outline: Outline;
+  /** Nothing for a plan's own ending, which may hold its legs up. */
+  fall?: Fall;
+  /** By name, what gives way and doesn't hold it up: what is in its hand, or an arm that it falls on. */
+  limp?: ReadonlySet<string>;
+};
 
 /**
  * The clip of a death, put on the ground wherever a pose of the whole rig doesn't say how high that is: on its feet, and in
  * the end on its trunk.
  */
-export function fallen(
-  rig: Posed,
-  clip: RigAnim,
-  body: Body,
-  outline: Outline,
-  fall?: Fall,
-  held: ReadonlySet<string> = new Set(),
-): RigAnim {
-  const own: Outline = (part) => (held.has(part.name) ? undefined : outline(part));
+export function fallen(clip: RigAnim, dying: Dying): RigAnim {
+  const { rig, outline, limp = new Set() } = dying;
+  const own: Outline = (part) => (limp.has(part.name) ? undefined : outline(part));
   const ground = lowestOf(rig, channelsAt(rig, clip, 0), own);
   if (!Number.isFinite(ground)) return clip; // nothing shows
   const isOpen = ({ poses }: RigKey) => poses.some(({ part, y }) => part === "" && y === undefined);
@@ -93,8 +101,8 @@ export function fallen(
     return isOpen(key) ? keyWith(key, { "": { y } }) : key;
   });
   const last = clip.keys.at(-1);
-  if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, held);
-  const lying = laidDown(rig, channelsAt(rig, clip, last.t), body, own, fall);
+  if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, limp);
+  const lying = laidDown(channelsAt(rig, clip, last.t), dying);
   // A turn that no earlier key sets would be there from the start.
   const before = clip.keys.slice(0, -1).flatMap(({ poses }) => poses);
   const isSet = (name: string) => name === "" || before.some(({ part, r }) => part === name && r !== undefined);
@@ -102,40 +110,56 @@ export function fallen(
   const late = Object.keys(lying).filter((name) => !isSet(name));
   const unturned = Object.fromEntries(late.map((name) => [name, { r: start.get(name)?.r ?? 0 }]));
   const down = [...standing.slice(0, -1).map((key) => keyWith(key, unturned)), keyWith(last, lying)];
-  return keptAboveGround(rig, { ...clip, keys: down }, outline, held);
+  return keptAboveGround(rig, { ...clip, keys: down }, outline, limp);
 }
 
-/** What puts the trunk of a pose on the ground, and turns the limbs that would hold it up. */
-function laidDown(rig: Posed, pose: ChannelMap, { trunk, limbs }: Body, outline: Outline, fall?: Fall): Poses {
-  const channels = new Map(pose);
-  const only = (parts: readonly RigPart[]): Outline => {
-    return (part) => (parts.some(({ name }) => name === part.name) ? outline(part) : undefined);
+/** What puts the trunk of a pose on the ground, and turns the limbs that would hold it up or hang in the air. */
+function laidDown(pose: ChannelMap, dying: Dying): Poses {
+  const { rig, body, outline, limp } = dying;
+  const trunk = boundsOf(pointsOf(rig, pose, onlyOf(outline, body.trunk)));
+  if (!Number.isFinite(trunk.bottom)) return {}; // nothing shows
+  const whole = pose.get("") as PartChannels;
+  const lieAt = (up: number) => {
+    const y = whole.y - trunk.bottom - up;
+    const channels = new Map(pose).set("", { ...whole, y });
+    return { channels, changes: { "": { y }, ...limbsDown(channels, dying, trunk) } };
   };
-  const { left, right, top, bottom } = boundsOf(pointsOf(rig, channels, only(trunk)));
-  if (!Number.isFinite(bottom)) return {}; // nothing shows
-  const whole = channels.get("") as PartChannels;
-  const changes: Poses = { "": { y: whole.y - bottom } };
-  channels.set("", { ...whole, y: whole.y - bottom });
+  const { channels, changes } = lieAt(0);
+  const own = rig.parts.filter(({ name }) => !limp?.has(name));
+  const under = lowestOf(rig, channels, onlyOf(outline, own)) - GIVE * rigHeight(rig);
+  return under > 0 ? lieAt(under).changes : changes; // on its own arm, from where its other limbs reach down
+}
+
+/** Turns the limbs of a body that lies there, each as little as it can, and says how. */
+function limbsDown(
+  channels: ChannelMap,
+  { rig, body, outline, fall, limp }: Dying,
+  { left, right, top, bottom }: Bounds,
+): Poses {
+  const changes: Poses = {};
   const height = rigHeight(rig);
   const legs = limbsOf(rig, "leg").map(({ name }) => name);
   const hips = composeRig(rig, channels).flatMap(({ name, m }) => (legs.includes(name) ? [m[4]] : []));
   const middle = hips.length > 1 ? (Math.min(...hips) + Math.max(...hips)) / 2 : (left + right) / 2;
-  for (const [limb, parts] of limbs) {
-    const points = pointsOf(rig, channels, only(parts));
+  for (const [limb, parts] of body.limbs) {
+    const points = pointsOf(rig, channels, onlyOf(outline, parts));
     const place = composeRig(rig, channels).find(({ name }) => name === limb.name)?.m;
     if (points.length === 0 || !place) continue;
     const joint: Pair = [place[4], place[5]];
     const spread =
       fall === "sinks" && isSpread(rig, limb) ? spreadTurn(joint, points, middle, legs.includes(limb.name)) : 0;
     // A tail goes on pointing where it did, or the body would pass over it.
-    const from = fall === "topples" && roleOf(limb) === "tail" ? -whole.r : spread;
-    const stick = fall ? STICK : 0; // a plan's own ending may hold its legs up
+    const from = fall === "topples" && roleOf(limb) === "tail" ? -(channels.get("")?.r ?? 0) : spread;
+    const isLoose = roleOf(limb) === "weapon" || (limp?.has(limb.name) && roleOf(limb) !== "arm");
+    const isUp = !fall && joint[1] - boundsOf(points).top > lengthOf(joint, points) / 2 && roleOf(limb) === "leg";
     const costs = TURNS.map((turn) => {
       const angle = (from + turn) / 360;
       const [across, down] = [sin(angle), cos(angle)];
       const heights = points.map(([x, y]) => joint[1] + (x - joint[0]) * across + (y - joint[1]) * down);
-      const [sunk, raised] = [Math.max(0, ...heights), Math.max(0, top - bottom - Math.min(...heights))];
-      return Math.abs(turn) * (roleOf(limb) === "weapon" ? LOOSE : 1) + (100 * (PROP * sunk + stick * raised)) / height;
+      const [lowest, highest] = [Math.max(...heights), Math.min(...heights)];
+      const [sunk, raised] = [Math.max(0, lowest), isUp ? 0 : Math.max(0, top - bottom - highest)];
+      const hangs = isUp || fall === "sinks" ? 0 : Math.max(0, -lowest);
+      return Math.abs(turn) * (isLoose ? LOOSE : 1) + (100 * (PROP * sunk + STICK * (raised + hangs))) / height;
     });
     const turn = from + (TURNS[costs.indexOf(Math.min(...costs))] ?? 0);
     if (turn === 0) continue;
@@ -173,7 +197,7 @@ function isUpperHalf(rig: Posed, part: RigPart): boolean {
 }
 
 /** Where parts are at rest. */
-function restBounds(rig: Posed, parts: readonly RigPart[]): ReturnType<typeof boundsOf> {
+function restBounds(rig: Posed, parts: readonly RigPart[]): Bounds {
   return boundsOf(pointsOf(rig, channelsAt(rig, undefined, 0), outlineOf(rig, parts)));
 }
 
@@ -182,14 +206,20 @@ function spreadTurn(joint: Pair, points: readonly Pair[], middle: number, isLeg:
   const { left, right, top, bottom } = boundsOf(points);
   const [x, y] = [(left + right) / 2 - joint[0], (top + bottom) / 2 - joint[1]];
   const goesRight = Math.abs(x) > Math.abs(y) / 2 ? x > 0 : joint[0] > middle;
-  const length = Math.max(...points.map((point) => Math.hypot(point[0] - joint[0], point[1] - joint[1])));
-  const toGround = isLeg ? (Math.asin(Math.min(1, Math.max(0, -joint[1] / length))) * 180) / Math.PI : 0;
+  const drop = Math.min(1, Math.max(0, -joint[1] / lengthOf(joint, points)));
+  const toGround = isLeg ? (Math.asin(drop) * 180) / Math.PI : 0;
   const droop = Math.max(DROOP, toGround);
   const turn = (goesRight ? droop : 180 - droop) - (Math.atan2(y, x) * 180) / Math.PI;
   return turn - 360 * Math.round(turn / 360);
 }
 
-function boundsOf(points: readonly Pair[]): Record<"left" | "right" | "top" | "bottom", number> {
+function lengthOf(joint: Pair, points: readonly Pair[]): number {
+  return Math.max(...points.map((point) => Math.hypot(point[0] - joint[0], point[1] - joint[1])));
+}
+
+type Bounds = Record<"left" | "right" | "top" | "bottom", number>;
+
+function boundsOf(points: readonly Pair[]): Bounds {
   const [xs, ys] = [points.map(([x]) => x), points.map(([, y]) => y)];
   return { left: Math.min(...xs), right: Math.max(...xs), top: Math.min(...ys), bottom: Math.max(...ys) };
 }

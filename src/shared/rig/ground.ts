@@ -1,16 +1,18 @@
 /** Keeps bodies out of the ground, which is at 0 with y down. */
 import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
-import { round3, round4 } from "../numbers.ts";
+import { round4 } from "../numbers.ts";
+import { roleOf } from "./bodies/plans.ts";
 import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
-import { type Poses, posesOf, turnAbout } from "./clips.ts";
+import { cos, type Poses, posesOf, sin, turnAbout } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
 
 export type Posed = Parameters<typeof composeRig>[0];
 
 /** The corners of what is drawn of a part, in its own space from the top left clockwise; nothing for one left out. */
-export type Outline = (part: RigPart) => readonly [Pair, Pair, Pair, Pair] | undefined;
+export type Outline = (part: RigPart) => Corners | undefined;
+type Corners = readonly [Pair, Pair, Pair, Pair];
 
 /** The most moments of a clip that get a key of their own: a clip takes 64 keys. */
 const MOMENTS = 50;
@@ -20,31 +22,61 @@ const SLACK = 0.004;
 const TURN_SLACK = 1.5;
 /** How far a held thing slides in the hand before it tips over, in shares of the rig's height, if it is long. */
 const SLIDE = 0.06;
-/** What is so many times as high as it is wide is long. */
+/** What is so many times as long as it is thick tips over. */
 const LONG = 2;
 /** Degrees by which it can tip over. */
 const TIPS = Array.from({ length: 91 }, (_, i) => i);
 /** How deep a body may lie, in shares of its height, so that the mere corner of a foot doesn't prop it up. */
-const GIVE = 0.01;
+export const GIVE = 0.01;
 /** A bent limb can touch the ground anywhere along its sides. */
 const SIDE_POINTS = 12;
+const RING_POINTS = 16;
+/** Where a foot begins, as a share of the leg. */
+const ANKLE = 0.75;
 
-function onlyOf(outline: Outline, name: string): Outline {
-  return (part) => (part.name === name ? outline(part) : undefined);
+export function onlyOf(outline: Outline, parts: readonly Pick<RigPart, "name">[]): Outline {
+  return (part) => (parts.some(({ name }) => name === part.name) ? outline(part) : undefined);
 }
 
-/** Where a pose has what is drawn: corners, and points along the sides of what bends. */
+/** Heads and all that flies are round: a corner that isn't there would hold them up as they roll over. */
+function isRound({ plan }: Posed, part: RigPart): boolean {
+  return plan === "flyer" || roleOf(part) === "head";
+}
+
+function ringIn([[left, top], , [right, bottom]]: Corners): Pair[] {
+  const [x, y] = [(left + right) / 2, (top + bottom) / 2];
+  const ring = Array.from({ length: RING_POINTS }, (_, i) => i / RING_POINTS);
+  return ring.map((turn) => [x + (right - x) * cos(turn), y + (bottom - y) * sin(turn)]);
+}
+
+/** Points along both sides. What a leg has more of on one side is its foot, which is at its end. */
+function sidesOf([[left, top], , [right, bottom]]: Corners, isLeg: boolean): Pair[] {
+  const half = Math.min(-left, right);
+  return Array.from({ length: SIDE_POINTS + 1 }, (_, i) => i / SIDE_POINTS).flatMap((share): Pair[] => {
+    const y = top + (bottom - top) * share;
+    const isShaft = isLeg && half > 0 && share < ANKLE;
+    return [
+      [isShaft ? -half : left, y],
+      [isShaft ? half : right, y],
+    ];
+  });
+}
+
+/** Points around what is drawn of a part, in its own space. */
+export function shapeOf(rig: Posed, part: RigPart, corners: Corners): readonly Pair[] {
+  const isLeg = roleOf(part) === "leg";
+  if (part.bend || isLeg) return sidesOf(corners, isLeg);
+  return isRound(rig, part) ? ringIn(corners) : corners;
+}
+
+/** Where a pose has what is drawn. */
 export function pointsOf(rig: Posed, channels: ChannelMap, outline: Outline): Pair[] {
   return composeRig(rig, channels).flatMap(({ m, index, show, bend, foot }) => {
     const part = rig.parts[index] as RigPart;
     const corners = show ? outline(part) : undefined;
-    if (!corners) return [];
     const limb = limbOf(rig, part);
-    if (!limb) return corners.map((point) => apply(m, ...point));
-    const [[left, top], [right], [, bottom]] = corners;
-    return Array.from({ length: SIDE_POINTS + 1 }, (_, i) => top + ((bottom - top) * i) / SIDE_POINTS).flatMap((y) =>
-      [left, right].map((x) => apply(m, ...bendPoint(limb, x, y, bend, foot))),
-    );
+    const points = corners ? shapeOf(rig, part, corners) : [];
+    return points.map((point) => apply(m, ...(limb ? bendPoint(limb, ...point, bend, foot) : point)));
   });
 }
 
@@ -53,39 +85,36 @@ export function lowestOf(rig: Posed, channels: ChannelMap, outline: Outline): nu
   return Math.max(...pointsOf(rig, channels, outline).map(([, y]) => y));
 }
 
-/** What steps may leave the ground in between, and is moved as a whole. */
-const ON_FEET = new Map(
-  Object.entries({ idle: "stands", land: "stands", focus: "stands", walk: "steps", run: "steps" }),
-);
+/** The clips in which a body is on the ground, or comes back to it with each step. */
+const ON_FEET = ["idle", "land", "focus", "walk", "run"];
 
 /** The clip with the whole rig moved up or down at each key, so that its feet are where they are at rest. */
 export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline): RigAnim {
-  const how = ON_FEET.get(clip.name);
-  if (!how) return clip;
   const ground = lowestOf(rig, channelsAt(rig, undefined, 0), feet);
-  if (!Number.isFinite(ground)) return clip; // none shows
+  if (!ON_FEET.includes(clip.name) || !Number.isFinite(ground)) return clip;
+  // Who runs or hops leaves the ground between two steps.
+  const leaps = clip.name === "run" || (clip.name === "walk" && !rig.parts.some((part) => roleOf(part) === "leg"));
   const gaps = clip.keys.map(({ t }) => ground - lowestOf(rig, channelsAt(rig, clip, t), feet));
-  const keys = clip.keys.map((key, i): RigKey => {
-    const down = how === "steps" ? Math.min(...gaps) : (gaps[i] ?? 0);
-    const poses = key.poses.map((pose) => (pose.part === "" ? { ...pose, y: round3((pose.y ?? 0) + down) } : pose));
-    return { ...key, poses };
+  const keys = clip.keys.map((key, i) => {
+    const down = leaps ? Math.min(...gaps) : (gaps[i] ?? 0);
+    return keyWith(key, { "": { y: (channelsAt(rig, clip, key.t).get("")?.y ?? 0) + down } });
   });
   return { ...clip, keys };
 }
 
 /**
  * The clip with the whole rig lifted, at each moment, by what it would sink into the ground that it first stands on. What
- * is held doesn't prop it up: it slides in the hand, and what is long tips over.
+ * is limp doesn't prop it up: a thing slides in the hand and tips over if it is long, and an arm slides on the body.
  */
 export function keptAboveGround(
   rig: Posed,
   clip: RigAnim,
   outline: Outline,
-  held: ReadonlySet<string> = new Set(),
+  limp: ReadonlySet<string> = new Set(),
 ): RigAnim {
   const start = channelsAt(rig, clip, 0);
   if (!Number.isFinite(lowestOf(rig, start, outline))) return clip; // nothing shows
-  const body: Outline = (part) => (held.has(part.name) ? undefined : outline(part));
+  const body: Outline = (part) => (limp.has(part.name) ? undefined : outline(part));
   const height = rigHeight(rig);
   const ground = Math.max(GIVE * height, lowestOf(rig, start, body));
   const sunk = (channels: ChannelMap, what: Outline) => Math.max(0, lowestOf(rig, channels, what) - ground);
@@ -101,12 +130,12 @@ export function keptAboveGround(
       return [name, place] as const;
     };
     const whole = lift("", sunk(channels, body));
-    const things = rig.parts.filter(({ name }) => held.has(name));
+    const things = rig.parts.filter(({ name }) => limp.has(name));
     const slid = things.map((part) => {
       const pose = channels.get(part.name) as PartChannels;
       const r = pose.r + way * tipOf(rig, channels, part, outline, ground + SLIDE * height, way);
       channels.set(part.name, { ...pose, r });
-      const [name, place] = lift(part.name, sunk(channels, onlyOf(outline, part.name)));
+      const [name, place] = lift(part.name, sunk(channels, onlyOf(outline, [part])));
       return [name, { ...place, r }] as const;
     });
     return Object.fromEntries([whole, ...slid]);
@@ -140,9 +169,10 @@ export function keyWith(key: RigKey, poses: Poses): RigKey {
 function tipOf(rig: Posed, channels: ChannelMap, part: RigPart, outline: Outline, deepest: number, way: 1 | -1) {
   const [[left, top] = [0, 0], , [right, bottom] = [0, 0]] = outline(part) ?? [];
   const place = composeRig(rig, channels).find(({ name }) => name === part.name)?.m;
-  if (!place || bottom - top < LONG * (right - left)) return 0;
+  const [short, long] = [right - left, bottom - top].sort((a, b) => a - b) as [number, number];
+  if (!place || roleOf(part) === "arm" || long < LONG * short) return 0;
   const grip = { x: place[4], y: place[5] };
-  const points = pointsOf(rig, channels, onlyOf(outline, part.name));
+  const points = pointsOf(rig, channels, onlyOf(outline, [part]));
   const depths = TIPS.map((turn) => Math.max(...points.map(([x, y]) => turnAbout({ x, y }, grip, way * turn).y)));
   const least = Math.max(deepest, Math.min(...depths));
   return depths.findIndex((depth) => depth <= least);

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { Rig, type RigAnim } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
-import { apply, bendMesh, bentPoints, limbOf, partCorners } from "./limbs.ts";
+import { shapeOf } from "./ground.ts";
+import { apply, bendPoint, limbOf, partCorners } from "./limbs.ts";
 import { rigHeight, sampleRig } from "./pose.ts";
 import { ROLE_CLIPS, roleClips, withRoleClips } from "./role-clips.ts";
 import { rigProblems } from "./validate.ts";
@@ -202,14 +203,15 @@ const BODIES: [name: string, parts: object, high: number][] = [
   ],
 ];
 
-/** How far down each corner of a pose is, in shares of the rig's height. */
+/** How far down what is drawn of a pose is, in shares of the rig's height. */
 function depths(rig: Rig, name: string, t: number): number[] {
   const height = rigHeight(rig);
   return sampleRig(rig, name, t).flatMap(({ m, index, bend, foot }) => {
     const one = rig.parts[index] as RigPart;
     const limb = limbOf(rig, one);
-    const points = limb ? bentPoints(bendMesh(rig, one, limb), limb, bend, foot) : partCorners(rig, one);
-    return points.map((point) => apply(m, ...point)[1] / height);
+    return shapeOf(rig, one, partCorners(rig, one)).map((point) => {
+      return apply(m, ...(limb ? bendPoint(limb, ...point, bend, foot) : point))[1] / height;
+    });
   });
 }
 

@@ -12,6 +12,7 @@ import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { drawnViewParts, viewDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig, fitRigView, resizedSide } from "../../../shared/rig/bodies/fit.ts";
 import type { ViewFacing } from "../../../shared/rig/bodies/plans.ts";
+import { type SeenFrom, untouched } from "../../../shared/rig/bodies/untouched.ts";
 import { withRoleClips } from "../../../shared/rig/role-clips.ts";
 import { rigFor } from "../../../shared/rig/views.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
@@ -83,14 +84,22 @@ export async function fittedRig(
   const before = object.rig;
   const same = before?.plan === plan ? before : undefined;
   const height = displayHeight(design.style, object);
-  const scale = height / (before?.height ?? height);
+  const heightBefore = before?.height ?? height;
+  const scale = height / heightBefore;
   const views = await viewImages(host, design, object);
   const base = views?.side ?? (await figureOf(host, object));
   const sideFresh = fresh?.side ?? NOTHING_FRESH;
   const drawn = await drawnParts(host, before ?? { parts: [] }, sideFresh);
-  const keep = <Side extends RigView>(fitted: Side, old: RigView | undefined, drawnAnew: Fresh): Side => {
+  const was = { plan, height: heightBefore, scale };
+  const keep = <Side extends RigView>(
+    fitted: Side,
+    old: RigView | undefined,
+    drawnAnew: Fresh,
+    from?: SeenFrom,
+  ): Side => {
     if (!old || planAnimations) return fitted;
-    return fresh ? withSetUp(fitted, old, plan, scale, drawnAnew) : withMoves(fitted, scaled(old, plan, scale));
+    const own = ownOf(old, fitted, was, from);
+    return fresh ? withSetUp(fitted, own, scale !== 1, drawnAnew) : withMoves(fitted, own);
   };
 
   let rig: Rig;
@@ -110,28 +119,37 @@ export async function fittedRig(
 
   const view = async (facing: ViewFacing): Promise<RigView> => {
     const old = same?.views?.[facing];
+    const from = same && { facing, side: same };
     const isDrawn = old !== undefined && drawnFrom(plan, facing, old);
     const drawnAnew = fresh?.[facing] ?? NOTHING_FRESH;
     const parts = await drawnParts(host, { parts: isDrawn ? old.parts : [] }, drawnAnew);
     const isPiece = viewDef(plan, facing).piece === true || Object.keys(parts.files).length === 0;
-    const request = { facing, height, picture: views[facing], side: rig };
-    if (isPiece) return fittedPiece(host, { ...request, old });
+    if (isPiece) return fittedPiece(host, { facing, height, picture: views[facing], side: rig, old, was, from });
     const sheets = { plan, facing, height, sheets: parts.sheets };
     const placed = await host.pictures.run("placeParts", views[facing], parts.files, sheets);
     const { measures, placements, sizes } = placed;
     const own = isDrawn ? old : undefined;
     const stock = fitRigView(plan, facing, height, measures, own, SUBJECT, placements, rig, sizes);
-    const made = withPictures(keep(stock, own, drawnAnew), drawnAnew);
+    const made = withPictures(keep(stock, own, drawnAnew, from), drawnAnew);
     const posed = { plan, height, ...made };
     return { ...made, match: await host.pictures.run("restPoseMatch", posed, parts.files, views[facing]) };
   };
   return { ...rig, views: { down: await view("down"), up: await view("up") } };
 }
 
-type Piece = { facing: ViewFacing; height: number; picture: Uint8Array; side: Rig; old: RigView | undefined };
+type Piece = {
+  facing: ViewFacing;
+  height: number;
+  picture: Uint8Array;
+  side: Rig;
+  old: RigView | undefined;
+  was: Was;
+  from: SeenFrom | undefined;
+};
 
 /** A view of which no parts are drawn is the object's own picture from there, moved as a whole. */
-async function fittedPiece(host: ArtHost, { facing, height, picture, side, old }: Piece): Promise<RigView> {
+async function fittedPiece(host: ArtHost, piece: Piece): Promise<RigView> {
+  const { facing, height, picture, side, old, was, from } = piece;
   const { measures, placements } = await host.pictures.run("placePiece", picture, height);
   const [only, ...others] = old?.parts ?? [];
   const kept = only?.name === "body" && others.length === 0 ? old : undefined;
@@ -151,7 +169,7 @@ async function fittedPiece(host: ArtHost, { facing, height, picture, side, old }
   const made: RigView = {
     ...view,
     parts: view.parts.map((part) => ({ ...part, image })),
-    ...(kept && kept.anims.length > 0 && { anims: kept.anims }),
+    ...(kept && kept.anims.length > 0 && { anims: ownOf(kept, view, { ...was, plan: "solid" }, from).anims }),
   };
   const posed: Rig = { plan: "solid", height, ...made };
   return { ...made, match: await host.pictures.run("restPoseMatch", posed, { body: picture }, picture) };
@@ -171,8 +189,20 @@ function withPictures<Side extends RigView>(side: Side, fresh: Fresh): Side {
   return { ...side, parts };
 }
 
-function scaled(side: RigView, plan: RigPlan, scale: number): RigView {
-  return scale === 1 ? side : resizedSide({ plan, ...side }, scale);
+/** What a rig was before it was fitted, and how much larger it is now. */
+type Was = { plan: RigPlan; height: number; scale: number };
+
+/** An earlier side in today's size. What nobody has changed in it is the plan's for the body as it is fitted now. */
+function ownOf(old: RigView, fitted: RigView, { plan, height, scale }: Was, from?: SeenFrom): RigView {
+  const plans = untouched({ plan, ...old }, height, from);
+  const given = new Set(old.anims.filter(plans.isMove).map(({ name }) => name));
+  const own = scale === 1 ? old : resizedSide({ plan, ...old }, scale);
+  return {
+    ...own,
+    anims: own.anims.map((one) => (given.has(one.name) && fitted.anims.find(({ name }) => name === one.name)) || one),
+    ...(plans.motion && { motion: fitted.motion }),
+    ...(plans.sockets && { sockets: fitted.sockets }),
+  };
 }
 
 /** Keeps the animations, with the parts that the user has added to the plan's: the animations may move them. */
@@ -189,13 +219,12 @@ function withMoves<Side extends RigView>(fitted: Side, own: RigView): Side {
   };
 }
 
-/** Keeps all that was set up, in the object's present size. Only what was drawn anew is placed anew, too. */
-function withSetUp<Side extends RigView>(fitted: Side, old: RigView, plan: RigPlan, scale: number, fresh: Fresh): Side {
-  const own = scaled(old, plan, scale);
+/** Keeps all that was set up. Only what was drawn anew is placed anew, too; in another size everything is. */
+function withSetUp<Side extends RigView>(fitted: Side, own: RigView, isResized: boolean, fresh: Fresh): Side {
   const kept = withMoves(fitted, own);
   const parts = kept.parts.map((part) => {
     const before = own.parts.find(({ name }) => name === part.name);
-    if (scale !== 1 || !before || fresh.has(part.name)) return part;
+    if (isResized || !before || fresh.has(part.of ?? part.name)) return part;
     return { ...before, ...(part.image && { image: part.image }) };
   });
   return { ...kept, parts, motion: own.motion, sockets: own.sockets };

@@ -1,12 +1,17 @@
 import { writeFile } from "node:fs/promises";
 import { beforeAll, expect, test } from "vitest";
 import { madePicture } from "../../../../test/generation-server.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import { Rig } from "../../../shared/design/records/rig.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { blank, type Raster } from "../../../shared/pictures/raster.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
-import { composeRig } from "../../../shared/rig/pose.ts";
+import { type Affine, apply, partCorners } from "../../../shared/rig/limbs.ts";
+import { composeRig, rigHeight, sampleRig } from "../../../shared/rig/pose.ts";
+import { rigFor } from "../../../shared/rig/views.ts";
+import { displayHeight } from "../../../shared/scale/sizes.ts";
 import { encodePng } from "../../imaging/files.ts";
 import { drawPose, fittedPictures } from "../../imaging/rig/draw-pose.ts";
 import { measurePart } from "../../imaging/rig/part-pictures.ts";
@@ -18,6 +23,7 @@ import { refitRig, rigMatch } from "./fit-rig.ts";
 import { generateRig } from "./rig-parts.ts";
 
 const ID = "n_hero";
+const UNMOVED: Affine = [1, 0, 0, 1, 0, 0];
 /** A hero, and the sheet on which the parts of just this hero are drawn. */
 let hero: Buffer;
 let sheet: Buffer;
@@ -130,6 +136,30 @@ test("from above, a hero gets a rig for each side", async () => {
   expect(game.server.count("POST /images")).toBe(2); // his picture first
   expect(await generateRig(game.host, ID, { plan: "flyer" })).toEqual([{ id: ID, ok: true }]);
   expect(rigOf(game)?.views?.down?.parts.map(({ name }) => name)).toEqual(["body"]);
+
+  // In another size it still dies on the ground, though the view from the front is one picture.
+  await game.session.edit({ type: "node.update", id: ID, patch: { cells: 8 } });
+  expect(await refitRig(game.host, ID)).toEqual([{ id: ID, ok: true }]);
+  const rig = rigFor(Rig.parse(rigOf(game)), "down");
+  const [body] = sampleRig(rig, "death", 1);
+  const depths = rig.parts
+    .flatMap((part) => partCorners(rig, part))
+    .map((corner) => apply(body?.m ?? UNMOVED, ...corner)[1]);
+  expect(Math.abs(Math.max(...depths))).toBeLessThan(0.02 * rigHeight(rig));
+});
+
+test("who chose a body before its parts were drawn gets the moves and the hand of the body that was drawn", async () => {
+  await using game = await heroGame();
+  const height = displayHeight(game.design.style, game.design.board[0] as BoardNode);
+  await game.session.edit({ type: "rig.set", nodeId: ID, rig: fitRig("biped", height) });
+  await game.session.edit({ type: "rig.anim", nodeId: ID, anim: { name: "jump", length: 3 } });
+  expect(await generateRig(game.host, ID)).toEqual([{ id: ID, ok: true }]);
+  const drawn = rigOf(game);
+  expect(drawn?.anims.find(({ name }) => name === "jump")?.length).toBe(3);
+  expect(await refitRig(game.host, ID, { planAnimations: true })).toEqual([{ id: ID, ok: true }]);
+  const fitted = rigOf(game);
+  const others = (rig: typeof fitted) => ({ ...rig, anims: rig?.anims.filter(({ name }) => name !== "jump") });
+  expect(others(drawn)).toEqual(others(fitted));
 });
 
 test("nothing is drawn that could not be used", async () => {

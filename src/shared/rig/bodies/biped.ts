@@ -1,5 +1,5 @@
 /** People: built in seven parts, with steps in which a planted foot stays where it stands. */
-import { round4 } from "../../numbers.ts";
+import { clamp, round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { anim, cos, cycle, hit, keys, type Poses, sin, steps, turnAbout } from "../clips.ts";
 import { solveLimb } from "../limbs.ts";
@@ -55,6 +55,8 @@ export function buildBiped(fit: Fit): BuiltRig {
   const thigh = KNEE * L;
   const shin = ANKLE * L - thigh;
   const footH = L - ANKLE * L;
+  const toes = Math.max(1, leg.x1 - legTip.x * leg.width);
+  const heel = Math.max(1, legTip.x * leg.width - leg.x0);
   const stand = Math.min(-hipY, 0.998 * L);
   const standSink = -hipY - stand;
 
@@ -63,7 +65,11 @@ export function buildBiped(fit: Fit): BuiltRig {
     const hip = turnAbout(hips[name], waist, lean);
     const solved = solveLimb({ x: hip.x, y: hip.y + sink }, { x: foot.x, y: foot.y - footH }, thigh, shin, 1);
     const r = solved.upper - legRest - lean;
-    return { r, b: solved.bend, f: round4(-(lean + r + solved.bend) * flat) };
+    const shinTurn = lean + r + solved.bend;
+    // It hangs from the shin as far as its toes, or its heel, stay above the ground.
+    const room = Math.min(1, Math.max(0, -foot.y / (shinTurn > 0 ? toes : heel)));
+    const most = (Math.asin(room) * 180) / Math.PI;
+    return { r, b: solved.bend, f: round4(clamp(shinTurn * (1 - flat), -most, most) - shinTurn) };
   };
 
   const standingLegs = (sink: number, lean = 0) => {
@@ -361,7 +367,7 @@ export function buildBiped(fit: Fit): BuiltRig {
           [
             1,
             {
-              "": { r: 88 },
+              "": { r: 90 },
               leg_front: { r: -24, b: 4, f: 0 },
               leg_back: { r: -24, b: 2, f: 0 },
               head: { r: 0 },

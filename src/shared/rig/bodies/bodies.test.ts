@@ -1,6 +1,8 @@
 import { describe, expect, test } from "vitest";
 import { Rig, type RigAnim } from "../../design/records/rig.ts";
-import { apply, bendMesh, bendPoint, bentPoints, limbOf, partCorners } from "../limbs.ts";
+import type { Point } from "../../pictures/raster.ts";
+import { shapeOf } from "../ground.ts";
+import { apply, bendPoint, limbOf, partCorners } from "../limbs.ts";
 import { sampleRig } from "../pose.ts";
 import { rigProblems } from "../validate.ts";
 import { rigFor } from "../views.ts";
@@ -98,10 +100,9 @@ function reachOf(rig: Rig, anim: string, t: number) {
     .map((state) => {
       const part = rig.parts[state.index] as Rig["parts"][number];
       const limb = limbOf(rig, part);
-      const points = limb
-        ? bentPoints(bendMesh(rig, part, limb), limb, state.bend, state.foot)
-        : partCorners(rig, part);
-      const ys = points.map((point) => apply(state.m, ...point)[1] / 100);
+      const ys = shapeOf(rig, part, partCorners(rig, part)).map((point) => {
+        return apply(state.m, ...(limb ? bendPoint(limb, ...point, state.bend, state.foot) : point))[1] / 100;
+      });
       return { name: part.name, low: Math.max(...ys), high: Math.min(...ys) };
     });
 }
@@ -126,23 +127,32 @@ test.each(PLANS)("a dying %s falls onto the ground, never into it, and lies ther
 });
 
 const place = (x: number, y: number, w: number, h: number) => ({ x, y, w, h, score: 1 });
+/** A leg that stands on its heel. */
+const endsAt = (x: number) => {
+  const [top, bottom] = [0, 1].map((y) => ({ x, y })) as [Point, Point];
+  return { top, bottom, left: top, right: top };
+};
 const ADULT = { torso: place(-12, -88, 24, 38), head: place(-7, -100, 14, 14) };
 
-/** Figures as they are found in their pictures, 100 px high. */
-const BUILDS: [name: string, plan: BodyPlan, parts: Record<string, ReturnType<typeof place>>][] = [
+/** Figures as they are found in their pictures, 100 px high, and how wide a leg with its foot is for its height. */
+const BUILDS: [name: string, plan: BodyPlan, parts: Record<string, ReturnType<typeof place>>, foot?: number][] = [
   ["an adult", "biped", ADULT],
   ["a child", "biped", { torso: place(-14, -62, 28, 34), head: place(-20, -100, 40, 42) }],
   ["a wizard with his staff", "biped", { ...ADULT, item: place(14, -110, 8, 110) }],
+  ["a knight who holds his sword forward", "biped", { ...ADULT, item: place(2, -52, 46, 12) }],
   ["a wanderer on long legs", "cloaked", { cloak: place(-20, -80, 40, 40), head: place(-15, -100, 30, 30) }],
   ["an ogre on long legs", "brute", { body: place(-25, -100, 50, 60), arm: place(0, -90, 20, 60) }],
+  ["an ogre on big feet", "brute", { body: place(-35, -100, 70, 80), arm: place(0, -80, 16, 50) }, 0.9],
   ["a spider", "crawler", { shell: place(-40, -100, 80, 45) }],
   ["a horse", "quadruped", { body: place(-40, -80, 80, 36), head: place(36, -100, 30, 40) }],
   ["a fat fly", "flyer", { body: place(-50, -70, 100, 70), wing_front: place(-10, -100, 20, 60) }],
 ];
 
-test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, plan, parts) => {
-  const item: [string, PartMeasure][] = parts.item ? [["item", WHOLE]] : [];
-  const rig = fitRig(plan, 100, new Map(item), undefined, undefined, new Map(Object.entries(parts)));
+test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, plan, parts, foot) => {
+  const measures = new Map<string, PartMeasure>(parts.item ? [["item", WHOLE]] : []);
+  if (foot) measures.set("leg_front", { ...WHOLE, aspect: foot, ends: endsAt(0.3) });
+  const rig = fitRig(plan, 100, measures, undefined, undefined, new Map(Object.entries(parts)));
+  for (const part of rig.parts) if (foot && part.role === "leg") part.width = foot * part.height; // as its picture has it
   const lows = (name: string) => {
     const length = clipOf(rig, name)?.length ?? 0;
     return Array.from({ length: 61 }, (_, i) => {
@@ -154,8 +164,19 @@ test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, 
   }
   expect(Math.max(...lows("death"))).toBeLessThan(0.02);
   const dead = reachOf(rig, "death", clipOf(rig, "death")?.length ?? 0);
+  if (plan === "biped") expect(Math.min(...dead.map(({ high }) => high))).toBeGreaterThan(-0.45);
   const lies = plan === "biped" ? ["torso", "leg_front", "leg_back"] : [RIG_PLANS[plan].main];
   for (const { name, low } of dead.filter((part) => lies.includes(part.name))) {
+    expect([name, Math.abs(low) < 0.02]).toEqual([name, true]);
+  }
+});
+
+test("seen from the front, the dead don't lie on top of the arm under them", () => {
+  const arm = { ...place(10, -84, 7, 38), joint: { x: 16, y: -84 }, turn: -10 };
+  const parts = new Map(Object.entries({ ...ADULT, arm_right: arm }));
+  const view = fitRigView("biped", "down", 100, undefined, undefined, undefined, parts);
+  const dead = reachOf(rigFor({ ...fitRig("biped", 100), views: { down: view } }, "down"), "death", 1);
+  for (const { name, low } of dead.filter((part) => /torso|leg_right|arm_right/.test(part.name))) {
     expect([name, Math.abs(low) < 0.02]).toEqual([name, true]);
   }
 });
@@ -217,6 +238,18 @@ test("a planted foot goes back with the ground, and no walking foot is in the ai
     const later = next.poses.find(({ part }) => part === "leg_f0");
     if ((now?.y ?? 0) < -0.5 && (later?.y ?? 0) < -0.5) expect(later?.r).toBeLessThan(now?.r ?? 0);
   }
+});
+
+test("long toes stay above the ground as a foot swings forward", () => {
+  const rig = fitRig("biped", 100, new Map([["leg_front", { ...WHOLE, aspect: 0.6, ends: endsAt(0.3) }]]));
+  for (const part of rig.parts) if (part.role === "leg") part.width = 0.6 * part.height; // as its picture has it
+  const leg = partOf(rig, "leg_front") as Rig["parts"][number];
+  const limb = limbOf(rig, leg) as NonNullable<ReturnType<typeof limbOf>>;
+  const toes = Array.from({ length: 46 }, (_, i) => {
+    const state = sampleRig(rig, "walk", i / 50).find(({ name }) => name === "leg_front");
+    return state ? apply(state.m, ...bendPoint(limb, ...partCorners(rig, leg)[2], state.bend, state.foot))[1] : 0;
+  });
+  expect(Math.max(...toes)).toBeLessThan(2);
 });
 
 test("a swung weapon goes behind the body and comes back in front before it hides", () => {

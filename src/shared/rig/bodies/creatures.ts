@@ -94,7 +94,7 @@ export function buildBrute(fit: Fit): BuiltRig {
         keys([
           [0, { "": { r: 0, y: 0 }, leg_back: { r: 0 }, leg_front: { r: 0 }, arm: { r: REST_ARM } }],
           [0.44, { "": { r: 0 }, leg_back: { r: 70 }, leg_front: { r: 80 }, arm: { r: -66 } }],
-          [1.1, { "": { r: 88 }, leg_back: { r: -45 }, leg_front: { r: -25 }, arm: { r: -172 } }, "in"],
+          [1.1, { "": { r: 90 }, leg_back: { r: -45 }, leg_front: { r: -25 }, arm: { r: -172 } }, "in"],
         ]),
       ),
     ],

@@ -7,7 +7,7 @@ import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-pa
 import { round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { bodyApart, fallen } from "../dying.ts";
-import { keptAboveGround, keptOnFeet, type Outline } from "../ground.ts";
+import { keptAboveGround, keptOnFeet, type Outline, type Posed } from "../ground.ts";
 import { partWidth } from "../limbs.ts";
 import { scaleSide, viewOf } from "../views.ts";
 import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
@@ -54,12 +54,15 @@ export function fitRigView(
   side?: Pick<Rig, "anims">,
   sizes: ByName<number> = new Map(),
 ): RigView {
-  const clip = (name: string) => side?.anims.find((anim) => anim.name === name);
-  const gait = { walk: clip("walk"), run: clip("run") };
-  const definition = viewDef(plan, facing);
-  const rig = fitWith(definition, plan, height, measures, keep, subject, placements, sizes, gait);
+  const rig = fitWith(viewDef(plan, facing), plan, height, measures, keep, subject, placements, sizes, gaitOf(side));
   const { parts, anims, sockets, motion } = rig;
   return { parts, anims, sockets, motion };
+}
+
+/** The steps that the views keep time with. */
+export function gaitOf(side?: Pick<Rig, "anims">): Gait {
+  const clip = (name: string) => side?.anims.find((anim) => anim.name === name);
+  return { walk: clip("walk"), run: clip("run") };
 }
 
 type Kept = RigView & Partial<Pick<Rig, "spare" | "sheet">>;
@@ -146,7 +149,7 @@ function fitWith(
 /** What a builder's clips are on a rig of any build: its dying end up on the ground. */
 function movesOf(
   built: readonly RigAnim[],
-  { plan, parts, motion }: Pick<Rig, "plan" | "parts" | "motion">,
+  { plan, parts, motion }: Posed,
   { main, parts: planParts }: PlanParts,
   measures: ByName<PartMeasure>,
 ): RigAnim[] {
@@ -158,9 +161,12 @@ function movesOf(
   const body = bodyApart(rig, ({ name }) => name !== main);
   const feet: Outline = (part) => (part.role === "leg" ? outline(part) : undefined);
   const things: Outline = (part) => (held.has(part.name) ? outline(part) : undefined);
+  // Seen from the front they fall on their side: the arm under them gives way, too.
+  const isFront = planParts.some(({ mirror }) => mirror !== undefined);
+  const limp = planParts.filter(({ name, role }) => held.has(name) || (isFront && role === "arm"));
   const hasKnees = parts.some(({ role, bend }) => role === "leg" && bend); // they put each foot in its place
   return built.map((one) => {
-    if (one.name === "death") return fallen(rig, one, body, outline, undefined, held);
+    if (one.name === "death") return fallen(one, { rig, body, outline, limp: new Set(limp.map(({ name }) => name)) });
     const clip = hasKnees ? one : keptOnFeet(rig, one, feet);
     if (clip.stride === undefined) return clip;
     return { ...keptAboveGround(rig, clip, things, held), stride: speed(clip.stride) };
@@ -168,8 +174,7 @@ function movesOf(
 }
 
 /** The moves that a plan gives to a rig of this shape, which was fitted to something that nobody has at hand. */
-export function movesFor(plan: BodyPlan, rig: Rig, height: number): RigAnim[] {
-  const { build, ...planParts } = RIG_PLANS[plan];
+export function movesFor({ build, ...planParts }: PlanView, rig: Posed, height: number, gait?: Gait): RigAnim[] {
   const measures = new Map(
     rig.parts.map((part): [string, PartMeasure] => {
       const { image } = rig.parts.find(({ name }) => name === part.of) ?? part;
@@ -180,7 +185,7 @@ export function movesFor(plan: BodyPlan, rig: Rig, height: number): RigAnim[] {
     }),
   );
   const heights = new Map(rig.parts.map((part) => [part.name, part.height]));
-  return movesOf(build(new Fit(height, heights, measures)).anims, rig, planParts, measures);
+  return movesOf(build(new Fit(height, heights, measures), gait).anims, rig, planParts, measures);
 }
 
 /** The corners of what is drawn of a part, from its pivot. */

@@ -288,7 +288,7 @@ function buildFrontBack(fit: Fit, { walk, run }: Gait, behind: boolean): BuiltRi
           [
             1,
             {
-              "": { r: 84 },
+              "": { r: 90 },
               leg_right: { y: 0, sy: 1 },
               leg_left: { y: 0, sy: 1 },
               head: { r: 6 },
@@ -382,9 +382,9 @@ export function buildPiece(fit: Fit, { walk, run }: Gait = {}): BuiltRig {
         0.8,
         false,
         keys([
-          [0, { body: { r: 0, sy: 1, y: 0 } }],
-          [0.25, { body: { r: 0, sy: 0.9, y: 0 } }],
-          [0.8, { body: { r: 84, sy: 1, y: -fit.box("body").w / 2 } }, "in"],
+          [0, { "": { r: 0, y: 0 }, body: { r: 0, sy: 1 } }],
+          [0.25, { "": { r: 0 }, body: { r: 0, sy: 0.9 } }],
+          [0.8, { "": { r: 0 }, body: { r: 90, sy: 1 } }, "in"],
         ]),
       ),
     ],
