@@ -38,11 +38,14 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
       <NumberField required title={title} {...rules} value={round2(value)} onSave={(next = 0) => onSave(next)} />
     </Field>
   );
-  const width = partWidth(rig, part);
+  /** The part as it is once a change's turn comes: the one before may have resized it. */
+  const inLive = ({ parts }: Rig) => parts.find((one) => one.name === name) ?? part;
   /** The pivot is given across the picture, which may stand turned. */
-  const shift = (live: Rig, across: number, down: number) => {
+  const shiftTo = (live: Rig, place: Partial<RigPart["pivot"]>) => {
+    const now = inLive(live);
     const [a, b, c, d] = restStates(live).find((state) => state.name === name)?.m ?? [1, 0, 0, 1];
-    const [x, y] = [across * width, down * height];
+    const x = ((place.x ?? now.pivot.x) - now.pivot.x) * partWidth(live, now);
+    const y = ((place.y ?? now.pivot.y) - now.pivot.y) * now.height;
     return movePivot(live, name, a * x + c * y, b * x + d * y);
   };
   const parents = rig.parts.filter((one) => one.name !== name && canHangFrom(rig, name, one.name));
@@ -74,16 +77,20 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
           "Where it turns, across its image (0..1); the image stays put",
           pivot.x,
           { step: 0.01 },
-          (x) => side.saveRig((live) => shift(live, x - pivot.x, 0)),
+          (x) => side.saveRig((live) => shiftTo(live, { x })),
         )}
         {number("pivot y", "Where it turns, down its image (0..1)", pivot.y, { step: 0.01 }, (y) =>
-          side.saveRig((live) => shift(live, 0, y - pivot.y)),
+          side.saveRig((live) => shiftTo(live, { y })),
         )}
         {number("height", "Drawn height, game px", height, { step: 0.5, max: 2048 }, (next) =>
-          side.saveRig((live) => scalePart(live, name, Math.max(1, next) / height)),
+          side.saveRig((live) => scalePart(live, name, Math.max(1, next) / inLive(live).height)),
         )}
-        {number("width", "Drawn width, game px (0: its image's own aspect)", width, { step: 0.5, max: 2048 }, (next) =>
-          side.saveRig((live) => stretchPart(live, name, next)),
+        {number(
+          "width",
+          "Drawn width, game px (0: its image's own aspect)",
+          partWidth(rig, part),
+          { step: 0.5, max: 2048 },
+          (next) => side.saveRig((live) => stretchPart(live, name, next)),
         )}
         {number("order", "Draw order: higher is on top", part.z, { step: 1, min: -50, max: 50 }, (z) =>
           patch((live) => ({ ...live, z })),
@@ -95,7 +102,10 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
             bend.at,
             { step: 0.01 },
             (share) =>
-              patch((live) => ({ ...live, bend: { ...bend, at: Math.min(0.9, Math.max(0.1, round2(share))) } })),
+              patch((live) => ({
+                ...live,
+                bend: { ...(live.bend ?? bend), at: Math.min(0.9, Math.max(0.1, round2(share))) },
+              })),
           )}
         <Field label="on">
           <Select

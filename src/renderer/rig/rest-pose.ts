@@ -2,6 +2,7 @@
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
 import { round2, round4 } from "../../shared/numbers.ts";
+import type { Point } from "../../shared/pictures/raster.ts";
 import { channelsAt } from "../../shared/rig/channels.ts";
 import { partWidth } from "../../shared/rig/limbs.ts";
 import { composeRig, type PartState } from "../../shared/rig/pose.ts";
@@ -41,7 +42,15 @@ export function movePart(rig: Rig, name: string, dx: number, dy: number): Rig {
   return withPart(rig, name, (part) => moved(part, ...inSpaceOf(states, part.parent, dx, dy)));
 }
 
-/** Moves the point that a part turns about. Its picture stays where it is, and so does what hangs from it. */
+/** A rig's sockets, those of a part elsewhere on it: each is measured from its part's pivot. */
+function socketsOf({ sockets }: Rig, name: string, change: (place: Point) => Point): Rig["sockets"] {
+  return sockets.map((socket) => {
+    const { x, y } = change(socket);
+    return socket.part === name ? { ...socket, x: round2(x), y: round2(y) } : socket;
+  });
+}
+
+/** Moves the point that a part turns about. Its picture stays where it is, and so does all that it carries. */
 export function movePivot(rig: Rig, name: string, dx: number, dy: number): Rig {
   const part = rig.parts.find((one) => one.name === name);
   if (!part) return rig;
@@ -51,6 +60,7 @@ export function movePivot(rig: Rig, name: string, dx: number, dy: number): Rig {
   const pivot = { x: round4(part.pivot.x + ox / partWidth(rig, part)), y: round4(part.pivot.y + oy / part.height) };
   return {
     ...rig,
+    sockets: socketsOf(rig, name, ({ x, y }) => ({ x: x - ox, y: y - oy })),
     parts: rig.parts.map((one) => {
       if (one === part) return { ...moved(part, px, py), pivot };
       return one.parent === name ? moved(one, -ox, -oy) : one;
@@ -58,11 +68,12 @@ export function movePivot(rig: Rig, name: string, dx: number, dy: number): Rig {
   };
 }
 
-/** Makes a part larger about its pivot. What hangs from it stays at the same place of its picture. */
+/** Makes a part larger about its pivot. What it carries stays at the same place of its picture. */
 export function scalePart(rig: Rig, name: string, factor: number): Rig {
   const size = (value: number) => Math.max(1, round2(value * factor));
   return {
     ...rig,
+    sockets: socketsOf(rig, name, ({ x, y }) => ({ x: x * factor, y: y * factor })),
     parts: rig.parts.map((part) => {
       if (part.parent === name)
         return { ...part, at: { x: round2(part.at.x * factor), y: round2(part.at.y * factor) } };

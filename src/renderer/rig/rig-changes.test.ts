@@ -4,7 +4,7 @@ import { Rig, RigAnim } from "../../shared/design/records/rig.ts";
 import { fitRig } from "../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../shared/rig/channels.ts";
 import { apply, partCorners } from "../../shared/rig/limbs.ts";
-import { composeRig } from "../../shared/rig/pose.ts";
+import { composeRig, socketPoint } from "../../shared/rig/pose.ts";
 import { scaleRig } from "../../shared/rig/views.ts";
 import { grabAt, partAt, pivotOf, reachTo, removeKey, setKeyPose } from "./posing.ts";
 import { canHangFrom, movePart, movePivot, reparent, restStates, scalePart } from "./rest-pose.ts";
@@ -48,6 +48,14 @@ test("a part stays where it is when its pivot moves, and when it hangs from some
   }
   expect(reparent(cloak, "leg", "").parts[2]).not.toHaveProperty("pin");
   expect([canHangFrom(cloak, "cloak", "leg"), canHangFrom(cloak, "leg", "torso")]).toEqual([false, true]);
+});
+
+test("a hand goes on holding where it did when its arm turns about another point or grows", () => {
+  const handIn = (rig: Rig) => socketPoint(rig, restStates(rig), "hand") ?? [];
+  const [x = 0, y = 0] = handIn(biped);
+  expect(handIn(movePivot(biped, "arm_front", 2, 3))).toEqual([expect.closeTo(x, 1), expect.closeTo(y, 1)]);
+  const [, shoulder = 0] = pivotOf(restStates(biped), "arm_front") ?? [];
+  expect(handIn(scalePart(biped, "arm_front", 1.5))[1]).toBeCloseTo(shoulder + 1.5 * (y - shoulder), 1);
 });
 
 test("a part goes the way it is dragged, whatever it hangs from, and grows with what hangs from it", () => {
