@@ -22,7 +22,8 @@ export function hue(red: number, green: number, blue: number): number {
   if (max === red) sector = (green - blue) / span;
   else if (max === green) sector = (blue - red) / span + 2;
   else sector = (red - green) / span + 4;
-  return (sector * 60 + 360) % 360;
+  const turned = sector * 60 + 360;
+  return turned >= 360 ? turned - 360 : turned; // a remainder is slow, and pictures have many pixels
 }
 
 /** The angle between two hues, from 0 to 180 degrees. */

@@ -34,7 +34,7 @@ export type Keying = {
 export function keyingOf(first: Raster, concept: Raster | null, marker?: string): Keying {
   const backdrop = findBackdrop(first);
   const keying: Keying = {
-    own: joinColours(concept && ownColours(concept), backdrop?.isKey ? drawnColours(first, backdrop)?.own : null),
+    own: joinColours(concept && ownColours(concept), backdrop?.isKey ? drawnColours(first, backdrop) : null),
     ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 0,
     despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!concept || magentaShare(concept) < 0.02),
     liftShadow: concept !== null && !hasGreyFeet(concept),

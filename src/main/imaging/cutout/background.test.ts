@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterAll, describe, expect, test } from "vitest";
-import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { crop, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { drawnFigures } from "../clips/first-frame.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { takeMarkerOut, withoutMarker } from "../hands/marker.ts";
@@ -90,12 +90,25 @@ describe("figures drawn on the key", () => {
     ["pale pink", "#f8a8c8", 1024, 3],
     ["peach", "#f0c090", 1024, 3],
     ["purple", "#a020a0", 2048, 3],
+    ["pink", "#ff69b4", 1024, 6],
+    ["green", "#40b050", 1024, 6],
+    ["blue", "#3060d0", 1024, 6],
+    ["orange", "#e08030", 1024, 6],
+    ["black", "#20242c", 1024, 6],
   ])("a %s slime (%s) keeps its soft edge in a picture of %i px, %i px wide", async (_, colour, size, softness) => {
     const { figure, picture } = await drawn(slime(colour, (1000 * softness) / size), size);
     const cutOut = removeBackground(picture) as Raster;
     show(cutOut);
     const { lost, recoloured, keyed } = faults(figure, cutOut);
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(0.2);
+  });
+
+  test("a glow keeps its light also where many small lamps share a picture", async () => {
+    const { figure, picture } = await drawn(strip(Array(12).fill(FIGURES.lamp)), 2048);
+    const cutOut = removeBackground(picture) as Raster;
+    show(crop(cutOut, { x: 0, y: 900, w: 340, h: 220 }));
+    const { lost, recoloured, keyed } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
   });
 
   test("a witch stays whole when her concept sheet shows another purple", async () => {

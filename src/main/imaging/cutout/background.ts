@@ -1,7 +1,7 @@
 import { hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, copyOf, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { type Backdrop, backdropMask, findBackdrop, isCutOut, isMagenta } from "./backdrop.ts";
-import { edgeBand, NEAR, unmixEdge } from "./edges.ts";
+import { edgeBand, edgeWidth, NEAR, unmixEdges } from "./edges.ts";
 import { BACKDROP, FIGURE, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
 import { defringe, unmixGlows } from "./fringes.ts";
 import { drawnColours, frequentColours, joinColours, type OwnColours, ownCell } from "./own-colours.ts";
@@ -24,12 +24,8 @@ export type CutOptions = {
 type Cut = Pick<CutOptions, "marker" | "glows"> & {
   /** The colours that are known to be the figure's: all that tells what is purple by itself. */
   own: OwnColours | null;
-  /** How many rings of edge pixels have the backdrop taken out: 2, and more where edges are soft, as in films. */
+  /** How many rings of edge pixels have the backdrop taken out at least: 2, and more in films, whose colours are coarse. */
   edge?: number;
-  /** The same for the figure's own colours. */
-  ownEdge?: number;
-  /** From `backdropMask`, when it is there already. */
-  isBackdrop?: Uint8Array;
 };
 
 /**
@@ -40,35 +36,42 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
   if (isCutOut(picture)) return copyOf(picture);
   const backdrop = findBackdrop(picture);
   if (!backdrop) return null;
-  const isBackdrop = backdropMask(picture, backdrop);
-  const drawn = backdrop.isKey ? drawnColours(picture, backdrop, isBackdrop, options.figures) : null;
-  return cutFrom(picture, backdrop, { ...options, ...drawn, own: joinColours(options.own, drawn?.own), isBackdrop });
+  return onFigure(picture, backdropMask(picture, backdrop), (part, isBackdrop) => {
+    const hints = { isBackdrop, figures: options.figures, softness: edgeWidth(picture) };
+    const drawn = backdrop.isKey ? drawnColours(part, backdrop, hints) : null;
+    return cutPart(part, isBackdrop, backdrop, { ...options, own: joinColours(options.own, drawn) });
+  });
 }
 
 /** Cuts a figure from a backdrop that is known. */
-export function cutFrom(picture: Raster, { colour: key, isKey }: Backdrop, cut: Cut): Raster {
-  const { own, marker, edge = 2, ownEdge = 2, glows: hasGlows = true } = cut;
+export function cutFrom(picture: Raster, backdrop: Backdrop, cut: Cut): Raster {
+  const isBackdrop = backdropMask(picture, backdrop);
+  return onFigure(picture, isBackdrop, (part, ofPart) => cutPart(part, ofPart, backdrop, cut));
+}
+
+function cutPart(picture: Raster, isBackdrop: Uint8Array, { colour: key, isKey }: Backdrop, cut: Cut): Raster {
+  const { own, marker, edge, glows: hasGlows = true } = cut;
   const isShade = isKey ? keyShade(picture, key, { darkest: 48, saturation: 0.55 }) : () => false;
-  const { isBackdrop = backdropMask(picture, { colour: key, isKey }) } = cut;
-  const whole = ownersOf(picture, isBackdrop, own, marker);
-  return onFigure(picture, whole, isShade, (part) => {
-    const { background, owners } = part;
-    const pockets = isKey ? openHoles(part, key) : undefined;
-    const soft = isKey ? 1 : 0; // the rim that is taken back from a key is a ring of its own
-    const out = clearAround(part, { key, rings: edge + soft, ownRings: ownEdge + soft });
-    const glows = isKey && hasGlows ? unmixGlows({ source: part.picture, out, background, key, owners }) : undefined;
-    if (isKey && isMagenta(hue(...key))) defringe(out, owners, { pockets, glows });
-    return out;
-  });
+  const owners = ownersOf(picture, isBackdrop, own, marker);
+  const background = fillFromBorder(picture, owners, isShade);
+  const queue = new Int32Array(background.length);
+  const part = { picture, background, owners, queue };
+  const pockets = isKey ? openHoles(part, key) : undefined;
+  const out = clearAround(part, { key, isKey, edge });
+  const glows = isKey && hasGlows ? unmixGlows({ source: picture, out, background, key, owners, queue }) : undefined;
+  if (isKey && isMagenta(hue(...key))) defringe(out, owners, queue, { pockets, glows });
+  return out;
 }
 
 /** Cuts away a key colour that is known, as terrain is drawn on. */
 export function removeKey(picture: Raster, key: Rgb = KEY_RGB): Raster {
   const isKey = Math.max(...key) - Math.min(...key) > 120;
-  const isShade = isKey ? keyShade(picture, key, { darkest: 160, saturation: 0.75 }) : () => false;
-  return onFigure(picture, backdropMask(picture, { colour: key, isKey: false }), isShade, (part) => {
-    if (isKey) openHoles(part, key);
-    return clearAround(part, { key, rings: 2, ownRings: 2 });
+  return onFigure(picture, backdropMask(picture, { colour: key, isKey: false }), (part, owners) => {
+    const isShade = isKey ? keyShade(part, key, { darkest: 160, saturation: 0.75 }) : () => false;
+    const background = fillFromBorder(part, owners, isShade);
+    const whole = { picture: part, background, owners, queue: new Int32Array(background.length) };
+    if (isKey) openHoles(whole, key);
+    return clearAround(whole, { key, isKey });
   });
 }
 
@@ -100,21 +103,19 @@ export function ownColours(picture: Raster): OwnColours | null {
 /** A glow reaches further than the rest of the figure: by this share of the picture. */
 const GLOW_MARGIN = 0.06;
 
-/** A picture's part around its figure, and whose its pixels are. The background is what the cut has found of it so far. */
-type Part = { picture: Raster; background: Uint8Array; owners: Owners };
-
-/** Does the dear work on the figure alone, since most of a picture is backdrop. */
+/**
+ * Does the dear work on the figure alone, since most of a picture is backdrop. Takes a mask of that, and gives the work the
+ * part of it that belongs to the figure's.
+ */
 function onFigure(
   picture: Raster,
-  owners: Owners,
-  isShade: (pixel: number) => boolean,
-  clean: (part: Part) => Raster,
+  isBackdrop: Uint8Array,
+  cut: (part: Raster, isBackdrop: Uint8Array) => Raster,
 ): Raster {
   const { width, height } = picture;
-  const background = fillFromBorder(picture, owners, isShade);
   let [left, right, top, bottom] = [width, -1, height, -1];
   for (let y = 0; y < height; y++) {
-    const row = background.subarray(y * width, (y + 1) * width);
+    const row = isBackdrop.subarray(y * width, (y + 1) * width);
     const first = row.indexOf(0);
     if (first < 0) continue;
     left = Math.min(left, first);
@@ -127,41 +128,46 @@ function onFigure(
   const margin = Math.ceil(GLOW_MARGIN * Math.max(width, height));
   const [x, y] = [Math.max(0, left - margin), Math.max(0, top - margin)];
   const box = { x, y, w: Math.min(width, right + 1 + margin) - x, h: Math.min(height, bottom + 1 + margin) - y };
-  const ofBox = (mask: Uint8Array) => {
-    const part = new Uint8Array(box.w * box.h);
-    for (let row = 0; row < box.h; row++) {
-      const from = (y + row) * width + x;
-      part.set(mask.subarray(from, from + box.w), row * box.w);
-    }
-    return part;
-  };
-  paste(out, clean({ picture: crop(picture, box), background: ofBox(background), owners: ofBox(owners) }), x, y);
+  const ofPart = new Uint8Array(box.w * box.h);
+  for (let row = 0; row < box.h; row++) {
+    const from = (y + row) * width + x;
+    ofPart.set(isBackdrop.subarray(from, from + box.w), row * box.w);
+  }
+  paste(out, cut(crop(picture, box), ofPart), x, y);
   return out;
 }
 
-type Cleaning = {
-  key: Rgb;
-  rings: number;
-  /** In how many of them the figure's own colours count as a blend too. */
-  ownRings: number;
+/** A figure with a little around it, and whose its pixels are. */
+type Part = {
+  picture: Raster;
+  /** What the cut has found of the backdrop so far. */
+  background: Uint8Array;
+  owners: Owners;
+  /** For `spread`: one for all passes, since it is large. */
+  queue: Int32Array;
 };
 
+type Cleaning = { key: Rgb; isKey: boolean; edge?: number };
+
+/** In how many rings of edge pixels the figure's own colours are taken for blends, whatever they look like. */
+const OWN_EDGE = 2;
+
+/** How far in an edge on a key may be soft. On a plain backdrop the figure's own shading would pass for such an edge. */
+const SOFTEST = 24;
+
 /** The picture with its backdrop clear, and taken out of the figure's edge. */
-function clearAround({ picture, background, owners }: Part, { key, rings, ownRings }: Cleaning): Raster {
-  const { width, height } = picture;
-  const unsure = background.slice(); // with the rim, which can't tell the figure's colour
-  const rim = takeBackRim(picture, background, owners);
-  const most = Math.max(rings, ownRings);
-  const band = edgeBand(width, height, background, background, most);
+function clearAround({ picture, background, owners }: Part, { key, isKey, edge = 2 }: Cleaning): Raster {
+  const blends = background.slice(); // with the rim, which can't tell the figure's colour
+  takeBackRim(picture, background, owners);
   const out = copyOf(picture);
   const pixels = new Uint32Array(out.data.buffer);
-  const edge = { source: picture, out, background: unsure, band, rings: most, key };
-  for (let pixel = 0; pixel < band.length; pixel++) {
-    const ring = band[pixel]!;
-    const isKept = owners[pixel] === MARKER || ring > (owners[pixel] === FIGURE ? ownRings : rings);
-    if (ring !== 0 && !isKept && unmixEdge(edge, pixel)) continue;
-    if (background[pixel] === 1 || rim[pixel] === 1) pixels[pixel] = 0;
-  }
+  for (let pixel = 0; pixel < blends.length; pixel++) if (blends[pixel] === 1) pixels[pixel] = 0;
+  const rim = isKey ? 1 : 0; // what is taken back from a key is a ring of its own
+  const ringsAt = (pixel: number) => {
+    const owner = owners[pixel];
+    return owner === MARKER ? 0 : rim + (owner === FIGURE ? OWN_EDGE : edge);
+  };
+  unmixEdges({ source: picture, out, background, blends, key, ringsAt, widest: isKey ? SOFTEST : edge });
   return out;
 }
 
@@ -170,18 +176,15 @@ const RIM = 2;
 
 /**
  * Where a dark outline blends into a key, it looks like the key with a shadow on it, and was taken for the backdrop. So the
- * pixels right beside the figure are the figure's again, until it shows how much of it is in them. Gives a mask of them.
+ * pixels right beside the figure are the figure's again, until it shows how much of it is in them.
  */
-function takeBackRim({ width, height }: Raster, background: Uint8Array, owners: Owners): Uint8Array {
-  const rim = new Uint8Array(width * height);
-  const figure = background.map((isBackground) => 1 - isBackground);
+function takeBackRim({ width, height }: Raster, background: Uint8Array, owners: Owners): void {
+  const figure = new Uint8Array(width * height);
+  for (let pixel = 0; pixel < figure.length; pixel++) figure[pixel] = 1 - background[pixel]!;
   const band = edgeBand(width, height, figure, figure, RIM);
-  for (let pixel = 0; pixel < rim.length; pixel++) {
-    if (band[pixel] === 0 || owners[pixel] === BACKDROP) continue;
-    rim[pixel] = 1;
-    background[pixel] = 0;
+  for (let pixel = 0; pixel < band.length; pixel++) {
+    if (band[pixel] !== 0 && owners[pixel] !== BACKDROP) background[pixel] = 0;
   }
-  return rim;
 }
 
 /**
@@ -200,43 +203,52 @@ function keyShade({ data }: Raster, key: Rgb, least: { darkest: number; saturati
   };
 }
 
-/** Marks the backdrop that reaches the border: what has its colour, and what else passes for it. */
+/**
+ * Marks the backdrop that reaches the border: what has its colour, and what else passes for it. Goes by whole runs of a row,
+ * since most of a picture is backdrop.
+ */
 function fillFromBorder({ width, height }: Raster, owners: Owners, isShade: (pixel: number) => boolean): Uint8Array {
   const background = new Uint8Array(width * height);
-  // Written out, and asking only about what the fill comes to: most of a picture goes through here.
-  const queue = new Int32Array(width * height);
-  let end = 0;
-  const offer = (pixel: number) => {
-    if (background[pixel] === 1) return;
+  const isOpen = (pixel: number) => {
+    if (background[pixel] === 1) return false;
     const owner = owners[pixel];
-    if (owner !== BACKDROP && (owner === FIGURE || !isShade(pixel))) return;
-    background[pixel] = 1;
-    queue[end++] = pixel;
+    return owner === BACKDROP || (owner !== FIGURE && isShade(pixel));
   };
-  for (let x = 0; x < width; x++) {
-    offer(x);
-    offer((height - 1) * width + x);
+  const starts: number[] = [];
+  /** Notes where the open runs between two pixels of a row begin. */
+  const look = (from: number, to: number) => {
+    let wasOpen = false;
+    for (let pixel = from; pixel <= to; pixel++) {
+      const isNowOpen = isOpen(pixel);
+      if (isNowOpen && !wasOpen) starts.push(pixel);
+      wasOpen = isNowOpen;
+    }
+  };
+  const last = width * (height - 1);
+  look(0, width - 1);
+  look(last, last + width - 1);
+  for (let row = 0; row <= last; row += width) {
+    look(row, row);
+    look(row + width - 1, row + width - 1);
   }
-  for (let y = 0; y < height; y++) {
-    offer(y * width);
-    offer(y * width + width - 1);
-  }
-  for (let next = 0; next < end; next++) {
-    const pixel = queue[next]!;
-    const x = pixel % width;
-    if (x > 0) offer(pixel - 1);
-    if (x < width - 1) offer(pixel + 1);
-    if (pixel >= width) offer(pixel - width);
-    if (pixel < width * (height - 1)) offer(pixel + width);
+  for (let start = starts.pop(); start !== undefined; start = starts.pop()) {
+    if (!isOpen(start)) continue; // another run has come by
+    const row = start - (start % width);
+    let [left, right] = [start, start];
+    while (left > row && isOpen(left - 1)) left--;
+    while (right < row + width - 1 && isOpen(right + 1)) right++;
+    background.fill(1, left, right + 1);
+    if (row > 0) look(left - width, right - width);
+    if (row < last) look(left + width, right + width);
   }
   return background;
 }
 
 /** Adds the key that shows inside the figure to the backdrop, and gives the pockets among it. */
-function openHoles({ picture, background, owners }: Part, key: Rgb): Uint8Array {
+function openHoles({ picture, background, owners, queue }: Part, key: Rgb): Uint8Array {
   const outer = background.slice();
   for (let pixel = 0; pixel < background.length; pixel++) if (owners[pixel] === BACKDROP) background[pixel] = 1;
-  const pockets = clearPockets(picture, { background, outer, keyHue: hue(...key), owners });
+  const pockets = clearPockets(picture, { background, outer, keyHue: hue(...key), owners, queue });
   // A crumb of figure in a pocket is backdrop for good, though it doesn't look like it.
   for (let pixel = 0; pixel < pockets.length; pixel++) if (pockets[pixel] === CRUMB) owners[pixel] = BACKDROP;
   return pockets;

@@ -20,9 +20,15 @@ export function countTall(
   const step = Math.max(1, Math.ceil(Math.max(width, height) / GRID));
   const [columns, rows] = [Math.ceil(width / step), Math.ceil(height / step)];
   const isSolid = new Uint8Array(columns * rows);
-  for (let y = 0, pixel = 0; y < height; y++) {
+  for (let y = 0; y < height; y++) {
     const row = Math.floor(y / step) * columns;
-    for (let x = 0; x < width; x++, pixel++) if (isFigure(pixel)) isSolid[row + Math.floor(x / step)] = 1;
+    for (let column = 0; column < columns; column++) {
+      if (isSolid[row + column] === 1) continue;
+      const end = y * width + Math.min(width, (column + 1) * step);
+      let pixel = y * width + column * step;
+      while (pixel < end && !isFigure(pixel)) pixel++;
+      if (pixel < end) isSolid[row + column] = 1;
+    }
   }
   const heights: number[] = [];
   for (let start = 0; start < isSolid.length; start++) {

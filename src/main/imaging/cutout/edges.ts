@@ -7,9 +7,6 @@ export const NEAR = 34;
 /** Less of the figure than this in an edge pixel is nothing. */
 const LEAST_COVER = 0.08;
 
-/** How far a pixel may lie from the line between the backdrop's colour and the figure's, and still be a blend of them. */
-const OFF_LINE = 24;
-
 /** How many pixels a painted edge fades over: more in larger pictures. */
 export function edgeWidth({ width, height }: Pick<Raster, "width" | "height">): number {
   return Math.max(2, Math.round(Math.max(width, height) / 256));
@@ -40,10 +37,11 @@ export function edgeBand(
         (x < width - 1 && seeds[pixel + 1] === 1) ||
         (y > 0 && seeds[pixel - width] === 1) ||
         (y < height - 1 && seeds[pixel + width] === 1);
-      if (isOuter) ring.push(pixel);
+      if (!isOuter) continue;
+      band[pixel] = 1;
+      ring.push(pixel);
     }
   }
-  for (const pixel of ring) band[pixel] = 1;
   for (let depth = 2; depth <= rings; depth++) {
     const inner: number[] = [];
     const take = (pixel: number) => {
@@ -63,90 +61,194 @@ export function edgeBand(
   return band;
 }
 
-export type Edge = {
-  source: Raster;
-  out: Raster;
-  background: Uint8Array;
-  band: Uint8Array;
-  rings: number;
-  key: Rgb;
-};
+/** How far a pixel may lie from the line between the backdrop's colour and the figure's, and still be a blend of them. */
+const OFF_LINE = 24;
 
 /** Blends with colours whose lines lie this close together can't be told apart. */
 const SAME_LINE = 8;
 
-/** How much further than the edge's rings the figure's own colour is looked for: soft edges are wider. */
-const BEYOND = 2;
-const MOST_REACH = 10;
+/** How far around a pixel a purer colour is looked for. */
+const LOOK = 3;
 
-/** The pixels that one edge pixel may have its colour from. Kept from one to the next, since there are many thousands. */
-const MOST_CHOICES = (2 * MOST_REACH + 1) ** 2;
-const choices = {
-  places: new Int32Array(MOST_CHOICES),
-  lengths: new Float64Array(MOST_CHOICES),
-  covers: new Float64Array(MOST_CHOICES),
-  offs: new Float64Array(MOST_CHOICES),
+/** Where an edge still fades, the colour gets at least this much further from the backdrop's within that distance. */
+const LEAST_RISE = 10;
+
+/** The edge goes on further in than a pixel that has less than this of the figure in it. */
+const WHOLE = 0.95;
+
+/**
+ * By how much, in 255ths, the figure's share grows from one pixel of a soft edge to the next, and by how much it is uneven.
+ * A purple robe behind an outline passes for a blend of that outline too, but for the same one everywhere.
+ */
+const LEAST_GAIN = 4;
+const NOISE = 12;
+
+type Edges = {
+  source: Raster;
+  /** Gets the clean edges. What turns out not to be a blend stays as it is there. */
+  out: Raster;
+  /** 1 for the backdrop. */
+  background: Uint8Array;
+  /** The backdrop whose edges are cleaned, when it isn't all of it. */
+  seeds?: Uint8Array;
+  /** 1 for what can't tell the figure's colour. The outermost pixels are added. */
+  blends: Uint8Array;
+  key: Rgb;
+  /** How many rings of pixels a place's edge has at least; 0 leaves a pixel alone. */
+  ringsAt: (pixel: number) => number;
+  /** How many it may have, where it fades slowly. */
+  widest: number;
 };
 
 /**
  * An edge pixel is a blend of figure and backdrop. Takes the backdrop out again: the pixel gets the figure's own colour and
- * as much alpha as the figure had in it. The figure's colour is that of the deeper pixel nearby whose blends with the
- * backdrop come nearest to this one; beside a dark stripe, a light one would otherwise pass for thin haze. Of several it is
- * the one furthest from the backdrop, since the others are blends themselves. Leaves the pixel, and says so, when none
- * comes near.
+ * as much alpha as the figure had in it. Goes from the outside in, and as far as the edge is soft.
  */
-export function unmixEdge({ source, out, background, band, rings, key }: Edge, pixel: number): boolean {
+export function unmixEdges({ source, out, background, seeds, blends, key, ringsAt, widest }: Edges): void {
   const { width, height, data } = source;
-  const at = pixel * 4;
-  const [red, green, blue] = [data[at]! - key[0], data[at + 1]! - key[1], data[at + 2]! - key[2]];
-  const ownRing = band[pixel]!;
-  const reach = Math.min(MOST_REACH, rings + BEYOND);
-  const x = pixel % width;
-  const y = (pixel - x) / width;
-  const [left, right] = [Math.max(0, x - reach), Math.min(width - 1, x + reach)];
-  const [top, bottom] = [Math.max(0, y - reach), Math.min(height - 1, y + reach)];
-
-  let found = 0;
-  let leastOff = OFF_LINE;
-  const step = reach > 5 ? 2 : 1; // every second one of many is enough
-  for (let row = top; row <= bottom; row += step) {
-    for (let other = row * width + left; other <= row * width + right; other += step) {
-      const ring = band[other]!;
-      if (background[other] === 1 || ring === 1 || (ring !== 0 && ring < ownRing)) continue;
-      const i = other * 4;
-      const [r, g, b] = [data[i]! - key[0], data[i + 1]! - key[1], data[i + 2]! - key[2]];
-      const length = r * r + g * g + b * b;
-      if (length < NEAR * NEAR) continue;
-      const share = Math.min(1, Math.max(0, (red * r + green * g + blue * b) / length));
-      const off = Math.sqrt((red - share * r) ** 2 + (green - share * g) ** 2 + (blue - share * b) ** 2);
-      if (off > leastOff + SAME_LINE || off > OFF_LINE) continue;
-      if (off < leastOff) leastOff = off;
-      choices.places[found] = i;
-      choices.lengths[found] = length;
-      choices.covers[found] = share;
-      choices.offs[found++] = off;
+  // How much of the figure, in 255ths, a pixel must at least have in it for the edge to fade that far. 0 for what isn't met.
+  const least = edgeBand(width, height, background, seeds, 1);
+  let ring: number[] = [];
+  for (let pixel = 0; pixel < least.length; pixel++) {
+    if (least[pixel] === 0) continue;
+    blends[pixel] = 1;
+    ring.push(pixel);
+  }
+  const colourOf = figureColours(source, blends, key, Math.ceil(widest / LOOK));
+  for (let depth = 1; depth <= widest && ring.length > 0; depth++) {
+    const inner: number[] = [];
+    for (const pixel of ring) {
+      const rings = ringsAt(pixel);
+      const figure = rings === 0 ? -1 : colourOf(pixel);
+      const cover = figure < 0 ? null : coverOf(data, pixel * 4, figure * 4, key);
+      const isFading = cover !== null && 255 * cover >= least[pixel]!;
+      if (cover !== null && (depth <= rings || isFading)) unmix(source, out, key, pixel, figure, cover);
+      if (depth >= rings && !(isFading && cover < WHOLE)) continue;
+      const further = Math.min(255, Math.max(1, least[pixel]!, Math.round(255 * (cover ?? 0)) - NOISE) + LEAST_GAIN);
+      const take = (other: number) => {
+        if (background[other] === 1 || least[other] !== 0) return;
+        least[other] = further;
+        inner.push(other);
+      };
+      const x = pixel % width;
+      if (x > 0) take(pixel - 1);
+      if (x < width - 1) take(pixel + 1);
+      if (pixel >= width) take(pixel - width);
+      if (pixel < width * (height - 1)) take(pixel + width);
     }
+    ring = inner;
   }
-  let best = -1;
-  for (let n = 0; n < found; n++) {
-    if (choices.offs[n]! > leastOff + SAME_LINE) continue;
-    if (best < 0 || choices.lengths[n]! > choices.lengths[best]!) best = n;
-  }
-  if (best < 0) return false;
-  const figure = choices.places[best]!; // the first byte of the pixel with the figure's colour
-  const cover = choices.covers[best]!;
+}
+
+/**
+ * Gives, for an edge pixel, a pixel with the figure's own colour there, or -1 when it isn't a blend. That is the nearby one
+ * whose blends with the backdrop come nearest to this one; beside a dark stripe, a light one would otherwise pass for thin
+ * haze. Of several it is the one furthest from the backdrop, since the others are blends themselves. Where the edge is
+ * soft, that one leads on to the next.
+ */
+function figureColours(
+  { width, height, data }: Raster,
+  blends: Uint8Array,
+  key: Rgb,
+  mostSteps: number,
+): (pixel: number) => number {
+  const [keyRed, keyGreen, keyBlue] = key;
+  const side = 2 * LOOK + 1;
+  const steps = Array.from(
+    { length: side * side },
+    (_, n) => (Math.floor(n / side) - LOOK) * width + (n % side) - LOOK,
+  );
+  const next = new Uint8Array(width * height); // which step leads on from a pixel, from 1 on; 0 when not yet known
+
+  /** The colour of a place nearby that a pixel is a blend of, and that is at least so far from the backdrop's. */
+  const purerThan = (pixel: number, least: number): number => {
+    const at = pixel * 4;
+    const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
+    const x = pixel % width;
+    const y = (pixel - x) / width;
+    const [left, right] = [Math.max(0, x - LOOK), Math.min(width - 1, x + LOOK)];
+    const bottom = Math.min(height - 1, y + LOOK);
+    const leastSquared = least * least;
+    let found = 0;
+    let leastOff = OFF_LINE;
+    for (let row = Math.max(0, y - LOOK); row <= bottom; row++) {
+      for (let other = row * width + left; other <= row * width + right; other++) {
+        if (blends[other] === 1) continue;
+        const i = other * 4;
+        const [r, g, b] = [data[i]! - keyRed, data[i + 1]! - keyGreen, data[i + 2]! - keyBlue];
+        const length = r * r + g * g + b * b;
+        if (length < leastSquared) continue;
+        const share = Math.min(1, Math.max(0, (red * r + green * g + blue * b) / length));
+        const [offRed, offGreen, offBlue] = [red - share * r, green - share * g, blue - share * b];
+        const squared = offRed * offRed + offGreen * offGreen + offBlue * offBlue;
+        if (squared > OFF_LINE * OFF_LINE) continue;
+        const off = Math.sqrt(squared);
+        if (off > leastOff + SAME_LINE) continue;
+        if (off < leastOff) leastOff = off;
+        choices.places[found] = other;
+        choices.lengths[found] = length;
+        choices.offs[found++] = off;
+      }
+    }
+    let best = -1;
+    for (let n = 0; n < found; n++) {
+      if (choices.offs[n]! > leastOff + SAME_LINE) continue;
+      if (best < 0 || choices.lengths[n]! > choices.lengths[best]!) best = n;
+    }
+    return best < 0 ? -1 : choices.places[best]!;
+  };
+
+  return (pixel) => {
+    const isOutermost = blends[pixel] === 1;
+    const first = isOutermost ? purerThan(pixel, NEAR) : pixel;
+    // Further in, what has the backdrop's colour is the figure's, such as the white of an eye.
+    if (first < 0 || distance(data, first * 4, key) < NEAR) return -1;
+    let place = first;
+    for (let step = isOutermost ? 1 : 0; step < mostSteps; step++) {
+      if (next[place] === 0) {
+        const purer = purerThan(place, distance(data, place * 4, key) + LEAST_RISE);
+        next[place] = steps.indexOf(purer < 0 ? 0 : purer - place) + 1;
+      }
+      const onwards = steps[next[place]! - 1]!;
+      if (onwards === 0) break;
+      place += onwards;
+    }
+    return coverOf(data, pixel * 4, place * 4, key) === null ? first : place;
+  };
+}
+
+/** The places that one pixel may have its colour from. Kept from one to the next, since there are many thousands. */
+const MOST_CHOICES = (2 * LOOK + 1) ** 2;
+const choices = {
+  places: new Int32Array(MOST_CHOICES),
+  lengths: new Float64Array(MOST_CHOICES),
+  offs: new Float64Array(MOST_CHOICES),
+};
+
+/** How much of a colour there is in a blend with the backdrop; null when it isn't one. */
+function coverOf(data: Uint8Array, at: number, figure: number, [keyRed, keyGreen, keyBlue]: Rgb): number | null {
+  const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
+  const [r, g, b] = [data[figure]! - keyRed, data[figure + 1]! - keyGreen, data[figure + 2]! - keyBlue];
+  const cover = Math.min(1, Math.max(0, (red * r + green * g + blue * b) / (r * r + g * g + b * b)));
+  const [offRed, offGreen, offBlue] = [red - cover * r, green - cover * g, blue - cover * b];
+  return offRed * offRed + offGreen * offGreen + offBlue * offBlue > OFF_LINE * OFF_LINE ? null : cover;
+}
+
+/** Takes the backdrop out of one pixel that holds so much of another one's colour. */
+function unmix({ data }: Raster, out: Raster, key: Rgb, pixel: number, figure: number, cover: number): void {
+  const at = pixel * 4;
+  const solid = figure * 4;
   if (cover < LEAST_COVER) {
     out.data.fill(0, at, at + 4);
-    return true;
+    return;
   }
-  const own = key.map((channel, c) =>
-    Math.min(255, Math.max(0, Math.round(channel + (data[at + c]! - channel) / cover))),
-  );
-  const isBetween = own.every((value, c) => {
-    const [mixed, solid] = [data[at + c]!, data[figure + c]!];
-    return value >= Math.min(mixed, solid) - 1 && value <= Math.max(mixed, solid) + 1;
-  });
-  for (let c = 0; c < 3; c++) out.data[at + c] = isBetween ? own[c]! : data[figure + c]!;
+  let isBetween = true;
+  for (let c = 0; c < 3; c++) {
+    const [mixed, whole] = [data[at + c]!, data[solid + c]!];
+    const own = Math.min(255, Math.max(0, Math.round(key[c]! + (mixed - key[c]!) / cover)));
+    if (own < Math.min(mixed, whole) - 1 || own > Math.max(mixed, whole) + 1) isBetween = false;
+    out.data[at + c] = own;
+  }
+  if (!isBetween) for (let c = 0; c < 3; c++) out.data[at + c] = data[solid + c]!;
   out.data[at + 3] = Math.round(data[at + 3]! * cover);
-  return true;
 }

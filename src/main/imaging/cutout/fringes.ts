@@ -3,12 +3,15 @@ import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
 import { edgeBand, edgeWidth } from "./edges.ts";
 import { FIGURE, type Owners } from "./figure-mask.ts";
 
-/** The most that a patch may cover just inside its edge and still be a glow that fades out. More is paint. */
+/** The most that half of a patch may cover just inside its edge for it to be a glow that fades out. More is paint. */
 const GLOW_RAMP = 0.45;
 
-/** How far in it is measured, at least, and in widths of a painted edge: that of a pale face alone would pass for a glow. */
+/** How far in it is measured, at least, and in widths of a painted edge. */
 const GLOW_DEPTH = 6;
 const GLOW_EDGES = 3;
+
+/** Fewer pixels are a crack. */
+const LEAST_GLOW = 20;
 
 type Fringes = {
   /** The picture on its backdrop. */
@@ -19,44 +22,46 @@ type Fringes = {
   background: Uint8Array;
   key: Rgb;
   owners: Owners;
+  /** For `spread`, as long as the picture. */
+  queue: Int32Array;
 };
 
 /**
  * Soft light painted over the key, such as a lamp's halo, becomes light that one can see through. Gives a mask of it, or
  * nothing when there is none.
  */
-export function unmixGlows({ source, out, background, key, owners }: Fringes): Uint8Array | undefined {
+export function unmixGlows({ source, out, background, key, owners, queue }: Fringes): Uint8Array | undefined {
   const { width, height, data } = source;
   const pure = key.map((channel) => (channel > 230 ? 255 : channel < 25 ? 0 : channel)) as unknown as Rgb;
   const opacityOf = glowReader(data, pure, (hue(...key) + 180) % 360);
   const deepest = Math.max(GLOW_DEPTH, GLOW_EDGES * edgeWidth(source));
-  const depth = edgeBand(width, height, background, background, deepest);
-  const opacities = new Float32Array(width * height);
+  const edge = edgeBand(width, height, background, background, 1);
+  let depth: Uint8Array | undefined; // the same further in, which few figures need
   const seen = new Uint8Array(width * height);
-  const queue = new Int32Array(width * height);
   const accept = (pixel: number) => {
-    if (seen[pixel] === 1 || background[pixel] === 1) return false;
-    const opacity = opacityOf(pixel);
-    if (opacity === 0 || owners[pixel]! >= FIGURE) return false;
+    if (seen[pixel] === 1 || background[pixel] === 1 || owners[pixel]! >= FIGURE || opacityOf(pixel) === 0)
+      return false;
     seen[pixel] = 1;
-    opacities[pixel] = opacity;
     return true;
   };
   let glows: Uint8Array | undefined;
-  for (let start = 0; start < depth.length; start++) {
-    if (depth[start] !== 1 || !accept(start)) continue;
+  for (let start = 0; start < edge.length; start++) {
+    if (edge[start] !== 1 || !accept(start)) continue;
     queue[0] = start;
     const count = spread(source, queue, 1, accept);
     const patch = queue.subarray(0, count);
-    if (!reachesIn(patch, depth, deepest)) continue;
-    const inner = Float32Array.from(
-      patch.filter((pixel) => depth[pixel]! >= 2),
-      (pixel) => opacities[pixel]!,
-    ).sort();
-    if (inner.length === 0 || inner[inner.length >> 1]! > GLOW_RAMP) continue;
+    if (count < LEAST_GLOW || !isTinted(out, patch, pure)) continue;
+    depth ??= edgeBand(width, height, background, background, deepest);
+    let [inner, faint] = [0, 0];
+    for (const pixel of patch) {
+      if (depth[pixel]! < 2) continue;
+      inner++;
+      if (opacityOf(pixel) <= GLOW_RAMP) faint++;
+    }
+    if (faint <= inner / 2) continue;
     const mean = [0, 0, 0];
     for (const pixel of patch) {
-      const opacity = opacities[pixel]!;
+      const opacity = opacityOf(pixel);
       const at = pixel * 4;
       for (let c = 0; c < 3; c++) {
         const light = lightOf(data[at + c]!, pure[c]!, opacity);
@@ -72,17 +77,27 @@ export function unmixGlows({ source, out, background, key, owners }: Fringes): U
   return glows;
 }
 
+/** From how much of the key's colour on a pixel looks tinted, how opaque it must be for that, and in how much of a patch. */
+const LEAST_CAST = 40;
+const FAINT = 16;
+const LEAST_TINTED = 0.05;
+
 /**
- * Whether a patch goes on further in than an edge is soft, and not just along a crack. The edge of anything warm, a face or
- * a golden ring, reads as a yellow glow too, and the whole figure would become one.
+ * Whether the key still shows in a patch whose edge was cleaned. The edge of anything warm, a face or a golden ring, reads as
+ * a yellow glow too, and the whole figure would become one; but there the figure's own colour was found.
  */
-function reachesIn(patch: Int32Array, depth: Uint8Array, deepest: number): boolean {
-  let [outer, deep] = [0, 0];
+function isTinted({ data }: Raster, patch: Int32Array, key: Rgb): boolean {
+  let tinted = 0;
   for (const pixel of patch) {
-    if (depth[pixel] === 1) outer++;
-    else if (depth[pixel] === deepest) deep++;
+    const at = pixel * 4;
+    let [bright, dark] = [255, 0];
+    for (let c = 0; c < 3; c++) {
+      if (key[c] === 255) bright = Math.min(bright, data[at + c]!);
+      else dark = Math.max(dark, data[at + c]!);
+    }
+    if (data[at + 3]! >= FAINT && bright - dark > LEAST_CAST) tinted++;
   }
-  return deep > Math.max(0.25 * outer, 2 * deepest);
+  return tinted >= LEAST_TINTED * patch.length;
 }
 
 /** The channel of a light that was laid over the key. */
@@ -165,12 +180,11 @@ const NEAR_POCKET = 2;
 type Openings = { pockets?: Uint8Array; glows?: Uint8Array };
 
 /** Takes out the magenta that is left at a cut-out's edge, as thin strips and as a cast on its rim. In place. */
-export function defringe(cutOut: Raster, owners: Owners, openings: Openings = {}): void {
+export function defringe(cutOut: Raster, owners: Owners, queue: Int32Array, openings: Openings): void {
   const { width, height, data } = cutOut;
   const marks = nearClear(cutOut, openings);
   const { solid, isFramed } = solidArea(cutOut);
-  const seen = new Uint8Array(width * height);
-  if (!isFramed) unmixStrips(cutOut, marks, solid, owners, seen);
+  const seen = isFramed ? new Uint8Array(width * height) : unmixStrips({ cutOut, marks, solid, owners, queue });
 
   for (let pixel = 0, at = 0; pixel < marks.length; pixel++, at += 4) {
     if (data[at + 3] === 0 || seen[pixel] === UNMIXED) continue;
@@ -190,8 +204,12 @@ export function defringe(cutOut: Raster, owners: Owners, openings: Openings = {}
 
 const UNMIXED = 2;
 
-function unmixStrips(cutOut: Raster, marks: Uint8Array, solid: number, owners: Owners, seen: Uint8Array): void {
+type Strips = { cutOut: Raster; marks: Uint8Array; solid: number; owners: Owners; queue: Int32Array };
+
+/** Gives a mask in which the pixels that it changed are marked. */
+function unmixStrips({ cutOut, marks, solid, owners, queue }: Strips): Uint8Array {
   const { width, height, data } = cutOut;
+  const seen = new Uint8Array(width * height);
   const isTinted = (pixel: number) => {
     const at = pixel * 4;
     const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
@@ -199,7 +217,6 @@ function unmixStrips(cutOut: Raster, marks: Uint8Array, solid: number, owners: O
     const ownHue = hue(red, green, blue);
     return ownHue >= 250 && ownHue <= 335 && owners[pixel]! < FIGURE;
   };
-  const queue = new Int32Array(width * height);
   for (let start = 0; start < marks.length; start++) {
     if (marks[start] === 0 || seen[start] !== 0 || !isTinted(start)) continue;
     seen[start] = 1;
@@ -212,6 +229,7 @@ function unmixStrips(cutOut: Raster, marks: Uint8Array, solid: number, owners: O
     if (count > 0.2 * solid) continue; // the figure's own pink
     for (const pixel of queue.subarray(0, count)) if (unmixMagenta(data, pixel * 4)) seen[pixel] = UNMIXED;
   }
+  return seen;
 }
 
 /** Takes pure magenta out of one pixel. Leaves it, and says so, when there is none in it or nothing else. */

@@ -1,6 +1,6 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { copyOf, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
-import { distance, edgeBand, unmixEdge } from "./edges.ts";
+import { distance, unmixEdges } from "./edges.ts";
 import { type OwnColours, ownCell } from "./own-colours.ts";
 
 /** The white that films are taken on. */
@@ -12,6 +12,9 @@ const GAP_NEAR = 32;
 const GAP_SHADE = 64;
 /** The most that a grey's channels differ. */
 const GAP_GREY = 14;
+
+/** How many rings of pixels around a gap are blends with it. */
+const GAP_EDGE = 2;
 
 /** A smaller patch, as a share of the figure, is an eye or a tooth. */
 const LEAST_GAP = 0.002;
@@ -61,13 +64,12 @@ export function clearGaps(cutOut: Raster, colour: Rgb, { own, ownPatch = 0 }: Ga
     });
   }
   const background = cleared.map((isCleared, pixel) => (isCleared === 1 || data[pixel * 4 + 3]! < SOLID ? 1 : 0));
-  const band = edgeBand(width, height, background, cleared);
   const out = copyOf(cutOut);
-  const edge = { source: cutOut, out, background, band, rings: 2, key: colour };
-  for (let pixel = 0; pixel < band.length; pixel++) {
+  for (let pixel = 0; pixel < cleared.length; pixel++) {
     if (cleared[pixel] === 1) out.data.fill(0, pixel * 4, pixel * 4 + 4);
-    else if (band[pixel] !== 0) unmixEdge(edge, pixel);
   }
+  const edge = { source: cutOut, out, key: colour, ringsAt: () => GAP_EDGE, widest: GAP_EDGE };
+  unmixEdges({ ...edge, background, seeds: cleared, blends: background.slice() });
   return out;
 }
 

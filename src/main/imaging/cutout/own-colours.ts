@@ -1,4 +1,4 @@
-import { hsv, hue, hueGap } from "../../../shared/pictures/colours.ts";
+import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
 import { type Backdrop, backdropMask } from "./backdrop.ts";
 import { countTall } from "./checks.ts";
@@ -48,13 +48,14 @@ const SAME_COLOUR = 14;
 const SHARP_STEP = 48;
 const LEAST_REACH = 3;
 
-/** Further in, an edge pixel is out of reach of the figure's own colour. */
-const WIDEST_EDGE = 8;
-
-type Drawn = {
-  own: OwnColours;
-  /** How many pixels such a colour blends into the key over: more than others, where no outline lies between the two. */
-  ownEdge?: number;
+/** What is known of a drawing already. */
+type Hints = {
+  /** From `backdropMask`. */
+  isBackdrop?: Uint8Array;
+  /** How many figures it shows. */
+  figures?: number;
+  /** The `edgeWidth` of the whole drawing, when this is a part of it. */
+  softness?: number;
 };
 
 /**
@@ -64,9 +65,8 @@ type Drawn = {
 export function drawnColours(
   picture: Raster,
   backdrop: Backdrop,
-  isBackdrop: Uint8Array = backdropMask(picture, backdrop),
-  figures?: number,
-): Drawn | null {
+  { isBackdrop = backdropMask(picture, backdrop), figures, softness = edgeWidth(picture) }: Hints = {},
+): OwnColours | null {
   const { width, height, data } = picture;
   const keyHue = hue(...backdrop.colour);
   const isLikeKey = new Uint8Array(width * height);
@@ -89,9 +89,9 @@ export function drawnColours(
   if (alike < least) return null;
 
   const feet = Math.floor(bottom / width) - 0.2 * Math.floor((bottom - top) / width);
+  const reach = Math.max(LEAST_REACH, softness);
   const counts = new Uint32Array(CELLS ** 3);
   let total = 0;
-  let bare = 0;
   const queue = new Int32Array(width * height);
   for (let start = 0; start < isLikeKey.length; start++) {
     if (isLikeKey[start] !== 1) continue;
@@ -103,19 +103,18 @@ export function drawnColours(
       return true;
     });
     const piece = queue.subarray(0, count);
-    const edge = count < least ? null : edgeOf(picture, piece, isLikeKey, isBackdrop);
-    if (edge?.isSharp && !isCastShadow(picture, piece, feet, keyHue)) {
-      if (edge.isBare) bare += count;
+    const isOwn =
+      count >= least &&
+      endsSharply(picture, piece, isLikeKey, reach) &&
+      !isGlow(picture, piece, isLikeKey, reach, backdrop.colour) &&
+      !isCastShadow(picture, piece, feet, keyHue);
+    if (isOwn) {
       for (const pixel of piece) counts[ownCell(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!)]!++;
       total += count;
     }
     for (const pixel of piece) isLikeKey[pixel] = 3;
   }
-  if (total === 0) return null;
-  return {
-    own: frequentColours(counts, total),
-    ...(bare > total / 2 && { ownEdge: Math.min(WIDEST_EDGE, Math.round(1.5 * edgeWidth(picture))) }),
-  };
+  return total === 0 ? null : frequentColours(counts, total);
 }
 
 function colourStep(data: Uint8Array, a: number, b: number): number {
@@ -138,11 +137,9 @@ function isCastShadow({ width, data }: Raster, piece: Int32Array, feet: number, 
   return top >= feet && right - left > 2.5 * (bottom - top) && pure > 0.8 * piece.length;
 }
 
-/** Whether most of a piece's edge is sharp, and whether it borders on the backdrop. The piece's pixels are marked with 2. */
-function edgeOf(picture: Raster, piece: Int32Array, marks: Uint8Array, isBackdrop: Uint8Array) {
-  const { width, height, data } = picture;
-  const reach = Math.max(LEAST_REACH, edgeWidth(picture));
-  let [edges, sharp, bare] = [0, 0, 0];
+/** Whether most of a piece's edge is sharp. Its pixels are marked with 2. */
+function endsSharply({ width, height, data }: Raster, piece: Int32Array, marks: Uint8Array, reach: number): boolean {
+  let [edges, sharp] = [0, 0];
   for (const pixel of piece) {
     const x = pixel % width;
     const y = (pixel - x) / width;
@@ -153,7 +150,6 @@ function edgeOf(picture: Raster, piece: Int32Array, marks: Uint8Array, isBackdro
       const inside = pixel - (beyond - pixel);
       if (marks[pixel + dy * width + dx] === 2 || marks[beyond] === 2) return;
       edges++;
-      if (isBackdrop[beyond] === 1) bare++;
       if (colourStep(data, marks[inside] === 2 ? inside : pixel, beyond) >= SHARP_STEP) sharp++;
     };
     look(-1, 0);
@@ -161,5 +157,22 @@ function edgeOf(picture: Raster, piece: Int32Array, marks: Uint8Array, isBackdro
     look(0, -1);
     look(0, 1);
   }
-  return { isSharp: sharp > 0.7 * edges, isBare: bare > 0.5 * edges };
+  return sharp > 0.7 * edges;
+}
+
+/** A colour that changes by more over the width of an edge is no plain one. */
+const GLOW_STEP = 12;
+
+/** Whether a piece is a small glow, which ends as sharply as paint: brighter than the key, and fading all over. */
+function isGlow({ width, data }: Raster, piece: Int32Array, marks: Uint8Array, reach: number, key: Rgb): boolean {
+  let [plain, fading] = [0, 0];
+  for (let n = 0; n < piece.length; n += 16) {
+    const pixel = piece[n]!;
+    for (const beyond of [pixel + reach, pixel + reach * width]) {
+      if (marks[beyond] !== 2) continue;
+      if (colourStep(data, pixel, beyond) < GLOW_STEP) plain++;
+      else if (luma(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!) > luma(...key)) fading++;
+    }
+  }
+  return fading > plain;
 }

@@ -17,13 +17,15 @@ type Pockets = {
   outer: Uint8Array;
   keyHue: number;
   owners: Owners;
+  /** For `spread`, as long as the picture. */
+  queue: Int32Array;
 };
 
 /**
  * Clears the magenta that is seen through a figure, between its arm and its body or among leaves. It is tinted by what is
  * around it, so it doesn't pass for the backdrop's colour. Gives a mask of what was cleared.
  */
-export function clearPockets(picture: Raster, { background, outer, keyHue, owners }: Pockets): Uint8Array {
+export function clearPockets(picture: Raster, { background, outer, keyHue, owners, queue }: Pockets): Uint8Array {
   const { width, height, data } = picture;
   const pockets = new Uint8Array(width * height);
   if (!isMagenta(keyHue)) return pockets;
@@ -33,12 +35,15 @@ export function clearPockets(picture: Raster, { background, outer, keyHue, owner
     return (Math.min(red, blue) - green) / Math.max(1, red, green, blue);
   };
   const isShade = (pixel: number, leastPurity: number, reach: number) => {
+    if (background[pixel] === 1) return false;
     const at = pixel * 4;
     const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    const purest = Math.min(red, blue) - green;
+    if (purest <= 0) return false; // most of a figure, at once
+    const most = Math.max(red, blue);
     return (
-      background[pixel] === 0 &&
-      Math.max(red, green, blue) >= 72 &&
-      purity(at) >= leastPurity &&
+      most >= 72 &&
+      purest / most >= leastPurity &&
       data[at + 3]! >= SOLID &&
       hueGap(hue(red, green, blue), keyHue) <= reach
     );
@@ -50,7 +55,6 @@ export function clearPockets(picture: Raster, { background, outer, keyHue, owner
     if (background[pixel] === 0 && data[pixel * 4 + 3]! >= SOLID) solid++;
   }
   const seen = new Uint8Array(width * height);
-  const queue = new Int32Array(width * height);
   const cleared: number[] = [];
   for (let start = 0; start < pockets.length; start++) {
     if (
@@ -77,11 +81,13 @@ export function clearPockets(picture: Raster, { background, outer, keyHue, owner
       return true;
     });
     const pocket = queue.subarray(0, count);
-    const shades = pocket.filter((pixel) => background[pixel] === 0);
-    const isKeyed = shades.length < count;
-    if (shades.length > solid / 20) continue;
-    if (!isKeyed && (isBesideOwn || shades.length < 2)) continue; // a purple robe has darker folds
-    for (const pixel of shades) {
+    let shades = 0;
+    for (const pixel of pocket) if (background[pixel] === 0) shades++;
+    const isKeyed = shades < count;
+    if (shades > solid / 20) continue;
+    if (!isKeyed && (isBesideOwn || shades < 2)) continue; // a purple robe has darker folds
+    for (const pixel of pocket) {
+      if (background[pixel] === 1) continue;
       const at = pixel * 4;
       // Beside the outer backdrop, only what is nearly pure is more likely key than paint.
       const goes = isKeyed || !isOpen || (purity(at) >= 0.75 && Math.max(data[at]!, data[at + 2]!) >= 120);
@@ -92,14 +98,15 @@ export function clearPockets(picture: Raster, { background, outer, keyHue, owner
     background[pixel] = 1;
     pockets[pixel] = TINTED;
   }
-  if (cleared.length > 0) clearCrumbs(picture, background, pockets, cleared);
+  if (cleared.length > 0) clearCrumbs(picture, { background, pockets, cleared, queue });
   return pockets;
 }
 
+type Cleared = Pick<Pockets, "background" | "queue"> & { pockets: Uint8Array; cleared: readonly number[] };
+
 /** Clears the small pieces of figure that are left beside a pocket. */
-function clearCrumbs(picture: Raster, background: Uint8Array, pockets: Uint8Array, cleared: readonly number[]): void {
+function clearCrumbs(picture: Raster, { background, pockets, cleared, queue }: Cleared): void {
   const { width, height } = picture;
-  const queue = new Int32Array(width * height);
   const pieces = new Int32Array(width * height); // the piece that a pixel was found in
   const small: Int32Array[] = [];
   let piece = 0;
