@@ -93,7 +93,9 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
     await session.send("Page.reload").catch(() => {}); // the window was closed meanwhile
   });
   session.on("Page.frameNavigated", ({ frame }) => {
-    if (isTop(frame.id)) saved = false;
+    if (!isTop(frame.id)) return;
+    saved = false;
+    navigation = null; // the first page can be on its way before any request is paused
   });
 
   // Navigations that the page asks about nobody: those before the user's first click or key.

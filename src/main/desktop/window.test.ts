@@ -33,6 +33,8 @@ const SAVING_GAME = `<script>
 const mayReload = vi.fn(async () => (await window.evaluate("true")) === true);
 const onClose = vi.fn();
 const browser = findBrowser() as string;
+/** How long the page takes to come, in milliseconds. */
+let slow = 0;
 let folder: string;
 let profile: string;
 let listening: Listening;
@@ -48,6 +50,11 @@ beforeAll(async () => {
   await writeFile(join(folder, "build", "web", "worker.js"), "");
   await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
   listening = await listen(join(folder, "address.json"));
+  const { answerWith } = listening;
+  listening.answerWith = (answer) =>
+    answerWith((request, response) => {
+      setTimeout(() => answer(request, response), request.headers.host === "localhost" ? 0 : slow);
+    });
   server = startLocalServer({
     listening,
     pageFolder: folder,
@@ -170,11 +177,15 @@ test("the page is asked to save before it loads anew, and the window closes when
 });
 
 test("from its second start on the browser comes to the page by itself, and back to it", async () => {
+  slow = 1000; // so that the browser waits for the page when it begins to be steered
   const called = await callWindow({ browser, profile, listening, headless: true });
   const second = await openWindow({ called, listening, server, mayReload, onClose });
+  slow = 0;
   const look = () => second.evaluate("document.title + location.search + history.length").catch(() => null);
   const led = await look();
   expect(led).toMatch(/^Studio\?\w+1$/);
+  await second.evaluate("setTimeout(() => close())");
+  await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
   mayReload.mockResolvedValueOnce(true);
   await second.evaluate("globalThis.isOld = true; setTimeout(() => location.reload())");
   await vi.waitFor(async () => expect(await second.evaluate("globalThis.isOld").catch(() => true)).toBeUndefined());
