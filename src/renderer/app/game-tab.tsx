@@ -28,6 +28,7 @@ export function GameTab({ hidden }: { hidden: boolean }) {
   const building = build.state === "building";
 
   async function playInWindow(): Promise<void> {
+    if (starting) return;
     setStarting(true); // the first time, the game engine may have to be fetched
     setNotice(undefined);
     const answer = await plumora.project.playNative(id).catch(failed);
@@ -57,13 +58,8 @@ export function GameTab({ hidden }: { hidden: boolean }) {
       <div className={styles.toolbar}>
         <ToolbarText project={project} onUpdate={updateContent} />
         {build.hasWebBuild && <span className={styles.hint}>{LEAVE_KEY} leaves the game</span>}
-        <Button
-          size="sm"
-          icon={AppWindow}
-          busy={starting}
-          disabled={!build.hasWebBuild || starting}
-          onClick={playInWindow}
-        >
+        {/* Never disabled while it starts: the focus would be gone. */}
+        <Button size="sm" icon={AppWindow} busy={starting} disabled={!build.hasWebBuild} onClick={playInWindow}>
           Play in window
         </Button>
         <Popover

@@ -1,9 +1,10 @@
 import { Check, Minus, Pencil, Plus, Redo2, Sparkles, TriangleAlert, Undo2 } from "lucide-react";
-import { type ReactNode, useMemo, useState } from "react";
+import { type ReactNode, useMemo, useRef, useState } from "react";
 import { useShallow } from "zustand/react/shallow";
 import { collectionOf, parseTargetKey, type WorkspaceTab } from "../../shared/entities/collections.ts";
 import type { ChangeItem, PendingReview, UndoResult } from "../../shared/history.ts";
 import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
+import { useGoOn } from "../kit/items.ts";
 import { Badge, type Icon, Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -44,6 +45,8 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
   const changes = useMemo(() => replyChanges(steps, review), [steps, review]);
   const [busy, setBusy] = useState(false);
   const [answer, setAnswer] = useState<UndoResult>();
+  const card = useRef<HTMLElement>(null);
+  const goOn = useGoOn(card);
   if (!changes) return null;
   const { title, pending, kept, undone } = changes;
   // What was kept since is no longer asked about: to restore it would take the user's own work back.
@@ -52,6 +55,7 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
 
   async function act(what: string, request: () => Promise<void>): Promise<void> {
     if (busy) return;
+    goOn(); // to the outcome, once there is nothing left to press
     setBusy(true);
     try {
       await request();
@@ -70,7 +74,7 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
 
   if (pending.length > 0) {
     return (
-      <article aria-label={title} className={styles.card}>
+      <article ref={card} aria-label={title} className={styles.card}>
         <header className={styles.header}>
           <Sparkles className={styles.mark} />
           <Words className={styles.title}>{title}</Words>
@@ -100,10 +104,12 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
   }
   const outcome = [kept > 0 && `Kept ${kept}`, undone > 0 && `undid ${undone}`].filter(Boolean);
   return (
-    <article aria-label={title} className={styles.folded}>
+    <article ref={card} aria-label={title} className={styles.folded}>
       <Check className={styles.kept} />
       <Words className={styles.title}>{title}</Words>
-      <span className={styles.count}>{outcome.join(" · ")}</span>
+      <span data-item tabIndex={-1} className={styles.count}>
+        {outcome.join(" · ")}
+      </span>
       {undone > 0 && <Redo busy={busy} onRedo={redo} />}
       {told && <Warnings result={told} />}
     </article>

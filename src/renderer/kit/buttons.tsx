@@ -77,9 +77,11 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
   const reason = readOnly ? "This game can only be read here" : disabled;
   const paying = useRef(false);
   const [starting, setStarting] = useState(false);
+  /** Pressed by key, and not left yet: a button that is disabled would lose the focus. */
+  const [isHeld, setHeld] = useState(false);
 
   async function pay(): Promise<void> {
-    if (paying.current) return;
+    if (reason || paying.current) return;
     paying.current = true;
     setStarting(true);
     try {
@@ -97,10 +99,13 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
     <Button
       size={size}
       busy={busy || starting}
-      disabled={Boolean(reason)}
+      disabled={Boolean(reason) && !isHeld}
+      aria-disabled={Boolean(reason) || undefined}
       title={typeof reason === "string" && reason ? reason : title}
       {...button}
       {...oncePressed(pay)}
+      onClickCapture={({ detail }) => setHeld(detail === 0)}
+      onBlur={() => setHeld(false)}
     >
       {label}
       <Price price={price} />

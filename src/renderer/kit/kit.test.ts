@@ -279,6 +279,15 @@ describe("forms", () => {
     for (let n = 0; n < 5; n++) await page.keyboard.down("Enter"); // held down
     await page.keyboard.up("Enter");
     await expect.poll(() => stage("paid")).toHaveLength(2);
+    await stage('busy = "It is being made"');
+    await stage("redraw()");
+    const held = await page.waitForSelector("button:focus");
+    await page.keyboard.press("Enter"); // can't pay, and keeps the focus for what comes next
+    await page.keyboard.press("Tab");
+    expect(await held?.evaluate((button) => (button as HTMLButtonElement).disabled)).toBe(true);
+    expect(await focus()).toBe("Height");
+    await stage("busy = undefined");
+    await stage("redraw()");
     await page.focus("[aria-label=Edit]");
     for (let n = 0; n < 2; n++) await page.keyboard.down("Tab"); // held down, it leads on past the button
     await page.keyboard.up("Tab");

@@ -23,12 +23,14 @@ const stage = {
   /** The reason with which changes are refused. */
   problem: undefined as string | undefined,
   paid: [] as Game[],
+  /** Why nothing more can be paid for. */
+  busy: undefined as string | undefined,
   broken: false,
   answerMs: 30,
   saveAll,
   redraw(): void {},
   show(game: Game): void {
-    Object.assign(stage, { game, problem: undefined, paid: [], broken: false, answerMs: 30 });
+    Object.assign(stage, { game, problem: undefined, paid: [], busy: undefined, broken: false, answerMs: 30 });
     flushSync(() => root.render(<Form key={Math.random()} />));
   },
 };
@@ -56,7 +58,7 @@ function Form(): ReactNode {
   return (
     <>
       <MarkdownField value={story} onSave={(story) => apply(() => ({ story }))} />
-      <PaidButton label="Draw" price="~4¢" onPay={() => void stage.paid.push(stage.game)} />
+      <PaidButton label="Draw" price="~4¢" disabled={stage.busy} onPay={() => void stage.paid.push(stage.game)} />
       <NumberField
         aria-label="Height"
         value={height}
