@@ -41,7 +41,11 @@ function WindowDialogs() {
   useEffect(() => {
     requestIdleCallback(() => {
       checkSetup().then(
-        ({ opensByItself }) => opensByItself && openSetup(),
+        ({ opensByItself }) => {
+          // It can take a while. Whoever writes by then goes on, and finds a notice of it.
+          const isWriting = document.activeElement?.matches("input, textarea, [contenteditable]");
+          if (opensByItself && !isWriting) openSetup();
+        },
         () => {}, // whoever opens it is told
       );
     });

@@ -7,6 +7,7 @@ import type { WorkspaceTab } from "../../shared/entities/collections.ts";
 import { Button } from "../kit/buttons.tsx";
 import { directionOf } from "../kit/labels.tsx";
 import { useFileDrop } from "../kit/pictures/picture-files.ts";
+import { checkSetup } from "../settings/setup-state.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
@@ -97,7 +98,12 @@ function SetUp({ connected }: Pick<AgentChatProps, "connected">) {
         {installed && connected === false && (
           <Button
             variant="primary"
-            onClick={() => plumora.mcp.setEnabled(true).catch((error) => say(plainError(error), "warn"))}
+            onClick={() =>
+              plumora.mcp
+                .setEnabled(true)
+                .then(() => checkSetup()) // its notice counts this
+                .catch((error) => say(plainError(error), "warn"))
+            }
           >
             Turn it on
           </Button>
