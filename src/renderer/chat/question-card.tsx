@@ -6,7 +6,7 @@ import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { directionOf, SectionLabel } from "../kit/labels.tsx";
 import type { Chat, Choices } from "./chat.ts";
 import styles from "./question-card.module.css";
-import { answerText, type Question } from "./reply-parts.ts";
+import { answerText, pickedIn, type Question } from "./reply-parts.ts";
 
 type QuestionCardProps = {
   questions: readonly Question[];
@@ -22,7 +22,7 @@ type QuestionCardProps = {
 export function QuestionCard({ questions, call, answer, chat }: QuestionCardProps) {
   const [choices, setChoices] = useState(() => {
     const kept = chat?.getState().choices;
-    return kept?.of === call ? kept : { of: call, picked: [], own: [] };
+    return kept?.of === call ? kept : { of: call, picked: pickedIn(answer ?? "", questions), own: [] };
   });
   const [sent, setSent] = useState<string>();
   const { picked, own } = choices;

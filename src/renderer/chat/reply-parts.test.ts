@@ -8,6 +8,7 @@ import {
   failuresIn,
   foldOf,
   openQuestion,
+  pickedIn,
   questionsOf,
   stepState,
   summaryOf,
@@ -105,7 +106,9 @@ test("questions that can't be answered are left out, and answers are a line each
   const questions = questionsOf({ questions: asked });
   expect(questions).toEqual([colour, size]);
   expect(questionsOf({ questions: "?" })).toEqual([]);
-  expect(answerText(questions, [["Red"]], [" or pink ", "as a dog"])).toBe("Colour: Red, or pink\nHow big? as a dog");
+  const answer = answerText(questions, [["Red"]], [" or pink ", "as a dog"]);
+  expect(answer).toBe("Colour: Red, or pink\nHow big? as a dog");
+  expect(pickedIn(answer, questions)).toEqual([["Red"], []]);
   expect(answerText(questions, [], ["  "])).toBe("");
 });
 

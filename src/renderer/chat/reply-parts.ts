@@ -153,11 +153,26 @@ export function answerText(
   picked: readonly (readonly string[])[],
   own: readonly string[],
 ): string {
-  const lines = questions.flatMap(({ question, header }, index) => {
+  const lines = questions.flatMap((question, index) => {
     const said = [...(picked[index] ?? []), own[index]?.trim() ?? ""].filter(Boolean);
-    return said.length > 0 ? [`${header === undefined ? question : `${header}:`} ${said.join(", ")}`] : [];
+    return said.length > 0 ? [`${startOf(question)}${said.join(", ")}`] : [];
   });
   return lines.join("\n");
+}
+
+const startOf = ({ question, header }: Question) => `${header === undefined ? question : `${header}:`} `;
+
+/** The options that such a text names, by the questions' places: it alone is kept. */
+export function pickedIn(answer: string, questions: readonly Question[]): string[][] {
+  const lines = answer.split("\n");
+  return questions.map((question) => {
+    const start = startOf(question);
+    const said = lines
+      .find((line) => line.startsWith(start))
+      ?.slice(start.length)
+      .split(", ");
+    return question.options.flatMap(({ label }) => (said?.includes(label) ? label : []));
+  });
 }
 
 const ANSWERED = /^The user answered:(.*?)(?:\nCarry on with it\.)?$/s;
