@@ -13,4 +13,5 @@ if (process.argv.includes("--new")) rmSync(folder, { recursive: true, force: tru
 const { startStandIns } = await import(pathToFileURL(join(standIns, "stand-ins.js")).href);
 Object.assign(process.env, await startStandIns(folder, join(root, "test"), standIns));
 console.log("Sign in as anybody. The AI makes one game, whatever you say, and tells you what to say next.");
+if (process.platform !== "win32") console.log("Play it in the studio: the engine's stand-in opens no window.");
 await import(pathToFileURL(join(build, "main", "main.js")).href);

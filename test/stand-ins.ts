@@ -34,7 +34,7 @@ export async function startStandIns(folder: string, tests: string, built: string
     ...agents.env,
     PATH: [agents.env.PATH, process.env.PATH].join(delimiter),
     PLUMORA_ACCOUNT_SERVER: server.url,
-    ...(hasEngine && { PLUMORA_GODOT_BASE: engine }),
+    ...(hasEngine && { PLUMORA_GODOT_BASE: engine, GODOT_HAS_NO_WINDOW: "1" }),
     PLUMORA_MOCK_KEYCHAIN: "1",
     PLUMORA_PROJECTS_DIR: join(folder, "games"),
     PLUMORA_USER_DATA: join(folder, "data"),

@@ -28,7 +28,7 @@ function nextStep() {
   const [step = { say: "Hello." }, ...rest] = existsSync(scriptFile)
     ? JSON.parse(readFileSync(scriptFile, "utf8"))
     : [];
-  writeFileSync(scriptFile, JSON.stringify(rest));
+  if (!step.stays) writeFileSync(scriptFile, JSON.stringify(rest));
   return step;
 }
 

@@ -8,7 +8,14 @@ export type Step = {
   /** Before the rest of it, in milliseconds. */
   wait?: number;
 } & (
-  | { say: string /** Milliseconds a word. */; pace?: number; goesOn?: true }
+  | {
+      say: string;
+      /** Milliseconds a word. */
+      pace?: number;
+      goesOn?: true;
+      /** It says nothing else from then on. */
+      stays?: true;
+    }
   /** A tool of the studio, which the agent really calls: "ask_user" asks. */
   | {
       call: string;

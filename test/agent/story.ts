@@ -147,7 +147,10 @@ const FINISH = {
   call: "finish_request",
   input: { summary: "The cave can be played.", controls: "A and D walk, Space jumps." },
 };
-const BUILT: Step = { say: "It's built: press Play.", pace: 30 };
+const BUILT: Step[] = [
+  { say: "It's built: press Play.", pace: 30 },
+  { say: "This is the one game that I can make. To begin it anew: npm run try -- --new", pace: 30, stays: true },
+];
 
 /** The user may have taken back what the game needs. */
 const FINISHED: Step[] = [
@@ -166,10 +169,10 @@ const FINISHED: Step[] = [
           { fail: "The game can't be built without what was taken out of it. Start over with: npm run try -- --new" },
         ],
       },
-      BUILT,
+      ...BUILT,
     ],
   },
-  BUILT,
+  ...BUILT,
 ];
 
 /** What the agents do for whoever tries the studio by hand: a whole game in four messages, whatever these say. */

@@ -4,7 +4,7 @@
  * project's files, and games run for real, in the engine of `run.ts`. `install.ts` puts it where the studio looks for it.
  *
  * What no project can bring about is asked for through the environment: with GODOT_HANGS or GODOT_CRASHES set to
- * "--import", for instance, an import does that.
+ * "--import", for instance, an import does that. With GODOT_HAS_NO_WINDOW no game starts that is only to be looked at.
  */
 
 import { once } from "node:events";
@@ -57,6 +57,8 @@ async function main(args: string[]): Promise<number> {
       engine: engineForWeb(),
     });
   }
+  // A game for its player alone: in a window that can't be seen, nobody would ever end it.
+  if (process.env.GODOT_HAS_NO_WINDOW && args.length === 2) return 0;
   if (own.includes(WAITS)) {
     const [line] = await once(createInterface({ input: process.stdin }), "line");
     return play(folder, files, own, ["--", ...JSON.parse(`${line}`)]);
