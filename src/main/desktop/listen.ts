@@ -1,5 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
 import { handleErrors } from "../handle-errors.ts";
@@ -96,8 +96,7 @@ async function keptKey(file: string): Promise<string | null> {
 
 async function newKey(file: string): Promise<string> {
   const key = secret();
-  const { writeText } = await import("../games/files.ts"); // at the first start alone
-  await writeText(file, JSON.stringify({ key }), { mode: 0o600 }).catch((error: Error) =>
+  await writeFile(file, JSON.stringify({ key }), { mode: 0o600 }).catch((error: Error) =>
     console.warn(`the window's preferences won't be there at the next start: ${error.message}`),
   );
   return key;
