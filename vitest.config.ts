@@ -1,29 +1,42 @@
 import { mkdirSync } from "node:fs";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 mkdirSync("test/.artifacts", { recursive: true }); // where tests leave pictures to look at
+
+/** The longest first, so that the run doesn't end with one core at work: those that have a studio or an engine beside them. */
+class LongestFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
+    const sorted = await super.sort(files);
+    const isLong = ({ project }: TestSpecification) => project.name === "studio";
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+  }
+}
 
 export default defineConfig({
   test: {
     // What drives a real browser or another process gets room, on a busy computer too; everything else is over in
     // milliseconds.
-    testTimeout: 120_000,
+    testTimeout: 240_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
     setupFiles: "test/patience.ts",
     // A shared machine can stand still for longer than any limit here. What is really broken fails twice.
     retry: process.env.CI ? 1 : 0,
+    sequence: { sequencer: LongestFirst },
+    // What many tests need and none of them changes is made once a run, before them or when the first asks for it: that is
+    // `globalSetup`, which tells them in the environment where it is.
     projects: [
-      { extends: true, test: { name: "rooms", include: ["src/**/*.test.{ts,tsx}"] } },
+      {
+        extends: true,
+        test: { name: "rooms", include: ["src/**/*.test.{ts,tsx}"], globalSetup: "test/stage-pages.ts" },
+      },
       {
         extends: true,
         test: {
           name: "studio",
           include: ["test/**/*.test.ts"],
-          globalSetup: "scripts/setup.mjs", // only these start the built studio, so only they wait for its build
-          // Each has a studio, a browser or a game engine beside it, which work as much as it does.
-          maxWorkers: "50%",
-          sequence: { groupOrder: 1 },
+          globalSetup: ["scripts/setup.mjs", "test/engine/host.ts"],
         },
       },
     ],

@@ -1,8 +1,4 @@
-import { mkdtemp, rm } from "node:fs/promises";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { launch, type Page } from "puppeteer-core";
-import { createServer } from "vite";
 import { findBrowser, noBrowser } from "../src/main/desktop/browser.ts";
 import { AS_ROOT } from "../src/main/desktop/call-window.ts";
 
@@ -13,17 +9,10 @@ export type Stage = {
   close(): Promise<void>;
 };
 
-/** A part of the window's page by itself, in a real browser. */
+/** A part of the window's page by itself, in a real browser. All tests share its build: see `stage-pages.ts`. */
 export async function openStage({ width = 1100, height = 680, args = [] as string[] } = {}): Promise<Stage> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error(noBrowser());
-  const cacheDir = await mkdtemp(join(tmpdir(), "stage-")); // servers that prepare packages in one folder disturb each other
-  const server = await createServer({
-    cacheDir,
-    logLevel: "error",
-    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null },
-  });
-  await server.listen();
   const browser = await launch({ executablePath, args: [...AS_ROOT, ...args], timeout: 60_000 });
   const page = await browser.newPage();
   page.setDefaultTimeout(30_000);
@@ -31,13 +20,10 @@ export async function openStage({ width = 1100, height = 680, args = [] as strin
   return {
     page,
     async show(module) {
-      await page.goto(`${server.resolvedUrls?.local[0]}kit/testing/stage.html`);
+      const answer = await page.goto(`${process.env.STAGE_PAGES}?${module}`);
+      if (!answer?.ok()) throw new Error(`the pages couldn't be built: ${await answer?.text()}`);
       await page.evaluate(`import("/${module}")`);
     },
-    async close() {
-      await browser.close();
-      await server.close();
-      await rm(cacheDir, { recursive: true, force: true });
-    },
+    close: () => browser.close(),
   };
 }

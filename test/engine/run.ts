@@ -1,5 +1,5 @@
 /**
- * The real Godot engine for tests: the official build for the web, in a hidden browser that all games of a process share.
+ * The real Godot engine for tests: the official build for the web, in a hidden browser that all games share (`host.ts`).
  *
  *     const { lines, errors, exitCode } = await runGame({ "main.tscn": scene, "main.gd": script }, { scene: "res://main.tscn" });
  *     const { errors } = await compile({ "enemy.gd": "extends Node2D …" });  // [] when every script compiles
@@ -13,7 +13,9 @@
  *
  * It is a release build: errors in a script that compiles are silent there, apart from what the game itself reports.
  */
-import { Input, theHost } from "./host.ts";
+import { once } from "node:events";
+import { WebSocket } from "ws";
+import { type Message, type Order, theHost } from "./host.ts";
 import { importFiles, type Project, type ProjectFiles, packed, readProject, startingIn } from "./project.ts";
 
 export type GameOptions = {
@@ -96,73 +98,69 @@ export function userFolder(data: string, files: ProjectFiles): string {
  */
 const UNSEEN = ["--disable-render-loop", "--audio-driver", "Dummy"];
 
-let started = 0;
-
 /** As `runGame`, for games that are talked to while they run. */
 export async function startGame(project: Project, options: GameOptions & Sharing = {}): Promise<Game> {
-  const host = await theHost();
   const read = await readProject(project);
   const files = options.scene ? startingIn(options.scene, read) : read;
   const pack = packed(options.isImported ? files : new Map([...files, ...importFiles(files).files]));
-
   const user = userFolder(DATA_FOLDER, files);
-
-  const lines: string[] = [];
-  const errors: string[] = [];
-  const saved: Record<string, Buffer> = {};
-  const input = new Input(options.input ?? []);
-  const id = `${++started}`;
-  const page = await host.takePage();
-
-  const ended = new Promise<GameRun>((settle) => {
-    const end = async (how: GameRun["ended"], exitCode: number | null) => {
-      if (!host.games.delete(id)) return;
-      clearTimeout(limit);
-      input.close();
-      await host.leavePage(page, how === "quit");
-      settle({ lines, errors, ended: how, exitCode, saved });
-    };
-    const limit = setTimeout(() => end("hung", null), options.limitMs ?? 60_000);
-    host.games.set(id, {
-      pack,
-      input,
-      heard: 0,
-      stop: () => end("hung", null),
-      hear([kind, first, second]) {
-        if (kind === "out" || kind === "error") {
-          (kind === "out" ? lines : errors).push(`${first}`);
-          options.onLine?.(`${first}`, kind === "error");
-        } else if (kind === "file") {
-          const [path, content] = [`${first}`, Buffer.from(`${second}`, "base64")];
-          if (path.startsWith(`${user}/`)) saved[path.slice(user.length + 1)] = content;
-          options.onFile?.(path, content);
-        } else if (kind === "exit") {
-          void end("quit", Number(first));
-        } else {
-          errors.push(`${first}`);
-          void end("crashed", null);
-        }
-      },
-    });
-  });
   const shown = Object.entries({
     ...options.files,
     ...Object.fromEntries(Object.entries(options.saved ?? {}).map(([path, file]) => [`${user}/${path}`, file])),
   });
-  const told = {
-    id,
-    args: (options.args ?? []).flatMap((arg) => (arg === "--headless" ? UNSEEN : [arg])),
-    fast: options.fast ?? true,
-    files: Object.fromEntries(shown.map(([path, content]) => [path, Buffer.from(content).toString("base64")])),
-    folders: [DATA_FOLDER, ...(options.folders ?? [])],
-  };
-  await page.evaluate(`void play(${JSON.stringify(told)}).catch((error) => end("crash", String(error)))`);
+
+  const lines: string[] = [];
+  const errors: string[] = [];
+  const saved: Record<string, Buffer> = {};
+  const host = new WebSocket(await theHost(), { perMessageDeflate: false });
+  await once(host, "open");
+  const order = (what: Order) => host.send(JSON.stringify(what));
+
+  const ended = new Promise<GameRun>((settle) => {
+    const end = (how: GameRun["ended"], exitCode: number | null) => {
+      clearTimeout(limit);
+      settle({ lines, errors, ended: how, exitCode, saved });
+      host.terminate();
+    };
+    const limit = setTimeout(() => end("hung", null), options.limitMs ?? 100_000);
+    host.on("message", (data) => {
+      const message: Message = JSON.parse(`${data}`);
+      if (message[0] === "file") {
+        const [, path, base64] = message;
+        const content = Buffer.from(base64, "base64");
+        if (path.startsWith(`${user}/`)) saved[path.slice(user.length + 1)] = content;
+        options.onFile?.(path, content);
+      } else if (message[0] === "exit") {
+        end("quit", message[1]);
+      } else if (message[0] === "crash") {
+        errors.push(message[1]);
+        end("crashed", null);
+      } else {
+        const [kind, line] = message;
+        (kind === "out" ? lines : errors).push(line);
+        options.onLine?.(line, kind === "error");
+      }
+    });
+    host.on("error", () => {}); // it closes, too
+    host.on("close", () => end("hung", null));
+  });
+
+  host.send(pack);
+  order({
+    play: {
+      args: (options.args ?? []).flatMap((arg) => (arg === "--headless" ? UNSEEN : [arg])),
+      fast: options.fast ?? true,
+      files: Object.fromEntries(shown.map(([path, content]) => [path, Buffer.from(content).toString("base64")])),
+      folders: [DATA_FOLDER, ...(options.folders ?? [])],
+    },
+  });
+  for (const line of options.input ?? []) order({ line });
   return {
     lines,
     errors,
     ended,
-    send: (line) => input.add(line),
-    closeInput: () => input.close(),
-    stop: () => host.games.get(id)?.stop(),
+    send: (line) => order({ line }),
+    closeInput: () => order({ isInputOver: true }),
+    stop: () => host.terminate(),
   };
 }
