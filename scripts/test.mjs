@@ -1,16 +1,29 @@
 // The one command that tells whether the studio is sound: types, lint with the import rules, and every test,
 // those that drive the built studio through its window among them. Arguments go to the tests: npm test -- games
-import { runPackage, setup } from "./setup.mjs";
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { installPackages, root, runPackage, setup } from "./setup.mjs";
 
-await setup();
+await installPackages();
 const checks = [
-  ["typescript", "bin/tsc", ["-p", "src/shared"]],
-  ["typescript", "bin/tsc", ["-p", "src/renderer"]],
-  ["typescript", "bin/tsc", ["-p", "src/renderer/tsconfig.tests.json"]],
-  ["typescript", "bin/tsc", ["-p", "."]],
-  ["typescript", "bin/tsc", ["-p", "test"]],
-  ["@biomejs/biome", "bin/biome", ["ci", "--error-on-warnings", "."]],
-  ["vitest", "vitest.mjs", ["run", ...process.argv.slice(2)]],
-];
-const failed = checks.filter(([name, bin, args]) => runPackage(name, bin, args) !== 0);
-process.exit(failed.length > 0 ? 1 : 0);
+  ["typescript", "bin/tsc", "-p", "src/shared"],
+  ["typescript", "bin/tsc", "-p", "src/renderer"],
+  ["typescript", "bin/tsc", "-p", "src/renderer/tsconfig.tests.json"],
+  ["typescript", "bin/tsc", "-p", "."],
+  ["typescript", "bin/tsc", "-p", "test"],
+  ["@biomejs/biome", "bin/biome", "ci", "--error-on-warnings", "."],
+].map(check); // beside one another, and beside the build
+await setup();
+const codes = await Promise.all(checks);
+codes.push(runPackage("vitest", "vitest.mjs", ["run", ...process.argv.slice(2)]));
+process.exit(codes.some((code) => code !== 0) ? 1 : 0);
+
+/** Runs a package's command, shows what it said once it is over, and gives its exit code. */
+async function check([name, bin, ...args]) {
+  const child = spawn(process.execPath, [join(root, "node_modules", name, bin), ...args], { cwd: root });
+  let said = "";
+  for (const stream of [child.stdout, child.stderr]) stream.setEncoding("utf8").on("data", (text) => (said += text));
+  const code = await new Promise((ended) => child.on("close", ended));
+  process.stdout.write(said);
+  return code;
+}
