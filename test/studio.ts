@@ -4,7 +4,7 @@ import { mkdtemp, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import puppeteer, { type Page } from "puppeteer-core";
+import puppeteer, { type Browser, type Page } from "puppeteer-core";
 
 /** Tests and benches get the studio built before them: see scripts/setup.mjs. */
 const program = join(process.env.STUDIO_BUILD ?? "", "main", "main.js");
@@ -93,15 +93,18 @@ export async function studioPage(
   address = "http://studio.",
 ): Promise<Page> {
   const portFile = join(userData, "window", "DevToolsActivePort"); // the browser takes a port that is free, and notes it
+  let browser: Browser | null = null;
   for (const since = Date.now(); Date.now() - since < START_LIMIT_MS && process.exitCode === null; await wait(20)) {
-    const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
-    if (!port) continue;
-    const browser = await puppeteer
-      .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
-      .catch(() => null); // not up yet
-    const page = (await browser?.pages())?.find((page) => page.url().startsWith(address));
+    if (!browser?.connected) {
+      const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
+      if (!port) continue;
+      browser = await puppeteer
+        .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+        .catch(() => null); // not up yet
+    }
+    const target = browser?.targets().find((one) => one.type() === "page" && one.url().startsWith(address));
+    const page = await target?.page();
     if (page) return page;
-    await browser?.disconnect();
   }
   throw new Error(`the studio's window did not open: ${output()}`);
 }

@@ -150,14 +150,14 @@ test("moves that are longer than a line of the engine's arrive whole", async () 
   await game.stop();
 });
 
-test.each<[string, string, RegExp]>([
-  ["hangs", "while true: pass", /^The game stopped answering/],
+test.each<[string, string, RegExp, limitMs?: number]>([
+  ["hangs", "while true: pass", /^The game stopped answering/, 3000],
   ["crashes", 'OS.crash("on purpose")', /^The game crashed in _input \(res:\/\/game\/main\.gd:3\)\.$/],
   ["quits", "get_tree().quit()", /^The game closed \(it quit by itself\)\.$/],
   ["prints without end", 'while true: print("x".repeat(100000))', /^The game printed without end/],
-])("a game that %s is told as such, and is gone", async (_, script, why) => {
+])("a game that %s is told as such, and is gone", async (_, script, why, limitMs) => {
   const game = await play(`extends Node2D\nfunc _input(_event: InputEvent) -> void:\n\t${script}\n`);
-  await expect(game.command({ do: "step", input: { key: "A" }, frames: 60 }, 8000)).rejects.toThrow(why);
+  await expect(game.command({ do: "step", input: { key: "A" }, frames: 60 }, limitMs)).rejects.toThrow(why);
   await expect(game.look()).rejects.toThrow();
   expect(game.running).toBe(false);
 });
