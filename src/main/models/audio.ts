@@ -1,5 +1,6 @@
 import { cutText } from "../../shared/cut-text.ts";
-import { type Sound, soundLoops } from "../../shared/design/records/sound.ts";
+import type { Sound } from "../../shared/design/records/sound.ts";
+import { soundLoops } from "../../shared/design/sound-facts.ts";
 import { MAX_SOUND_PROMPT } from "../../shared/paid-models.ts";
 import { ACCOUNT_CODES } from "./problems.ts";
 import { type Answer, costOf, failureOf, type ModelAccount, orStopped, whenRoom } from "./sending.ts";

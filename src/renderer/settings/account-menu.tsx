@@ -5,8 +5,8 @@ import { openPlans, openSettings, openSetup } from "../window/dialogs.ts";
 import { mod } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
 import { figures } from "../window/words.ts";
-import { Initial, SigningIn } from "./account.tsx";
 import styles from "./account-menu.module.css";
+import { Initial, SigningIn } from "./account-parts.tsx";
 import { account, useAccount } from "./account-state.ts";
 
 /** Who is signed in, and the way to everything that isn't about one game. `compact`: only the round badge. */

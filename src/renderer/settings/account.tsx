@@ -10,9 +10,9 @@ import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { openPlans } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
-import { say } from "../window/telling.ts";
-import { counted, figures, plainError } from "../window/words.ts";
+import { counted, figures } from "../window/words.ts";
 import styles from "./account.module.css";
+import { Initial, SigningIn } from "./account-parts.tsx";
 import { account, useAccount } from "./account-state.ts";
 import { Block } from "./dialog.tsx";
 
@@ -58,25 +58,6 @@ function isUnknown({ staff, plan, credits }: AccountStatus): boolean {
   return !staff && plan === undefined && credits === undefined;
 }
 
-/** The browser has the word; the studio waits. */
-export function SigningIn({ autoFocus, onCancel = () => {} }: { autoFocus?: boolean; onCancel?(): void }) {
-  return (
-    <>
-      <span className={styles.waiting}>Finish signing in in your browser…</span>
-      <Button
-        size="sm"
-        autoFocus={autoFocus}
-        onClick={() => {
-          account.cancelSignIn().catch((error) => say(plainError(error), "warn"));
-          onCancel();
-        }}
-      >
-        Cancel
-      </Button>
-    </>
-  );
-}
-
 function SignedIn({ email }: { email: string }) {
   const [leaving, setLeaving] = useState(false);
   return (
@@ -96,15 +77,6 @@ function SignedIn({ email }: { email: string }) {
         Sign out
       </Button>
     </>
-  );
-}
-
-/** The round badge that stands for the user. */
-export function Initial({ email }: { email: string }) {
-  return (
-    <span aria-hidden className={styles.initial}>
-      {[...email][0]?.toUpperCase() ?? "?"}
-    </span>
   );
 }
 

@@ -13,7 +13,7 @@ import { Button, Segmented } from "../kit/buttons.tsx";
 import { Badge, Spinner } from "../kit/labels.tsx";
 import { openPlans, type PlansTab } from "../window/dialogs.ts";
 import { figures } from "../window/words.ts";
-import { SigningIn } from "./account.tsx";
+import { SigningIn } from "./account-parts.tsx";
 import { account, openAccountPage, useAccount } from "./account-state.ts";
 import { BuyCredits } from "./buy-credits.tsx";
 import { Dialog } from "./dialog.tsx";

@@ -34,9 +34,6 @@ const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
 // Made once: a formatter costs more than everything else on a card.
-const dayOfThisYear = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
-const dayOfAnotherYear = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric", year: "numeric" });
-
 /** How long ago something was: "just now", "5 min ago", "yesterday", "Mar 3". */
 export function ago(time: string, now = new Date()): string {
   const then = new Date(time);
@@ -48,5 +45,16 @@ export function ago(time: string, now = new Date()): string {
   const days = Math.floor(seconds / DAY);
   if (days === 1) return "yesterday";
   if (days < 7) return `${days} days ago`;
-  return (then.getFullYear() === now.getFullYear() ? dayOfThisYear : dayOfAnotherYear).format(then);
+  return dayFormat(then.getFullYear() === now.getFullYear()).format(then);
+}
+
+const dayFormats = new Map<boolean, Intl.DateTimeFormat>();
+
+/** Made when the first day is written: it takes longer than the rest of what home waits for. */
+function dayFormat(isThisYear: boolean): Intl.DateTimeFormat {
+  const year = isThisYear ? undefined : "numeric";
+  const format =
+    dayFormats.get(isThisYear) ?? new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric", year });
+  dayFormats.set(isThisYear, format);
+  return format;
 }

@@ -1,6 +1,7 @@
 import { cutText } from "../cut-text.ts";
 import type { Design } from "../design/design.ts";
-import { type Sound, STANDARD_SOUND_KEYS, soundLoops } from "../design/records/sound.ts";
+import { type Sound, STANDARD_SOUND_KEYS } from "../design/records/sound.ts";
+import { soundLoops } from "../design/sound-facts.ts";
 import { UPLOAD_FILE } from "../edits/sounds.ts";
 import type { Detail } from "./brief.ts";
 

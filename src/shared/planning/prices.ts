@@ -2,8 +2,9 @@
  * What paid pictures, clips and sounds are usually charged, and money in words. Prices are US cents, also fractions of
  * one; what was spent is in US dollars.
  */
-import { madeSeconds, type Sound } from "../design/records/sound.ts";
+import type { Sound } from "../design/records/sound.ts";
 import type { Style } from "../design/records/style.ts";
+import { madeSeconds } from "../design/sound-facts.ts";
 import { DEFAULT_MODELS, QUORVEL_HIGH, QUORVEL_MEDIUM } from "../paid-models.ts";
 import type { ArtLab, WindowSettings } from "../window-settings.ts";
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { madeSeconds, nameFromKey, type Sound, soundLoops } from "./sound.ts";
+import { madeSeconds, soundLoops } from "../sound-facts.ts";
+import { nameFromKey, type Sound } from "./sound.ts";
 
 test("music and ambience loop unless told otherwise, effects only when told", () => {
   expect((["sfx", "music", "ambience"] as const).map((kind) => soundLoops({ kind }))).toEqual([false, true, true]);

@@ -36,17 +36,6 @@ export const Sound = z
   .describe("A sound");
 export type Sound = z.infer<typeof Sound>;
 
-export function soundLoops(sound: Pick<Sound, "kind" | "loop">): boolean {
-  return sound.loop ?? sound.kind !== "sfx";
-}
-
-/** How many seconds of an effect or ambience are asked for and paid. Music is made without a length. */
-export function madeSeconds(sound: Pick<Sound, "kind" | "loop" | "seconds">): number {
-  if (sound.seconds !== undefined) return sound.seconds;
-  if (sound.kind === "ambience") return 20;
-  return soundLoops(sound) ? 10 : 1.5;
-}
-
 /** The sounds that most games play by themselves, each with the description it is made from at first. */
 export const STANDARD_SOUND_PROMPTS = {
   jump: "a quick, light jump whoosh for a game character, short and springy",
