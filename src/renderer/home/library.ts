@@ -13,9 +13,11 @@ export function contentsOf({ objects, pitch }: Pick<GameListing, "objects" | "pi
 
 export type Sort = "recent" | "name";
 
-const collator = new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
+/** Made when games are first put in the order of their names: most starts don't, and would wait for it. */
+let collator: Intl.Collator | undefined;
 
 function byName(a: GameListing, b: GameListing): number {
+  collator ??= new Intl.Collator(undefined, { numeric: true, sensitivity: "base" });
   return collator.compare(titleOf(a), titleOf(b)) || latestFirst(a, b);
 }
 
