@@ -1,6 +1,6 @@
 /** What start-up needs so as to call the window's browser before anything else is loaded: that takes as long as the rest. */
 import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { mkdir, readlink, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
@@ -76,7 +76,7 @@ export function hasDisplay(): boolean {
   return process.platform !== "linux" || !!(process.env.DISPLAY || process.env.WAYLAND_DISPLAY);
 }
 
-/** At the first start. After that the browser remembers how the user left the window. */
+/** Until the browser remembers how the user left the window. */
 const SIZE = "1480,920";
 const LEFTOVER_LIMIT_MS = 3000;
 
@@ -105,11 +105,11 @@ type WindowCall = {
 export async function callWindow({ browser, profile, listening, ...options }: WindowCall): Promise<CalledWindow> {
   const headless = options.headless || !hasDisplay();
   const debugPort = process.env.PLUMORA_DEBUG_PORT;
-  const isFirst = await prepareProfile(profile);
+  const hasPlace = await prepareProfile(profile);
   const args = [
     `--app=${FIRST_ADDRESS}`,
     `--user-data-dir=${profile}`,
-    ...(isFirst || headless ? [`--window-size=${SIZE}`] : []),
+    ...(headless || !hasPlace ? [`--window-size=${SIZE}`] : []),
     // The page's preferences belong to its origin, which a port that is another one each time would change.
     `--host-resolver-rules=${["localhost", "*.localhost"].map((host) => `MAP ${host}:80 127.0.0.1:${listening.port}`)}`,
     "--force-dark-mode",
@@ -149,7 +149,7 @@ export function endBrowser({ pid }: ChildProcess): void {
 
 /**
  * A killed studio leaves a browser that is about to end, and locks that would hand this window over to it. True when the
- * browser has never been started with this profile.
+ * browser remembers a place for the window.
  */
 async function prepareProfile(profile: string): Promise<boolean> {
   const owner = await readlink(join(profile, "SingletonLock")).catch(() => null); // Windows has none
@@ -160,12 +160,11 @@ async function prepareProfile(profile: string): Promise<boolean> {
   }
   // Read at the browser's first start only; after that it writes its own.
   const preferences = { credentials_enable_service: false, autofill: { profile_enabled: false } };
+  const file = join(profile, "Default", "Preferences");
   await mkdir(join(profile, "Default"), { recursive: true, mode: 0o700 });
-  return writeFile(join(profile, "Default", "Preferences"), JSON.stringify(preferences), { flag: "wx" }).then(
-    () => true,
-    (error: NodeJS.ErrnoException) => {
-      if (error.code !== "EEXIST") throw error;
-      return false;
-    },
-  );
+  await writeFile(file, JSON.stringify(preferences), { flag: "wx" }).catch((error: NodeJS.ErrnoException) => {
+    if (error.code !== "EEXIST") throw error;
+  });
+  const kept = await readFile(file, "utf8").catch(() => ""); // the browser makes a new one
+  return kept.includes(`${new URL(FIRST_ADDRESS).pathname}":`);
 }

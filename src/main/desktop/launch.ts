@@ -3,6 +3,7 @@ import type { Readable, Writable } from "node:stream";
 import { promisify } from "node:util";
 import type { Browser, ConnectionTransport, Target } from "puppeteer-core";
 import { browserEnvironment, endBrowser, withUsual } from "./call-window.ts";
+import { FIRST_ADDRESS } from "./listen.ts";
 
 /**
  * Starts a browser that this process alone steers, over a pipe: no port is open that another program could use. It ends
@@ -39,12 +40,13 @@ export async function steer(program: ChildProcess): Promise<Target> {
   }
   // The page's questions wait for the user, who may be away for hours: no answer is ever too late.
   const connecting = puppeteer.connect({ transport: pipesOf(program), defaultViewport: null, protocolTimeout: 0 });
-  const opening = connecting.then((browser) => {
-    handOnLinks(browser, program.spawnfile);
-    return new Promise<Target>((found) => {
-      const look = (target: Target) => target.type() === "page" && found(target);
-      browser.on("targetcreated", look).targets().forEach(look);
-    });
+  const opening = connecting.then(async (browser) => {
+    // Ctrl+N, pressed in the empty window, has opened one of the browser's own.
+    const isWindow = (target: Target) => target.type() === "page" && /^(http|about):/.test(target.url());
+    if (!browser.targets().some(isWindow)) await sendOn(browser);
+    const target = await browser.waitForTarget(isWindow, { timeout: 0 });
+    handOnLinks(browser, program.spawnfile); // not before: the window's own page has an address of the web, too
+    return target;
   });
   const failing = new Promise<never>((_, failed) => {
     program.once("exit", () => failed(new Error("The browser ended at once.")));
@@ -54,6 +56,19 @@ export async function steer(program: ChildProcess): Promise<Target> {
     endBrowser(program); // or it keeps the profile from the next one
     throw error;
   });
+}
+
+/**
+ * Escape, pressed while the window waits for its page, leaves that without any address. Puppeteer tells of no such page, so it
+ * gets its address again.
+ */
+async function sendOn(browser: Browser): Promise<void> {
+  const session = await browser.target().createCDPSession();
+  const { targetInfos } = await session.send("Target.getTargets");
+  const stopped = targetInfos.find(({ type, url }) => type === "page" && url === "");
+  if (!stopped) return;
+  const { sessionId } = await session.send("Target.attachToTarget", { targetId: stopped.targetId, flatten: true });
+  await session.connection()?.session(sessionId)?.send("Page.navigate", { url: FIRST_ADDRESS });
 }
 
 /** Messages go over the browser's two last pipes, each with a zero byte behind it. */

@@ -15,8 +15,8 @@ export type Listening = {
   host(name: string): string;
   /** Made anew at each start, and known to the window's browser alone. */
   cookie: { name: string; value: string };
-  /** By it the first address knows the window's browser from earlier starts. */
-  token: { name: string; value: string };
+  /** The same at every start: by it the first address knows the window's browser again. */
+  lastingCookie: { name: string; value: string };
   /** A browser is called, which the first address may lead to the studio's page: once. */
   expect(): void;
   /** Where the first address leads a browser with this cookie, or null when nothing shows that it is the window's. */
@@ -38,7 +38,7 @@ export async function listen(addressFile: string): Promise<Listening> {
   const key = (await keptKey(addressFile)) ?? (await newKey(addressFile));
   const keyed = (name: string) => createHmac("sha256", key).update(name).digest("hex").slice(0, 32);
   const host = (name: string) => `${name.split(" ")[0]}.${keyed(name)}.localhost`;
-  const token = { name: "window", value: keyed("window") };
+  const lastingCookie = { name: "window", value: keyed("window") };
   let isExpected = false;
   let entrance: string | null = null;
 
@@ -58,12 +58,12 @@ export async function listen(addressFile: string): Promise<Listening> {
     ...{ server, host, answerWith },
     port: (server.address() as AddressInfo).port,
     cookie: { name: "studio", value: secret() },
-    token,
+    lastingCookie,
     expect() {
       isExpected = true;
     },
     lead(cookie) {
-      if (!isExpected || !isSame(cookie, `${token.name}=${token.value}`)) return null;
+      if (!isExpected || !isSame(cookie, `${lastingCookie.name}=${lastingCookie.value}`)) return null;
       isExpected = false;
       entrance = `${host("studio")}/?${secret()}`;
       return `http://${entrance}`;

@@ -150,12 +150,12 @@ test("only the window's browser gets the page, and only its page the bridge", as
 
 test("the first address leads the window's browser to the page, once, and nobody else", async () => {
   const first = (cookie = "") => ask(FIRST_ADDRESS, new URL(FIRST_ADDRESS).pathname, { cookie });
-  const token = `${listening.token.name}=${listening.token.value}`;
-  expect((await first(token)).status).toBe(200); // no browser was called
+  const known = `${listening.lastingCookie.name}=${listening.lastingCookie.value}`;
+  expect((await first(known)).status).toBe(200); // no browser was called
   listening.expect();
-  expect((await first(`${listening.token.name}=${"0".repeat(64)}`)).headers.location).toBeUndefined();
-  const { host, pathname, search } = new URL((await first(token)).headers.location ?? "");
-  expect((await first(token)).headers.location).toBeUndefined();
+  expect((await first(`${listening.lastingCookie.name}=${"0".repeat(64)}`)).headers.location).toBeUndefined();
+  const { host, pathname, search } = new URL((await first(known)).headers.location ?? "");
+  expect((await first(known)).headers.location).toBeUndefined();
 
   const enter = (origin: string) => ask(origin, pathname + search);
   expect((await enter("http://localhost")).status).toBe(404);

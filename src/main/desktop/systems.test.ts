@@ -1,12 +1,14 @@
+import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import puppeteer, { type Browser } from "puppeteer-core";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { findBrowser, windowProfile } from "./browser.ts";
 import { callWindow } from "./call-window.ts";
 import { launchBrowser } from "./launch.ts";
-import { listen } from "./listen.ts";
+import { FIRST_ADDRESS, listen } from "./listen.ts";
 import { startLocalServer } from "./local-server.ts";
 import { fitted, openWindow } from "./window.ts";
 
@@ -46,7 +48,10 @@ test.skipIf(process.platform === "win32")(
 
 test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its keys nor others' links", async () => {
   const app = join(folder, "Some Browser.app");
-  const path = await program(join(app, "Contents", "MacOS", "Some Browser"), `exec "${findBrowser()}" "$@"`);
+  const path = await program(
+    join(app, "Contents", "MacOS", "Some Browser"),
+    `exec "${findBrowser()}" "$@" --no-startup-window`,
+  );
   const opened = join(folder, "opened");
   await program(join(folder, "open"), `printf '%s\\n' "$@" > "${opened}.part"; mv "${opened}.part" "${opened}"`);
   await writeFile(join(folder, "index.html"), "<title>Studio</title>");
@@ -63,7 +68,15 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   const profile = join(folder, "profile");
   const guard = { mayReload: async () => true, onClose() {} };
   const called = await callWindow({ browser: path, profile, listening, headless: true });
-  const window = await openWindow({ called, listening, server, ...guard });
+  const opening = openWindow({ called, listening, server, ...guard });
+  const mail = await vi.waitFor(async () => {
+    const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
+    return puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+  }, 30_000);
+  const session = await mail.target().createCDPSession();
+  await wait(500); // on a Mac the first window can come once the browser is in hand
+  await session.send("Target.createTarget", { url: FIRST_ADDRESS });
+  const window = await opening;
 
   const taken = (held: "ctrlKey" | "metaKey", keys: string) =>
     window.evaluate(`[..."${keys}"].filter((key) => {
@@ -73,9 +86,6 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   expect(await taken("metaKey", "snhmc")).toBe("sn"); // ⌘H and ⌘M are the system's
   expect(await taken("ctrlKey", "edknp")).toBe(""); // and these move about in a text
 
-  const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
-  const mail = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
-  const session = await mail.target().createCDPSession();
   const address = "http://127.0.0.1:9/sign-in?code=a&b=c";
   await session.send("Target.createTarget", { url: address });
   await vi.waitFor(async () => {
@@ -113,6 +123,27 @@ test("a browser that is a snap keeps its data where it may, apart for each data 
     expect(windowProfile(path, one)).toContain(join("snap", name, "common", "plumora-engine-"));
     expect(windowProfile(path, one)).not.toBe(windowProfile(path, other));
   }
+});
+
+test.runIf(process.platform === "linux")("a window comes in its usual size until its user's is known", async () => {
+  const path = await program(join(folder, "browser"), `printf '%s\\n' "$@" > "${folder}/called"`);
+  vi.stubEnv("DISPLAY", ":0");
+  const profile = join(folder, "profile");
+  const isGivenSize = async () => {
+    const { program } = await callWindow({
+      browser: path,
+      profile,
+      listening: { port: 1, expect() {} },
+      headless: false,
+    });
+    await once(program, "exit");
+    return (await readFile(join(folder, "called"), "utf8")).includes("--window-size=");
+  };
+  expect(await isGivenSize()).toBe(true);
+  expect(await isGivenSize()).toBe(true); // the first window was killed, or an older studio's
+  const placed = { browser: { app_window_placement: { "localhost_/plumora-engine": { left: 10 } } } };
+  await writeFile(join(profile, "Default", "Preferences"), JSON.stringify(placed));
+  expect(await isGivenSize()).toBe(false);
 });
 
 const laptop = { left: 0, top: 0, width: 1280, height: 680 };

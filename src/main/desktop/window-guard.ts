@@ -8,7 +8,7 @@ import { openLink } from "./system.ts";
  * browser does and a studio doesn't. Its listeners come last, so the page can use the same clicks, keys and drops.
  */
 const guardScript = (isMac: boolean) => `(() => {
-  if (window !== top) return;
+  if (window !== top || location.href === "${FIRST_ADDRESS}") return; // that one has nothing to lose, and makes way
 
   // Without this the browser closes the window at once, and what is being typed is lost.
   addEventListener("beforeunload", (event) => event.preventDefault());
@@ -57,7 +57,11 @@ export type GuardOptions = {
   onClose(): void;
 };
 
-/** Keeps the window on the studio's page, and lets that page save before it goes. Called before that page loads. */
+/**
+ * Keeps the window on the studio's page, and lets that page save before it goes. Once the user has touched it, the guard script
+ * has the browser ask "leave?" first, whatever would take the page away. The question is always answered here, and no is the
+ * answer to all but a reload whose page has saved.
+ */
 export async function guardPage(session: CDPSession, studio: string, options: GuardOptions): Promise<void> {
   const { frameTree } = await session.send("Page.getFrameTree");
   const isTop = (frame: string) => frame === frameTree.frame.id;
@@ -125,15 +129,15 @@ export async function guardPage(session: CDPSession, studio: string, options: Gu
  * window, but the browser still tells which address was wanted.
  */
 export async function guardWindows(browser: Browser, studio: Target): Promise<void> {
-  const isFrame = (target: Target) => ["page", "other"].includes(target.type()); // a game's frame is an "other"
-  browser.on("targetcreated", (target) => {
-    if (isFrame(target)) void followWindows(target);
-    // Ctrl+N, Ctrl+H and the like, pressed in a game, where the guard script doesn't see them: a browser's window in the
-    // studio's own profile.
+  const guard = async (target: Target) => {
     const isTool = target.url().startsWith("devtools:");
-    if (target.type() === "page" && target !== studio && !isTool) void closePage(target);
-  });
-  await Promise.all(browser.targets().filter(isFrame).map(followWindows));
+    // Ctrl+N, Ctrl+H and the like, pressed where the guard script doesn't see them, in a game or before the page was there: a
+    // browser's window in the studio's own profile.
+    if (target.type() === "page" && target !== studio && !isTool) await closePage(target);
+    else if (["page", "other"].includes(target.type())) await followWindows(target); // a game's frame is an "other"
+  };
+  browser.on("targetcreated", (target) => void guard(target));
+  await Promise.all(browser.targets().map(guard));
 }
 
 async function followWindows(target: Target): Promise<void> {

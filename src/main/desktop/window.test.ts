@@ -41,6 +41,16 @@ let listening: Listening;
 let server: LocalServer;
 let window: StudioWindow;
 
+/** Another program's hand in a window, as soon as its browser is up. */
+const handIn = (profile: string) =>
+  vi.waitFor(async () => {
+    const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
+    const hand = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
+    const [page] = await hand.pages();
+    if (!page) throw new Error("no page yet");
+    return { page, session: await page.createCDPSession(), disconnect: () => hand.disconnect() };
+  }, 30_000);
+
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ["setInterval"] });
   folder = await mkdtemp(join(tmpdir(), "window-"));
@@ -48,7 +58,7 @@ beforeAll(async () => {
   await writeFile(join(folder, "build", "web", "index.html"), GAME);
   await writeFile(join(folder, "build", "web", "saving.html"), SAVING_GAME);
   await writeFile(join(folder, "build", "web", "worker.js"), "");
-  await writeFile(join(folder, "index.html"), "<title>Studio</title><input><a>link</a>");
+  await writeFile(join(folder, "index.html"), `<title>Studio</title><input><a>link</a><img src="/game/cover/play/">`);
   listening = await listen(join(folder, "address.json"));
   const { answerWith } = listening;
   listening.answerWith = (answer) =>
@@ -157,17 +167,15 @@ test("the page is asked to save before it loads anew, and the window closes when
   expect(mayReload).toHaveBeenCalledTimes(2);
 
   // From outside the page, as by the browser's own key, and while the page is too busy to answer at once.
-  const [port] = (await readFile(join(folder, "profile", "DevToolsActivePort"), "utf8")).split("\n");
-  const hand = await puppeteer.connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null });
-  const [page] = await hand.pages();
-  await page?.type("input", "typed");
+  const { page, session, disconnect } = await handIn(profile);
+  await page.type("input", "typed");
   await window.evaluate(`setTimeout(() => { for (const since = Date.now(); Date.now() - since < 1000; ); })`);
-  await (await page?.createCDPSession())?.send("Page.reload");
+  await session.send("Page.reload");
   await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""), 10_000);
   expect(mayReload).toHaveBeenCalledTimes(3);
   expect(onClose).not.toHaveBeenCalled();
-  await page?.type("input", "typed");
-  await hand.disconnect();
+  await page.type("input", "typed");
+  await disconnect();
 
   await window.evaluate(`setTimeout(() => close())`);
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce());
@@ -192,6 +200,35 @@ test("from its second start on the browser comes to the page by itself, and back
   expect(await look()).toBe(led);
   await second.close();
 });
+
+test.each(["Escape", "Ctrl+N", "a click"])(
+  "%s while the window is still empty doesn't keep its page away",
+  async (input) => {
+    const listening = await listen(join(folder, "address.json"));
+    const profile = join(folder, input);
+    const called = await callWindow({ browser, profile, listening, headless: true });
+    const { page, session, disconnect } = await handIn(profile);
+    if (input === "Escape") await session.send("Page.stopLoading");
+    if (input === "Ctrl+N") await (await page.browser().newPage()).goto("chrome://version");
+    const server = startLocalServer({
+      listening,
+      pageFolder: folder,
+      gameFolder: () => folder,
+      beforePlay: () => new Promise(() => {}), // nor does a picture that never comes
+      onUpgrade: (_, socket) => socket.destroy(),
+    });
+    if (input === "a click") {
+      await page.waitForSelector("[bgcolor]");
+      await page.mouse.click(100, 100);
+    }
+    const touched = await openWindow({ called, listening, server, mayReload, onClose });
+    expect(await touched.evaluate("document.title")).toBe("Studio");
+    expect(await page.browser().pages()).toEqual([page]);
+    await disconnect();
+    await touched.close();
+    await server.close();
+  },
+);
 
 test.skipIf(process.platform === "win32")(
   "a browser that hangs is ended, and the next one waits for its user",

@@ -23,7 +23,7 @@ export type StudioWindow = {
 
 export type WindowOptions = GuardOptions & {
   server: Pick<LocalServer, "studio">;
-  listening: Pick<Listening, "cookie" | "token">;
+  listening: Pick<Listening, "cookie" | "lastingCookie">;
   /** The window's browser, which starts up meanwhile. */
   called: CalledWindow;
 };
@@ -33,6 +33,8 @@ const EDGE = 16;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
 const LOADED_LOOK_MS = 20;
+/** A browser that is known has left its first, empty page long before. */
+const BY_ITSELF_MS = 3000;
 const LOOK_MS = 3000;
 /** As long as browsers keep a cookie. */
 const KNOWN_S = 400 * 24 * 3600;
@@ -45,17 +47,7 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   const { called, listening } = options;
   const { headless } = called;
   if (headless) console.log("The studio runs without a visible window (headless).");
-  let { program } = called;
-  // On Windows a browser that a killed studio left takes the new window along into its end.
-  const target = await steer(program)
-    .catch(async () => {
-      await wait(LAUNCH_AGAIN_MS);
-      program = called.again();
-      return steer(program);
-    })
-    .catch(async (error: Error) => {
-      throw new Error((await called.lastWords()) ?? error.message);
-    });
+  const { program, target } = await takeInHand(called);
   const closed = new Promise<void>((resolve) => {
     if (program.exitCode !== null || program.signalCode !== null) resolve();
     else program.once("exit", () => resolve());
@@ -68,10 +60,15 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   // On macOS a browser lives on after its last window, and everywhere while its developer tools are open.
   browser.on("targetdestroyed", (gone) => gone === target && void close());
   const session = await target.createCDPSession();
-  await Promise.all([guardWindows(browser, target), guardPage(session, studio, options), revivePage(session)]);
-  await Promise.race([pageLoaded(session, studio, listening.cookie), closed]);
+  const loading = Promise.all([guardWindows(browser, target), guardPage(session, studio, options), revivePage(session)])
+    .then(() => pageLoaded(session, studio, listening.cookie))
+    .catch(async (error) => {
+      if (browser.targets().includes(target)) throw error;
+      await close(); // the user didn't wait for the page
+    });
+  await Promise.race([loading, closed]);
   const expires = Date.now() / 1000 + KNOWN_S;
-  await setCookie(session, listening.token, FIRST_ADDRESS, expires).catch(() => {}); // it only makes the next start quicker
+  await setCookie(session, listening.lastingCookie, FIRST_ADDRESS, expires).catch(() => {}); // it only makes the next start quicker
   if (!headless) await fitToScreen(session).catch(() => {}); // some desktops alone place their windows
 
   return {
@@ -100,22 +97,41 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
   };
 }
 
+/** The window's page and its browser. One that ends at once or hangs gets a successor, once. */
+async function takeInHand({ program, again, lastWords }: CalledWindow) {
+  try {
+    return { program, target: await steer(program) };
+  } catch {
+    await wait(LAUNCH_AGAIN_MS); // on Windows a browser that a killed studio left takes the new window along into its end
+  }
+  const next = again();
+  try {
+    return { program: next, target: await steer(next) };
+  } catch (error) {
+    throw new Error((await lastWords()) ?? (error as Error).message);
+  }
+}
+
 /**
  * The first address leads a browser on that it knows: the page is on its way before anyone could tell the browser to load it.
- * Any other is led on from here.
+ * Any other is led on from here, and one that doesn't get there by itself: Escape, pressed while it waits, leaves it nowhere.
  */
 async function pageLoaded(session: CDPSession, studio: string, cookie: Listening["cookie"]): Promise<void> {
+  // Not its pictures: they can take long, and until there is a window nothing is saved when it closes.
   const expression = `location.origin === "${studio}"
-    ? document.readyState === "complete" || new Promise((loaded) => addEventListener("load", () => loaded(true)))
-    : location.protocol !== "about:" && "elsewhere"`;
+    ? performance.getEntriesByType("navigation")[0].domContentLoadedEventEnd > 0 && "loaded"
+    : location.protocol === "about:" ? "nowhere" : "elsewhere"`;
+  const since = Date.now();
   for (let isLed = false; !session.detached; await wait(LOADED_LOOK_MS)) {
     // It fails when the page makes way for the next one meanwhile.
-    const answer = await session.send("Runtime.evaluate", { expression, awaitPromise: true }).catch(() => null);
-    if (answer?.result.value === true) break;
-    if (answer?.result.value !== "elsewhere" || isLed) continue;
-    isLed = true;
+    const answer = await session.send("Runtime.evaluate", { expression }).catch(() => null);
+    const place = answer?.result.value;
+    if (place === "loaded") break;
+    const isLost = place === "elsewhere" || (place === "nowhere" && Date.now() - since > BY_ITSELF_MS);
+    if (!isLost || isLed) continue;
     await setCookie(session, cookie, studio);
-    await session.send("Page.navigate", { url: `${studio}/` });
+    const { errorText } = await session.send("Page.navigate", { url: `${studio}/` });
+    isLed = !errorText;
   }
   // Or "back" would lead to the first address. It can fail while another program looks at the page, and is worth no window.
   await session.send("Page.resetNavigationHistory").catch(() => {});
