@@ -19,8 +19,7 @@ async function start(): Promise<void> {
     const { moveOldDataFolder } = await import("../games/upgrade.ts");
     await moveOldDataFolder(applicationData(), userData);
   }
-  let showWindow = async () => true; // it comes to the front by itself
-  const only = await becomeOnlyStudio(userData, () => showWindow()).catch(cantWrite);
+  const only = await becomeOnlyStudio(userData).catch(cantWrite);
   if ("message" in only) {
     console.log(only.message);
     process.exit(only.answers ? 0 : 1);
@@ -36,12 +35,7 @@ async function start(): Promise<void> {
   const profile = windowProfile(browser, userData);
   const called = await callWindow({ browser, profile, listening, headless: isHeadless() }).catch(cantWrite);
   const { runStudio } = await import("./studio.ts");
-  await runStudio({
-    ...{ version, publisher, userData, only, browser, listening, called },
-    showsWindow(show) {
-      showWindow = show;
-    },
-  });
+  await runStudio({ version, publisher, userData, only, browser, listening, called });
 }
 
 async function cantWrite(error: Error): Promise<never> {

@@ -37,7 +37,7 @@ import { Updates, whatsNewOnStart } from "../updates/updates.ts";
 import { hasStarted } from "../updates/versions.ts";
 import type { Deps } from "./deps.ts";
 import { accountServer, projectsDirOverride } from "./environment.ts";
-import { appFolder, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
+import { type AppPaths, appFolder, appPaths, isPackaged, pageFolder, pictureProgram } from "./paths.ts";
 import { leaveGame, mayReload, quitInOrder } from "./quit.ts";
 
 /** What start-up has done before the rest of the studio was loaded. */
@@ -51,8 +51,6 @@ export type Started = {
   /** Gets its page and the games from here. */
   listening: Listening;
   called: CalledWindow;
-  /** How a second start brings the window to the front. */
-  showsWindow(show: () => Promise<boolean>): void;
 };
 
 /** The studio, from its settings to the end of its window. */
@@ -63,32 +61,13 @@ export async function runStudio(started: Started): Promise<void> {
     await window?.show();
     return window?.visible ?? true; // one that is still opening comes to the front by itself
   }
-  started.showsWindow(showWindow);
+  only.onSecondStart(showWindow);
 
   const paths = appPaths(userData);
   const versions = join(userData, "versions");
-  const gamesMayMove = projectsDirOverride() === null;
-  const oldGames = gamesMayMove ? await moveOldGamesFolder(homedir(), paths.defaultProjectsDir) : null;
-
-  const settings = await Settings.load(
-    join(userData, "settings.json"),
-    { projectsDir: paths.defaultProjectsDir, updateChannel: version.includes("-") ? "beta" : "stable" },
-    secretStore(userData),
-    accountServer,
-  );
-  if (oldGames !== null) await followGames(settings, oldGames, paths.defaultProjectsDir);
-  if (gamesMayMove && !isPackaged) {
-    const inSources = join(appFolder, "projects");
-    await followGames(settings, inSources, paths.defaultProjectsDir);
-    await moveGamesOut(inSources, paths.defaultProjectsDir);
-  }
-
+  const settings = await loadSettings(paths, version);
   const bridge = new WindowBridge();
   const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
-  let opened: (window: StudioWindow) => void = () => {};
-  const openedWindow = new Promise<StudioWindow>((resolve) => {
-    opened = resolve;
-  });
   const store = new ProjectStore(gamesFolder, join(userData, "listings.json"));
   const pictures = new PicturePool({ script: pictureProgram });
   const godot = new Engine({
@@ -111,6 +90,10 @@ export async function runStudio(started: Started): Promise<void> {
       keepChats(() => deps),
     ),
     workshop: workshopOf({ settings, pictures, version, folder: join(userData, "questions") }),
+  });
+  let opened: (window: StudioWindow) => void = () => {};
+  const openedWindow = new Promise<StudioWindow>((resolve) => {
+    opened = resolve;
   });
   const server = startLocalServer({
     listening,
@@ -200,6 +183,26 @@ export async function runStudio(started: Started): Promise<void> {
   if (isPackaged) await hasStarted(versions, version);
   await window.closed;
   await quit.now();
+}
+
+/** The settings. The games are moved first to where this version of the studio keeps them. */
+async function loadSettings(paths: AppPaths, version: string): Promise<Settings> {
+  const gamesMayMove = projectsDirOverride() === null;
+  const oldGames = gamesMayMove ? await moveOldGamesFolder(homedir(), paths.defaultProjectsDir) : null;
+
+  const settings = await Settings.load(
+    join(paths.userData, "settings.json"),
+    { projectsDir: paths.defaultProjectsDir, updateChannel: version.includes("-") ? "beta" : "stable" },
+    secretStore(paths.userData),
+    accountServer,
+  );
+  if (oldGames !== null) await followGames(settings, oldGames, paths.defaultProjectsDir);
+  if (gamesMayMove && !isPackaged) {
+    const inSources = join(appFolder, "projects");
+    await followGames(settings, inSources, paths.defaultProjectsDir);
+    await moveGamesOut(inSources, paths.defaultProjectsDir);
+  }
+  return settings;
 }
 
 /** The games moved with the product's new name: a chosen folder inside the old one is now inside the new one. */

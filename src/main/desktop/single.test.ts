@@ -16,7 +16,7 @@ beforeEach(async () => {
 afterEach(() => rm(userData, { recursive: true }));
 
 const show = vi.fn(async () => true);
-const start = () => becomeOnlyStudio(userData, show);
+const start = () => becomeOnlyStudio(userData);
 
 async function startAlone(): Promise<OnlyStudio> {
   const studio = await start();
@@ -29,7 +29,8 @@ test("of many starts at once one is the studio, and any later start shows its wi
   const [only, ...more] = starts.filter((studio) => "release" in studio);
   expect(more).toEqual([]);
 
-  show.mockClear();
+  expect(await start()).toMatchObject({ answers: true, message: expect.stringContaining("in front") });
+  only?.onSecondStart(show);
   expect(await start()).toMatchObject({ answers: true, message: expect.stringContaining("in front") });
   expect(show).toHaveBeenCalledOnce();
   show.mockResolvedValueOnce(false);

@@ -10,6 +10,8 @@ import { isRunning } from "../is-running.ts";
 
 /** This process is the one studio of its user-data folder. */
 export type OnlyStudio = {
+  /** What a second start has this studio do. It tells whether there is a window to be seen. */
+  onSecondStart(showWindow: () => Promise<boolean>): void;
   /** From now on a second start waits until this studio has ended, and then opens a window of its own. */
   ending(): void;
   /** It doesn't end after all. */
@@ -31,20 +33,18 @@ const BEAT_LIMIT_MS = 60_000;
 
 /**
  * Makes this process the one studio of a user-data folder. Where one runs already, that one shows its window, and this
- * process should end. `showWindow` tells whether there is one to be seen.
+ * process should end.
  *
  * Every start listens on a port of its own, leaves a file that names it, and only then looks at the others' files. So of
  * two that start at once, at least one sees the other. A file whose process is gone or whose port doesn't answer was left
  * by a killed studio; no file name is used twice, so deleting it can't hit a studio that has just started. A studio on
  * another computer or in another container can't be asked, so every studio writes its file anew now and then.
  */
-export async function becomeOnlyStudio(
-  userData: string,
-  showWindow: () => Promise<boolean>,
-): Promise<OnlyStudio | OtherStudio> {
+export async function becomeOnlyStudio(userData: string): Promise<OnlyStudio | OtherStudio> {
   const folder = join(userData, "running");
   const secret = randomBytes(16).toString("hex");
   let state: Answer["state"] = "starting";
+  let showWindow = async () => true; // one that is still opening comes to the front by itself
   const server = handleErrors(createServer(), (error) =>
     console.warn(`a second start can't be heard: ${error.message}`),
   );
@@ -87,6 +87,9 @@ export async function becomeOnlyStudio(
   state = "running";
   server.unref(); // not before: a fetch alone doesn't keep Node running
   return {
+    onSecondStart(show) {
+      showWindow = show;
+    },
     ending() {
       state = "ending";
     },
