@@ -22,7 +22,7 @@ export async function bench(report: Report): Promise<void> {
   await addGame(user, "usual", generatedGame(1000));
 
   // In turns with a browser that shows nothing: the machine's own share of it.
-  const nothing = await listen(join(user.userData, "bare.json"));
+  const nothing = await listen(join(user.projects, "..", "nothing.json"));
   nothing.answerWith((_, response) => response.setHeader("content-type", "text/html").end("<p>Nothing"));
   const starts: number[] = [];
   const bare: number[] = [];

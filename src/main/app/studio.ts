@@ -137,7 +137,6 @@ export async function runStudio(started: Started): Promise<void> {
   };
   answerWindow(deps);
   useAccountMotions(() => settings.account());
-  void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
   void tellSettings(deps); // prices are as they say
 
   const quit = quitInOrder({
@@ -164,9 +163,6 @@ export async function runStudio(started: Started): Promise<void> {
   }
   // Before the window, which has the AI partner made ready at once. The settings show why it couldn't start.
   if (settings.mcpEnabled) void startMcp(deps).catch(() => {});
-  updates.start();
-  void godot.update();
-  void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
   try {
     window = await openWindow({
       called,
@@ -180,6 +176,11 @@ export async function runStudio(started: Started): Promise<void> {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
     return quit.now(1);
   }
+  // What the page would otherwise wait for.
+  updates.start();
+  void godot.update();
+  void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
+  void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
   if (isPackaged) await hasStarted(versions, version);
   await window.closed;
   await quit.now();
