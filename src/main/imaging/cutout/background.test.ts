@@ -103,6 +103,20 @@ describe("figures drawn on the key", () => {
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(0.2);
   });
 
+  test.each([
+    ["wizards in purple", FIGURES["purple wizard"], 3],
+    ["smaller ones", FIGURES["purple wizard"], 4],
+    ["witches with purple outlines", witch("#d050c0").replaceAll("#241a2e", "#2a0a2e"), 4],
+    ["heroes with purple outlines", FIGURES.hero.replaceAll("#241a2e", "#3a0a3e"), 4],
+  ])("%s keep their thin outlines where several share a picture", async (_, svg, count) => {
+    const { figure, picture } = await drawn(strip(Array(count).fill(svg)), 1024);
+    const cutOut = removeBackground(picture) as Raster;
+    show(crop(cutOut, { x: 0, y: 320, w: 342, h: 360 }));
+    const { lost, keyed, left } = faults(figure, cutOut);
+    expect(lost).toBeLessThan(0.5);
+    expect(Math.max(keyed, left)).toBeLessThan(0.1);
+  });
+
   test("a glow keeps its light also where many small lamps share a picture", async () => {
     const { figure, picture } = await drawn(strip(Array(12).fill(FIGURES.lamp)), 2048);
     const cutOut = removeBackground(picture) as Raster;

@@ -1,11 +1,12 @@
 import { hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, copyOf, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { type Backdrop, backdropMask, findBackdrop, isCutOut, isMagenta } from "./backdrop.ts";
-import { edgeBand, edgeWidth, NEAR, unmixEdges } from "./edges.ts";
+import { edgeWidth, NEAR, unmixEdges } from "./edges.ts";
 import { BACKDROP, FIGURE, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
 import { defringe, unmixGlows } from "./fringes.ts";
 import { drawnColours, frequentColours, joinColours, type OwnColours, ownCell } from "./own-colours.ts";
 import { CRUMB, clearPockets } from "./pockets.ts";
+import { type Part, takeBackRim } from "./rims.ts";
 
 /** The key that pictures are drawn on. */
 export const KEY_RGB: Rgb = [255, 0, 255];
@@ -57,7 +58,7 @@ function cutPart(picture: Raster, isBackdrop: Uint8Array, { colour: key, isKey }
   const queue = new Int32Array(background.length);
   const part = { picture, background, owners, queue };
   const pockets = isKey ? openHoles(part, key) : undefined;
-  const out = clearAround(part, { key, isKey, edge });
+  const out = clearAround(part, { key, isKey, edge, pockets });
   const glows = isKey && hasGlows ? unmixGlows({ source: picture, out, background, key, owners, queue }) : undefined;
   if (isKey && isMagenta(hue(...key))) defringe(out, owners, queue, { pockets, glows });
   return out;
@@ -70,8 +71,8 @@ export function removeKey(picture: Raster, key: Rgb = KEY_RGB): Raster {
     const isShade = isKey ? keyShade(part, key, { darkest: 160, saturation: 0.75 }) : () => false;
     const background = fillFromBorder(part, owners, isShade);
     const whole = { picture: part, background, owners, queue: new Int32Array(background.length) };
-    if (isKey) openHoles(whole, key);
-    return clearAround(whole, { key, isKey });
+    const pockets = isKey ? openHoles(whole, key) : undefined;
+    return clearAround(whole, { key, isKey, pockets });
   });
 }
 
@@ -137,17 +138,7 @@ function onFigure(
   return out;
 }
 
-/** A figure with a little around it, and whose its pixels are. */
-type Part = {
-  picture: Raster;
-  /** What the cut has found of the backdrop so far. */
-  background: Uint8Array;
-  owners: Owners;
-  /** For `spread`: one for all passes, since it is large. */
-  queue: Int32Array;
-};
-
-type Cleaning = { key: Rgb; isKey: boolean; edge?: number };
+type Cleaning = { key: Rgb; isKey: boolean; edge?: number; pockets?: Uint8Array };
 
 /** In how many rings of edge pixels the figure's own colours are taken for blends, whatever they look like. */
 const OWN_EDGE = 2;
@@ -156,9 +147,10 @@ const OWN_EDGE = 2;
 const SOFTEST = 24;
 
 /** The picture with its backdrop clear, and taken out of the figure's edge. */
-function clearAround({ picture, background, owners }: Part, { key, isKey, edge = 2 }: Cleaning): Raster {
+function clearAround(part: Part, { key, isKey, edge = 2, pockets }: Cleaning): Raster {
+  const { picture, background, owners } = part;
   const blends = background.slice(); // with the rim, which can't tell the figure's colour
-  takeBackRim(picture, background, owners);
+  if (isKey) takeBackRim(part, blends, pockets);
   const out = copyOf(picture);
   const pixels = new Uint32Array(out.data.buffer);
   for (let pixel = 0; pixel < blends.length; pixel++) if (blends[pixel] === 1) pixels[pixel] = 0;
@@ -169,22 +161,6 @@ function clearAround({ picture, background, owners }: Part, { key, isKey, edge =
   };
   unmixEdges({ source: picture, out, background, blends, key, ringsAt, widest: isKey ? SOFTEST : edge });
   return out;
-}
-
-/** How wide the soft edge of a dark outline is taken to be. */
-const RIM = 2;
-
-/**
- * Where a dark outline blends into a key, it looks like the key with a shadow on it, and was taken for the backdrop. So the
- * pixels right beside the figure are the figure's again, until it shows how much of it is in them.
- */
-function takeBackRim({ width, height }: Raster, background: Uint8Array, owners: Owners): void {
-  const figure = new Uint8Array(width * height);
-  for (let pixel = 0; pixel < figure.length; pixel++) figure[pixel] = 1 - background[pixel]!;
-  const band = edgeBand(width, height, figure, figure, RIM);
-  for (let pixel = 0; pixel < band.length; pixel++) {
-    if (band[pixel] !== 0 && owners[pixel] !== BACKDROP) background[pixel] = 0;
-  }
 }
 
 /**

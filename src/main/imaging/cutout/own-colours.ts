@@ -150,7 +150,13 @@ function endsSharply({ width, height, data }: Raster, piece: Int32Array, marks: 
       const inside = pixel - (beyond - pixel);
       if (marks[pixel + dy * width + dx] === 2 || marks[beyond] === 2) return;
       edges++;
-      if (colourStep(data, marks[inside] === 2 ? inside : pixel, beyond) >= SHARP_STEP) sharp++;
+      const own = marks[inside] === 2 ? inside : pixel;
+      // Where a thin dark outline blends into the key it can have the piece's own colour again.
+      for (let at = beyond; at !== pixel; at -= dx + dy * width) {
+        if (colourStep(data, own, at) < SHARP_STEP) continue;
+        sharp++;
+        break;
+      }
     };
     look(-1, 0);
     look(1, 0);
