@@ -25,7 +25,7 @@ export type CutOptions = {
 type Cut = Pick<CutOptions, "marker" | "glows"> & {
   /** The colours that are known to be the figure's: all that tells what is purple by itself. */
   own: OwnColours | null;
-  /** How many rings of edge pixels have the backdrop taken out at least: 2, and more in films, whose colours are coarse. */
+  /** In how many rings of edge pixels the backdrop is taken out. Without it, as far in as a drawing's edge is soft. */
   edge?: number;
 };
 
@@ -147,7 +147,7 @@ const OWN_EDGE = 2;
 const SOFTEST = 24;
 
 /** The picture with its backdrop clear, and taken out of the figure's edge. */
-function clearAround(part: Part, { key, isKey, edge = 2, pockets }: Cleaning): Raster {
+function clearAround(part: Part, { key, isKey, edge, pockets }: Cleaning): Raster {
   const { picture, background, owners } = part;
   const blends = background.slice(); // with the rim, which can't tell the figure's colour
   if (isKey) takeBackRim(part, blends, pockets);
@@ -157,9 +157,9 @@ function clearAround(part: Part, { key, isKey, edge = 2, pockets }: Cleaning): R
   const rim = isKey ? 1 : 0; // what is taken back from a key is a ring of its own
   const ringsAt = (pixel: number) => {
     const owner = owners[pixel];
-    return owner === MARKER ? 0 : rim + (owner === FIGURE ? OWN_EDGE : edge);
+    return owner === MARKER ? 0 : rim + (owner === FIGURE ? OWN_EDGE : (edge ?? 2));
   };
-  unmixEdges({ source: picture, out, background, blends, key, ringsAt, widest: isKey ? SOFTEST : edge });
+  unmixEdges({ source: picture, out, background, blends, key, ringsAt, widest: edge ?? (isKey ? SOFTEST : 2) });
   return out;
 }
 
