@@ -327,6 +327,24 @@ const GUIDED: GuidedCase[] = [
     },
   ],
   [
+    "again after the game was closed while it was cut from the kept clip",
+    1,
+    async (game) => {
+      game.onceBefore("cutClipParts", () => {
+        disk.full = /images/;
+      });
+      expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
+      disk.full = null;
+      game.onceBefore("cutClipParts", async () => {
+        await game.close();
+        throw new Error("the studio is closing");
+      });
+      expect(errors(await animate(game, "walk"))).toEqual(["the studio is closing"]);
+      await game.open();
+      expect(errors(await animate(game, "walk"))).toEqual([]);
+    },
+  ],
+  [
     "one of two after the disk was full, then the other",
     1,
     async (game) => {

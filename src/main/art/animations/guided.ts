@@ -158,7 +158,8 @@ async function cutKept(
     const pngs = await host.session.workshop.clips.decode(mp4, clip.record.plan.fps);
     return await cutGuided(host, { ...clip, pngs, object: objectId, createdAt: new Date().toISOString(), views });
   } catch (error) {
-    if (!isOfComputer(error)) await refuseClip(host, clip.id, clip.record, views); // the next try is with another one
+    const isClipsFault = !isOfComputer(error) && host.session.refusalBeside === null; // not a closed game's
+    if (isClipsFault) await refuseClip(host, clip.id, clip.record, views); // the next try is with another one
     return views.map(() => fail(inPlainWords(error)));
   }
 }
