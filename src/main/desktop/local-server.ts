@@ -107,7 +107,7 @@ export function startLocalServer(options: LocalServerOptions): LocalServer {
     const path = decodedPath(request.url);
     const game = played.get(request.headers.host ?? "");
     let sent = false;
-    // A worker would go on answering in place of later builds, and of other games that get the same id.
+    // A worker would go on answering in place of later builds.
     const isWorker = request.headers["service-worker"] !== undefined;
     if (path !== null && !isWorker && (request.method === "GET" || request.method === "HEAD")) {
       if (game) sent = await sendBuild(request, response, join(options.gameFolder(game), GAME_BUILD), path, options);

@@ -4,6 +4,7 @@ import { useStore } from "zustand";
 import { Home } from "../home/home.tsx";
 import { Button } from "../kit/buttons.tsx";
 import { Empty } from "../kit/labels.tsx";
+import { WRITING } from "../kit/layers.tsx";
 import { WindowOverlays } from "../kit/overlays/telling.tsx";
 import { Boundary } from "../kit/page.tsx";
 import { ViewerHost } from "../kit/pictures/viewer.tsx";
@@ -43,7 +44,7 @@ function WindowDialogs() {
       checkSetup().then(
         ({ opensByItself }) => {
           // It can take a while. Whoever writes by then goes on, and finds a notice of it.
-          const isWriting = document.activeElement?.matches("input, textarea, [contenteditable]");
+          const isWriting = document.activeElement?.matches(WRITING);
           if (opensByItself && !isWriting) openSetup();
         },
         () => {}, // whoever opens it is told

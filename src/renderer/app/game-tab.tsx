@@ -5,6 +5,7 @@ import { gameFile, type ProjectState } from "../../shared/games.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { Empty, Spinner, Strip } from "../kit/labels.tsx";
+import { WRITING } from "../kit/layers.tsx";
 import { MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useBlueprintState } from "../state/blueprint.ts";
@@ -164,8 +165,6 @@ function ToolbarText({ project, onUpdate }: { project: ProjectState; onUpdate():
 
 /** A build that never says that it has started is taken as started after this time on screen. */
 const START_LIMIT_MS = 12_000;
-
-const WRITING = "input, textarea, [contenteditable]";
 
 /** The last web build, in a frame of its own. */
 function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }) {

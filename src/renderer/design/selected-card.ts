@@ -2,7 +2,7 @@ import { type SyntheticEvent, useEffect } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { SelectionRef } from "../../shared/entities/chat-context.ts";
-import { useKeys } from "../kit/layers.tsx";
+import { useKeys, WRITING } from "../kit/layers.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 
 /**
@@ -24,7 +24,7 @@ export function useSelectedCard<Thing extends { id: string }>(
   }, [id, thing, select]);
 
   useKeys(({ key, target }) => {
-    if (key === "Escape" && !(target as Element).closest("input, textarea, [contenteditable]")) select([]);
+    if (key === "Escape" && !(target as Element).closest(WRITING)) select([]);
   });
 
   return {

@@ -88,6 +88,9 @@ export function useKeys(onKey: (event: KeyboardEvent) => void): void {
   }, [layer]);
 }
 
+/** Matches what the user writes in. */
+export const WRITING = "input, textarea, [contenteditable]";
+
 /** A key's letter or digit; by its place where it has none of ours, as on Greek, Arabic and French keyboards. */
 export function keyName({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
   return (/^[a-z0-9]$/i.test(key) ? key : code.replace(/^(Key|Digit)/, "")).toLowerCase();

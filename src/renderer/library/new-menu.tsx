@@ -18,6 +18,7 @@ import type { Design } from "../../shared/design/design.ts";
 import { NEW_MENU, type NewEntry, newObjectEdit } from "../../shared/planning/pages.ts";
 import { Button, type ButtonProps } from "../kit/buttons.tsx";
 import type { Icon } from "../kit/labels.tsx";
+import { WRITING } from "../kit/layers.tsx";
 import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -76,7 +77,7 @@ function catchKeys(): void {
     const { key, ctrlKey, metaKey, altKey, target } = event;
     const isText = [...key].length === 1 || key === "Enter" || key === "Backspace";
     if (!typedAhead || !isText || ctrlKey || metaKey || altKey || event.isComposing) return;
-    if ((target as Element).matches("input, textarea, [contenteditable]")) return; // the user has gone on somewhere else
+    if ((target as Element).matches(WRITING)) return; // the user has gone on somewhere else
     event.preventDefault();
     event.stopImmediatePropagation();
     if (event.repeat && key === "Enter") return; // the press that chose the object

@@ -1,6 +1,6 @@
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPart } from "../../shared/design/records/rig-part.ts";
-import { round2 } from "../../shared/numbers.ts";
+import { clamp, round2 } from "../../shared/numbers.ts";
 import { partWidth } from "../../shared/rig/limbs.ts";
 import { PartForm } from "../forms/rig-forms.tsx";
 import { Button } from "../kit/buttons.tsx";
@@ -104,7 +104,7 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
             (share) =>
               patch((live) => ({
                 ...live,
-                bend: { ...(live.bend ?? bend), at: Math.min(0.9, Math.max(0.1, round2(share))) },
+                bend: { ...(live.bend ?? bend), at: clamp(round2(share), 0.1, 0.9) },
               })),
           )}
         <Field label="on">

@@ -1,7 +1,7 @@
 /** What a hand on a posed rig takes hold of, and the key poses that it makes. Everything is in rig space. */
 import type { Rig, RigAnim, RigKey } from "../../shared/design/records/rig.ts";
 import type { RigPose } from "../../shared/design/records/rig-part.ts";
-import { round1 } from "../../shared/numbers.ts";
+import { clamp, round1, round3 } from "../../shared/numbers.ts";
 import { keysSorted } from "../../shared/rig/channels.ts";
 import {
   apply,
@@ -28,7 +28,7 @@ export function keyAt({ keys }: Pick<RigAnim, "keys">, time: number): RigKey | u
 
 /** Sets channels of a part at a time, in the key that is there or in a new one. */
 export function setKeyPose(anim: RigAnim, time: number, part: string, channels: Channels): RigAnim {
-  const t = Math.min(anim.length, Math.max(0, Math.round(time * 1000) / 1000));
+  const t = clamp(round3(time), 0, anim.length);
   const found = keyAt(anim, t);
   const key: RigKey = found ?? { t, ease: "smooth", poses: [] };
   const posed = key.poses.some((pose) => pose.part === part);
@@ -148,5 +148,5 @@ export function reachTo(
   const base = Math.atan2(state.m[1], state.m[0]) * DEGREES - r;
   const turn = upper - Math.atan2(limb.tip[1], limb.tip[0]) * DEGREES - base;
   const nearest = turn - 360 * Math.round((turn - r) / 360);
-  return { r: round1(nearest), b: Math.min(180, Math.max(-180, round1(bend))) };
+  return { r: round1(nearest), b: clamp(round1(bend), -180, 180) };
 }

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type PointerEvent, useEffect, useMemo, useRef, useS
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
 import type { RigPose } from "../../shared/design/records/rig-part.ts";
-import { round1 } from "../../shared/numbers.ts";
+import { clamp, round1 } from "../../shared/numbers.ts";
 import { channelsAt, REST, resolveAnim, wrapTime } from "../../shared/rig/channels.ts";
 import type { Pair } from "../../shared/rig/limbs.ts";
 import { RigPlayer } from "../../shared/rig/player.ts";
@@ -36,7 +36,7 @@ type Drag = {
 };
 type Posing = { part: string; channels: Omit<RigPose, "part"> };
 
-const within180 = (degrees: number) => Math.min(180, Math.max(-180, degrees));
+const within180 = (degrees: number) => clamp(degrees, -180, 180);
 /** How far one direction is from another, between -180 and 180 degrees. */
 function turnBetween([ax, ay]: Pair, [bx, by]: Pair): number {
   return (Math.atan2(ax * by - ay * bx, ax * bx + ay * by) * 180) / Math.PI;

@@ -4,6 +4,7 @@ import type { Design } from "../../shared/design/design.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
 import { gameFile } from "../../shared/games.ts";
+import { clamp } from "../../shared/numbers.ts";
 import { coloursOf, type Palette } from "../../shared/pictures/colours.ts";
 import type { Raster } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
@@ -20,7 +21,7 @@ export function useCrisp(canvas: RefObject<HTMLCanvasElement | null>, side: numb
     if (!area) return;
     const measure = () => {
       const needed = Math.ceil((area.clientWidth * (devicePixelRatio || 1)) / side);
-      setK(Math.min(6, Math.max(1, needed)));
+      setK(clamp(needed, 1, 6));
     };
     measure();
     const sizes = new ResizeObserver(measure);

@@ -33,7 +33,6 @@ const MINUTE = 60;
 const HOUR = 60 * MINUTE;
 const DAY = 24 * HOUR;
 
-// Made once: a formatter costs more than everything else on a card.
 /** How long ago something was: "just now", "5 min ago", "yesterday", "Mar 3". */
 export function ago(time: string, now = new Date()): string {
   const then = new Date(time);
@@ -50,7 +49,7 @@ export function ago(time: string, now = new Date()): string {
 
 const dayFormats = new Map<boolean, Intl.DateTimeFormat>();
 
-/** Made when the first day is written: it takes longer than the rest of what home waits for. */
+/** Made once, and only when a day is written: it takes longer than the rest of a card, and home would wait for it. */
 function dayFormat(isThisYear: boolean): Intl.DateTimeFormat {
   const year = isThisYear ? undefined : "numeric";
   const format =

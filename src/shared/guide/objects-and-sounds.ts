@@ -2,6 +2,7 @@
 import { animationMethods, videoOnly } from "../brief/animation-methods.ts";
 import { MOTION_MOVES } from "../design/records/animation.ts";
 import { STANDARD_SOUND_KEYS, STANDARD_SOUND_PROMPTS } from "../design/records/sound.ts";
+import { GUIDE_MIN_SECONDS } from "../moves/guided.ts";
 import {
   DEFAULT_ARTIST_CENTS,
   DEFAULT_VIDEO_CENTS,
@@ -15,7 +16,7 @@ import { BREAK_DOWN } from "./game.ts";
 
 const IMAGE = priceMark(DEFAULT_ARTIST_CENTS.key);
 const CLIP = priceMark(VIDEO_TAKES * DEFAULT_VIDEO_CENTS);
-const GUIDED_CLIP = priceMark(5 * GUIDED_CENTS_PER_SECOND);
+const GUIDED_CLIP = priceMark(GUIDE_MIN_SECONDS * GUIDED_CENTS_PER_SECOND);
 
 const BREAKING_DOWN = [
   "- Objects: a game is made of many small objects, the building blocks of its levels and screens. A single room already takes floor textures (one or two), wall pieces (from above: a piece of back wall seen face-on, 1 cell by 2 or 3, and a 1x1 top for side and front walls), a doorway and several props.",

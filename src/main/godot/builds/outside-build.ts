@@ -204,11 +204,11 @@ export class OutsideBuild {
 
   /** An agent is done. What others are at goes on. */
   #leave(agent: Agent, state: "idle" | "ok"): void {
-    if (!this.#isWantedWithout(agent)) this.#end(state);
+    this.#callers.delete(keyOf(agent));
+    if (!this.#isWanted()) this.#end(state);
   }
 
-  #isWantedWithout(agent: Partial<Agent>): boolean {
-    this.#callers.delete(keyOf(agent));
+  #isWanted(): boolean {
     const isPreparing = this.#starting !== null; // which can take minutes, and whoever called waits for it
     return [...this.#callers.values()].some((calledAt) => isPreparing || Date.now() - calledAt < SILENT_MS);
   }
@@ -218,7 +218,8 @@ export class OutsideBuild {
    * looked at it is over; what was written is the next request's to finish, and needn't be played again for that.
    */
   rest(run: RunRef): void {
-    if (this.#isWantedWithout({ run })) return;
+    this.#callers.delete(keyOf({ run }));
+    if (this.#isWanted()) return;
     if (this.buildOpen) this.#tellOver("stopped");
     else this.#end("idle");
   }

@@ -11,8 +11,9 @@ const SIGNS = { add: "+", remove: "−", change: "~" };
 
 export const CHANGES_HANDLERS: Pick<ToolHandlers, "checkpoint" | "list_changes" | "revert_change"> = {
   checkpoint({ title }, { game }) {
-    const { author } = game.currentOrigin();
-    const { changesetId = null } = game.changes.checkpoint(game.currentOrigin(), title.trim());
+    const origin = game.currentOrigin();
+    const { author } = origin;
+    const { changesetId = null } = game.changes.checkpoint(origin, title.trim());
     const last = game.changes.list(SEARCHED).find((one) => byWhom(one.author) === byWhom(author));
     const text = changesetId
       ? `Named your changes “${title.trim()}”: the user sees them as one step they can keep or undo.`

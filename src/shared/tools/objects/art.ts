@@ -1,6 +1,7 @@
 /** Drawing, animating, cutting and attaching the art of objects, and painting the ground. */
 import { z } from "zod";
 import { videoOnly } from "../../brief/animation-methods.ts";
+import { GUIDE_MIN_SECONDS } from "../../moves/guided.ts";
 import {
   DEFAULT_ARTIST_CENTS,
   DEFAULT_VIDEO_CENTS,
@@ -15,8 +16,7 @@ import { CONCEPT_FIRST } from "./inputs.ts";
 const picturePrice = `${priceMark(DEFAULT_ARTIST_CENTS.key)} with the default artist`;
 const stripPrice = `${priceMark(DEFAULT_ARTIST_CENTS.low)} with the default artist`;
 const clipPrice = `${priceMark(VIDEO_TAKES * DEFAULT_VIDEO_CENTS)} a clip with the default video model`;
-
-const guidedPrice = priceMark(5 * GUIDED_CENTS_PER_SECOND);
+const guidedPrice = priceMark(GUIDE_MIN_SECONDS * GUIDED_CENTS_PER_SECOND);
 
 const ANIMATIONS =
   "the ones named (remade in every direction when they exist), or else every direction not made yet of all its animations";
