@@ -125,6 +125,14 @@ describe("figures drawn on the key", () => {
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
   });
 
+  test("a white glow stays white on a key that isn't quite the colour asked for", async () => {
+    const { figure, picture } = await drawn(FIGURES.lamp, 512, [222, 20, 218]);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured, keyed } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
+  });
+
   test("a witch stays whole when her concept sheet shows another purple", async () => {
     const concept = (await drawn(witch("#800080"), 512, [128, 128, 128])).picture;
     sheet.push(concept);

@@ -32,8 +32,8 @@ type Fringes = {
  */
 export function unmixGlows({ source, out, background, key, owners, queue }: Fringes): Uint8Array | undefined {
   const { width, height, data } = source;
-  const pure = key.map((channel) => (channel > 230 ? 255 : channel < 25 ? 0 : channel)) as unknown as Rgb;
-  const opacityOf = glowReader(data, pure, (hue(...key) + 180) % 360);
+  const { pure, levels } = pureKey(key);
+  const opacityOf = glowReader(data, levels, pure, (hue(...key) + 180) % 360);
   const deepest = Math.max(GLOW_DEPTH, GLOW_EDGES * edgeWidth(source));
   const edge = edgeBand(width, height, background, background, 1);
   let depth: Uint8Array | undefined; // the same further in, which few figures need
@@ -64,7 +64,7 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Frin
       const opacity = opacityOf(pixel);
       const at = pixel * 4;
       for (let c = 0; c < 3; c++) {
-        const light = lightOf(data[at + c]!, pure[c]!, opacity);
+        const light = lightOf(levels[c]![data[at + c]!]!, pure[c]!, opacity);
         out.data[at + c] = light;
         mean[c]! += light / count;
       }
@@ -75,6 +75,25 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Frin
     for (const pixel of all) glows[pixel] = 1;
   }
   return glows;
+}
+
+type Levels = readonly Uint8ClampedArray[];
+
+/**
+ * The key that was meant, and what each value of a channel would be on it. Drawn keys are a little off, and white light over
+ * them would pass for green. The grounds of uploads may have any colour, and are taken as they are.
+ */
+function pureKey(key: Rgb): { pure: Rgb; levels: Levels } {
+  const isNearPure = key.every((channel) => channel > 205 || channel < 50);
+  const reach = isNearPure ? 50 : 25;
+  const pure = key.map((channel) => (channel > 255 - reach ? 255 : channel < reach ? 0 : channel)) as unknown as Rgb;
+  const levels = key.map((from, c) =>
+    Uint8ClampedArray.from({ length: 256 }, (_, value) => {
+      if (!isNearPure) return value;
+      return pure[c] === 255 ? (value * 255) / from : ((value - from) * 255) / (255 - from);
+    }),
+  );
+  return { pure, levels };
 }
 
 /** From how much of the key's colour on a pixel looks tinted, how opaque it must be for that, and in how much of a patch. */
@@ -106,12 +125,12 @@ function lightOf(value: number, key: number, opacity: number): number {
 }
 
 /** Gives the least opacity at which some light laid over the key looks like a pixel, or 0 when none does. */
-function glowReader(data: Uint8Array, key: Rgb, opposite: number): (pixel: number) => number {
+function glowReader(data: Uint8Array, levels: Levels, key: Rgb, opposite: number): (pixel: number) => number {
   const needed = (value: number, channel: number) =>
     value > channel ? (value - channel) / Math.max(1, 255 - channel) : (channel - value) / Math.max(1, channel);
   return (pixel) => {
     const at = pixel * 4;
-    const [r, g, b] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    const [r, g, b] = [levels[0]![data[at]!]!, levels[1]![data[at + 1]!]!, levels[2]![data[at + 2]!]!];
     const hasKey = (key[0] === 255 && r >= 225) || (key[1] === 255 && g >= 225) || (key[2] === 255 && b >= 225);
     if (!hasKey) return 0;
     const opacity = Math.max(needed(r, key[0]), needed(g, key[1]), needed(b, key[2]));
