@@ -83,12 +83,21 @@ test("why art is missing is said once for all that failed alike", () => {
   const parts = [
     made("Made 1 image.\nPlank failed: Out of credits.\nCrate failed: Out of credits.\nview_object shows it."),
     made("Made 0 images.\nAnn's boat failed: It was removed: nothing to draw."),
+    made("Cut the art of 2 objects again (free). view_object shows the result.\nLamp failed: It has no picture."),
+    made(
+      "Drew terrain art for 1 of 2 tiles (one image each):\n- Moss: 47-tile sheet\n- Rock: failed (Out of credits.)",
+    ),
+    step({
+      output: { ok: true, text: "Made 1 of 2 sounds:…", data: { made: ["jump"], failed: [{ id: "step", error: "" }] } },
+    }),
     made("The run failed: it ended."),
     step({ output: undefined }),
   ];
   expect(failuresIn(parts)).toEqual([
-    "Plank and Crate failed: Out of credits.",
+    "Plank, Crate and Rock failed: Out of credits.",
     "Ann's boat failed: It was removed: nothing to draw.",
+    "Lamp failed: It has no picture.",
+    "step failed: no reason given",
   ]);
 });
 

@@ -71,12 +71,14 @@ export function labelOf(part: ChatPart): string {
 /** Why art is missing that steps were to make: "Plank and Crate failed: Out of credits." */
 export function failuresIn(parts: readonly ChatPart[]): string[] {
   const failures = parts.flatMap(({ output }) => {
-    const { text } = recordOf(output);
-    if (typeof text !== "string" || !/^Made \d/.test(text)) return [];
+    const { text, data } = recordOf(output);
+    const { failed } = recordOf(data);
+    if (Array.isArray(failed))
+      return failed.map(recordOf).map(({ id, error }) => [String(error || "no reason given"), String(id)] as const);
+    if (typeof text !== "string" || !/^(Made|Cut the art of|Drew terrain art for) \d/.test(text)) return [];
     return text.split("\n").flatMap((line) => {
-      const [name = "", ...reason] = line.split(" failed: ");
-      const why = reason.join(" failed: ");
-      return why ? [[why, name] as const] : [];
+      const [, name, why] = /^(.+?) failed: (.+)/.exec(line) ?? /^- (.+?): failed \((.+)\)$/.exec(line) ?? [];
+      return name && why ? [[why, name] as const] : [];
     });
   });
   return [...grouped(failures)].map(([why, failed]) => `${listed(failed, LISTED)} failed: ${why}`);
