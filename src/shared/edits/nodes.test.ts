@@ -36,6 +36,10 @@ test.each([
   [{ name: "X", id: "ch_1" }, "the id ch_1 is taken or isn't an object id (n_…)"],
   [{ name: "X", key: "red_vial" }, 'board.3.key: key "red_vial" is used twice'],
   [{ name: "X", animations: [{ name: "run", frames: 1 }] }, /^animations\.0\.frames: /],
+  [
+    { name: "X", animations: [{ name: "Run" }, { name: " run" }] },
+    'its animations need names of their own: "run" is there twice',
+  ],
   [{ description: "nameless" }, /^name: /],
 ])("a new object is refused: %j", (node, error) => {
   proveRefused(smallGame, { type: "node.add", node }, error);

@@ -5,7 +5,7 @@ import { BoardNode } from "../design/records/node.ts";
 import { patched, put, without } from "../design/write.ts";
 import { isRecord } from "../record.ts";
 import { type AnimationFields, animationFields } from "./animations.ts";
-import { fail, freshId, type Given, type HandlerTable, issues, type Patch, record } from "./edit.ts";
+import { fail, freshId, type Given, type HandlerTable, issues, type Patch, record, sameName } from "./edit.ts";
 
 type NodeFields = Omit<z.input<typeof BoardNode>, "id" | "key" | "animations">;
 export type NodePatch = Patch<NodeFields & Pick<BoardNode, "animations">>;
@@ -32,6 +32,8 @@ export const nodeHandlers = {
     const key = given.key || slugKey(String(name), taken, "file");
     const node = BoardNode.safeParse({ ...given, id, key, animations: newAnimations(given.animations) });
     if (!node.success) return fail(issues(node.error.issues));
+    const twice = twiceNamed(node.data.animations);
+    if (twice) return fail(`its animations need names of their own: "${twice.name}" is there twice`);
     return { ok: true, design: { ...design, board: [...board, node.data] }, id };
   },
 
@@ -56,4 +58,9 @@ function newAnimations(given: unknown): unknown {
     const trimmed = typeof name === "string" ? name.trim() : name;
     return { ...patched({}, animationFields(animation)), id: newId("a_"), name: trimmed };
   });
+}
+
+/** Of two with one name, the game could play only the first, and both would be paid for. */
+function twiceNamed(animations: BoardNode["animations"]) {
+  return animations.find(({ name }, at) => animations.slice(0, at).some((before) => sameName(before.name, name)));
 }
