@@ -124,7 +124,13 @@ export const SESSION_HANDLERS: Pick<
     if (goal) goal.isDone = true;
     const isPlayable = game.build.hasWebBuild && !game.file.codeChanged && !content.changed;
     const playable = isPlayable ? ": the game is checked, exported and playable in the Play tab" : "";
-    return toolOk(`Finished${playable}. Tell the user in a few short lines what you made and how you checked it.`);
+    const begun = game.build.hasCode && !game.build.hasWebBuild;
+    const missing = begun
+      ? " The game itself can't be played yet: its code was begun, but never checked and exported."
+      : "";
+    return toolOk(
+      `Finished${playable}.${missing} Tell the user in a few short lines what you made and how you checked it.`,
+    );
   },
 };
 
