@@ -12,3 +12,8 @@ export function listed(
   if (names.length > most) return `${names.slice(0, most).join(", ")} and ${write(names.length - most)} more`;
   return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
 }
+
+/** A text of at most so many characters, with "…" where it was cut: never through the middle of an emoji, which services refuse. */
+export function shortened(text: string, most: number): string {
+  return text.length > most ? `${text.slice(0, most - 1).replace(/[\uD800-\uDBFF]$/, "")}…` : text;
+}

@@ -41,6 +41,7 @@ test("the agent is reminded of what was asked, in short", () => {
   const text = keepGoingText(`Make\n\na ${"very ".repeat(200)}large wolf`);
   expect(text).toMatch(/^\(From Plumora Engine, not the user\.\) .*"Make a very .*…"\. Keep going/);
   expect(text.length).toBeLessThan(1000);
+  expect(() => encodeURIComponent(keepGoingText("🦊".repeat(600)))).not.toThrow(); // half an emoji is no text
 });
 
 test.each<[unknown, string]>([

@@ -1,5 +1,6 @@
 /** An agent's turn ends before its work does: whether it is sent on, and with which words. */
 import { recordOf } from "../../shared/record.ts";
+import { shortened } from "../../shared/words.ts";
 import { inPlainWords } from "../games/files.ts";
 import { plainProblem } from "../models/problems.ts";
 
@@ -42,7 +43,7 @@ export function nextChatStep({ done, waitingOnUser, changed, hasWorked, continue
 
 export function keepGoingText(request: string): string {
   const text = request.replace(/\s+/g, " ").trim();
-  const quoted = text.length > QUOTED_CHARS ? `${text.slice(0, QUOTED_CHARS)}…` : text;
+  const quoted = shortened(text, QUOTED_CHARS);
   return `${KEPT_GOING} Your turn ended without calling finish_request, so this isn't finished: "${quoted}". Keep going with what's left. When everything it asked for is made and checked, call finish_request. If only the user can decide something, ask with ask_user.`;
 }
 

@@ -1,3 +1,4 @@
+import { shortened } from "../../../shared/words.ts";
 import type { LiveAnswer, LiveInput, LiveLook, LiveStep, LiveThing, Target } from "./live-game.ts";
 
 // What the partner reads of a game that it plays.
@@ -113,5 +114,5 @@ export function describeLook(look: LiveLook, answer?: Pick<LiveAnswer, "t" | "fr
 
 function brief(value: unknown): string {
   const text = typeof value === "string" ? value : JSON.stringify(value);
-  return text.length > 80 ? `${text.slice(0, 77)}…` : text;
+  return shortened(text, 80);
 }
