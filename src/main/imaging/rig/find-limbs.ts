@@ -34,6 +34,9 @@ const MIN_LIMB_SCORE = 0.55;
 const TURNS = Array.from({ length: 17 }, (_, i) => 3 * i - 24);
 const FINE_TURNS = [-1.5, -1, -0.5, 0.5, 1, 1.5];
 
+/** By how much better a limb must fit for each degree that it is turned: two legs side by side also hold a slanted one. */
+const LEANING = 0.004;
+
 /** What a pixel of the small picture is. */
 const OUTSIDE = 0;
 const FREE = 1;
@@ -153,7 +156,7 @@ function bestMatch(limb: Limb, near: LimbToFind["near"], scale: number, field: F
     for (let y = y0; y <= y1; y++) {
       for (let x = x0; x <= x1; x++) {
         const score = scoreAt(x, y, points, beyond, field);
-        const gain = best ? score - best.score : 1;
+        const gain = best ? score - best.score - LEANING * (Math.abs(turn) - Math.abs(best.turn)) : 1;
         if (gain > 1e-9 || (gain >= -1e-9 && Math.abs(turn) < Math.abs(best!.turn))) best = { x, y, turn, score };
       }
     }

@@ -210,10 +210,12 @@ function reducedFlags(flags: Flags, fine: Canvas, coarse: Canvas): Flags {
 
 /** A body that was found further than this share of its height from where bodies are was taken for something else. */
 const MOST_OFF = 0.25;
+/** It isn't when its head was found on top of it: one end is so far from the other at most. */
+const NECK = 0.1;
 
 /**
  * Where the found parts are in game px, from the figure's feet. In plain clothes a torso is easily found on the legs: when
- * the stock rig's main part is elsewhere, it is left out, and the rig is built as the stock one.
+ * the stock rig's main part is elsewhere and carries no head, it is left out, and the rig is built as the stock one.
  */
 export function placementsOf(
   { box, parts }: FoundParts,
@@ -235,7 +237,14 @@ export function placementsOf(
     ]),
   );
   const body = stock && placements.get(stock.main);
-  if (body && offStock(body, stock.rig, stock.main) > MOST_OFF * height) placements.delete(stock.main);
+  if (!body || offStock(body, stock.rig, stock.main) <= MOST_OFF * height) return placements;
+  const { parts: stockParts } = stock.rig;
+  const heads = stockParts.filter(({ role, parent }) => role === "head" && parent === stock.main);
+  const hasHead = heads.some(({ name }) => {
+    const head = placements.get(name);
+    return head && Math.abs(head.y + head.h - body.y) <= NECK * height;
+  });
+  if (!hasHead) placements.delete(stock.main);
   return placements;
 }
 

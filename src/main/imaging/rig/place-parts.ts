@@ -68,6 +68,9 @@ export function placePiece(picture: Raster, height: number): PlacedParts {
   };
 }
 
+/** How far above the other foot one may stand in a picture, as a share of the figure. */
+const FAR_FOOT = 0.08;
+
 /** From the front and the back, limbs hang beside or below the body, where their shapes tell them. */
 function limbsInArt(
   { main, parts: planParts }: PlanView,
@@ -103,7 +106,11 @@ function limbsInArt(
       if (part.role !== role || !picture || size === undefined) return [];
       const image = part.flip ? mirrored(picture) : picture;
       const from = role === "arm" ? { from: 0.4 } : {}; // clothes cover the shoulder
-      return [{ name: part.name, image, height: size / scale, near: near(role, !part.flip), size, ...from }];
+      const height = size / scale;
+      const place = near(role, !part.flip);
+      // A leg reaches down to the ground: an arm beside it has its shape, too.
+      if (role === "leg") place.y0 = Math.max(place.y0, box.y + (1 - FAR_FOOT) * box.h - height);
+      return [{ name: part.name, image, height, near: place, size, ...from }];
     }),
   );
   const claimed = [...found].flatMap(([name, place]) => {
