@@ -95,13 +95,14 @@ export function fallen(clip: RigAnim, dying: Dying): RigAnim {
   const ground = lowestOf(rig, channelsAt(rig, clip, 0), own);
   if (!Number.isFinite(ground)) return clip; // nothing shows
   const isOpen = ({ poses }: RigKey) => poses.some(({ part, y }) => part === "" && y === undefined);
+  const hops = clip.keys.some(({ poses }) => poses.some(({ part, y = 0 }) => part === "" && y < 0));
   const standing = clip.keys.map((key): RigKey => {
     const channels = channelsAt(rig, clip, key.t);
     const y = (channels.get("")?.y ?? 0) + ground - lowestOf(rig, channels, own);
     return isOpen(key) ? keyWith(key, { "": { y } }) : key;
   });
   const last = clip.keys.at(-1);
-  if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, limp);
+  if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, limp, !hops);
   const lying = laidDown(channelsAt(rig, clip, last.t), dying);
   // A turn that no earlier key sets would be there from the start.
   const before = clip.keys.slice(0, -1).flatMap(({ poses }) => poses);
@@ -110,7 +111,7 @@ export function fallen(clip: RigAnim, dying: Dying): RigAnim {
   const late = Object.keys(lying).filter((name) => !isSet(name));
   const unturned = Object.fromEntries(late.map((name) => [name, { r: start.get(name)?.r ?? 0 }]));
   const down = [...standing.slice(0, -1).map((key) => keyWith(key, unturned)), keyWith(last, lying)];
-  return keptAboveGround(rig, { ...clip, keys: down }, outline, limp);
+  return keptAboveGround(rig, { ...clip, keys: down }, outline, limp, !hops);
 }
 
 /** What puts the trunk of a pose on the ground, and turns the limbs that would hold it up or hang in the air. */
@@ -150,16 +151,18 @@ function limbsDown(
       fall === "sinks" && isSpread(rig, limb) ? spreadTurn(joint, points, middle, legs.includes(limb.name)) : 0;
     // A tail goes on pointing where it did, or the body would pass over it.
     const from = fall === "topples" && roleOf(limb) === "tail" ? -(channels.get("")?.r ?? 0) : spread;
-    const isLoose = roleOf(limb) === "weapon" || (limp?.has(limb.name) && roleOf(limb) !== "arm");
+    const isHeld = limp?.has(limb.name) && roleOf(limb) !== "arm"; // it slides in the hand before it would sink in
+    const isLoose = isHeld || roleOf(limb) === "weapon";
     const isUp = !fall && joint[1] - boundsOf(points).top > lengthOf(joint, points) / 2 && roleOf(limb) === "leg";
     const costs = TURNS.map((turn) => {
       const angle = (from + turn) / 360;
       const [across, down] = [sin(angle), cos(angle)];
       const heights = points.map(([x, y]) => joint[1] + (x - joint[0]) * across + (y - joint[1]) * down);
       const [lowest, highest] = [Math.max(...heights), Math.min(...heights)];
-      const [sunk, raised] = [Math.max(0, lowest), isUp ? 0 : Math.max(0, top - bottom - highest)];
+      const [depth, slid] = isHeld ? [0, Math.max(0, lowest)] : [Math.max(0, lowest), 0];
+      const raised = isUp ? 0 : Math.max(0, top - bottom - highest + slid);
       const hangs = isUp || fall === "sinks" ? 0 : Math.max(0, -lowest);
-      return Math.abs(turn) * (isLoose ? LOOSE : 1) + (100 * (PROP * sunk + STICK * (raised + hangs))) / height;
+      return Math.abs(turn) * (isLoose ? LOOSE : 1) + (100 * (PROP * depth + STICK * (raised + hangs))) / height;
     });
     const turn = from + (TURNS[costs.indexOf(Math.min(...costs))] ?? 0);
     if (turn === 0) continue;

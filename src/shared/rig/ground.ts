@@ -104,13 +104,15 @@ export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline): RigAnim {
 
 /**
  * The clip with the whole rig lifted, at each moment, by what it would sink into the ground that it first stands on. What
- * is limp doesn't prop it up: a thing slides in the hand and tips over if it is long, and an arm slides on the body.
+ * is limp doesn't prop it up: a thing slides in the hand and tips over if it is long, and an arm slides on the body. Who
+ * `falls` never hangs in the air either, however it turns over.
  */
 export function keptAboveGround(
   rig: Posed,
   clip: RigAnim,
   outline: Outline,
   limp: ReadonlySet<string> = new Set(),
+  falls = false,
 ): RigAnim {
   const start = channelsAt(rig, clip, 0);
   if (!Number.isFinite(lowestOf(rig, start, outline))) return clip; // nothing shows
@@ -118,6 +120,7 @@ export function keptAboveGround(
   const height = rigHeight(rig);
   const ground = Math.max(GIVE * height, lowestOf(rig, start, body));
   const sunk = (channels: ChannelMap, what: Outline) => Math.max(0, lowestOf(rig, channels, what) - ground);
+  const hangs = (channels: ChannelMap) => (falls ? Math.min(0, lowestOf(rig, channels, body)) : 0);
   const way = (channelsAt(rig, clip, clip.length).get("")?.r ?? 0) < 0 ? -1 : 1;
   let sinks = false;
   const liftedAt = (t: number): Poses => {
@@ -125,11 +128,11 @@ export function keptAboveGround(
     const lift = (name: string, depth: number) => {
       const pose = channels.get(name) as PartChannels;
       const place = name === "" ? { y: pose.y - depth } : raised(rig, channels, name, depth);
-      sinks ||= depth > 0;
+      sinks ||= depth !== 0;
       channels.set(name, { ...pose, ...place });
       return [name, place] as const;
     };
-    const whole = lift("", sunk(channels, body));
+    const whole = lift("", sunk(channels, body) + hangs(channels));
     const things = rig.parts.filter(({ name }) => limp.has(name));
     const slid = things.map((part) => {
       const pose = channels.get(part.name) as PartChannels;
