@@ -1,10 +1,17 @@
 import { round4 } from "../../../shared/numbers.ts";
 import { hsv, hueGap } from "../../../shared/pictures/colours.ts";
-import { bounds, copyOf, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { type Box, bounds, copyOf, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import type { PartMeasure } from "../../../shared/rig/bodies/fit-measures.ts";
 
 /** How deep the end of a part is, as a share of what is drawn of it. */
 const END = 0.12;
+
+/** Where a leg is neither hip nor foot, as shares of what is drawn of it. */
+const SHIN = [0.2, 0.5] as const;
+/** A foot sticks out by more than this share of the leg's width, and begins where it sticks out by this share of that. */
+const FOOT = 0.25;
+/** How far above its foot a leg turns, as a share of it: what turns with the shin would be bent off the foot. */
+const ABOVE_FOOT = 0.03;
 
 /** What is drawn in a part's picture, and where it meets each side, so that a rig knows where the part's joints are. */
 export function measurePart(picture: Raster, above = 24): PartMeasure {
@@ -13,6 +20,7 @@ export function measurePart(picture: Raster, above = 24): PartMeasure {
   const box = bounds(picture, above);
   if (!box) return { aspect, box: { x0: 0, y0: 0, x1: 1, y1: 1 } };
   const { x, y, w, h } = box;
+  const ankle = ankleOf(picture, box, above);
   const [deep, wide] = [Math.max(1, Math.round(END * h)), Math.max(1, Math.round(END * w))];
   const middleOf = (left: number, top: number, columns: number, rows: number): Point => {
     let [sumX, sumY, count] = [0, 0, 0];
@@ -35,7 +43,28 @@ export function measurePart(picture: Raster, above = 24): PartMeasure {
       left: middleOf(x, y, wide, h),
       right: middleOf(x + w - wide, y, wide, h),
     },
+    ...(ankle !== undefined && { ankle: round4(ankle / height) }),
   };
+}
+
+/** Where a part turns that sticks out to a side at its end, as a leg's foot does. */
+function ankleOf({ width, data }: Raster, { x, y, w, h }: Box, clear: number): number | undefined {
+  const isDrawn = (column: number, row: number) => data[(row * width + column) * 4 + 3]! > clear;
+  const edges = Array.from({ length: h }, (_, i) => {
+    let [left, right] = [x, x + w - 1];
+    while (left < right && !isDrawn(left, y + i)) left++;
+    while (right > left && !isDrawn(right, y + i)) right--;
+    return { left, right };
+  });
+  const lower = Math.ceil(SHIN[1] * h);
+  const shin = edges.slice(Math.floor(SHIN[0] * h), lower);
+  const [left, right] = [middle(shin.map((edge) => edge.left)), middle(shin.map((edge) => edge.right))];
+  const out = edges.map((edge) => Math.max(left - edge.left, edge.right - right));
+  const most = Math.max(...out.slice(lower));
+  if (lower >= h || most <= FOOT * (right - left + 1)) return undefined;
+  const toe = out.lastIndexOf(most);
+  const above = out.findLastIndex((far, row) => row < toe && far <= FOOT * most);
+  return y + Math.max(above + 1, lower) - ABOVE_FOOT * h;
 }
 
 /** One of a picture's dominant hues, with the typical saturation and brightness of its colours. */

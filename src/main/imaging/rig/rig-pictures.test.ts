@@ -6,7 +6,7 @@ import { blank, bounds, crop, type Point, type Raster } from "../../../shared/pi
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
 import { apply, partCorners } from "../../../shared/rig/limbs.ts";
-import { composeRig, type PartState } from "../../../shared/rig/pose.ts";
+import { composeRig, type PartState, sampleRig } from "../../../shared/rig/pose.ts";
 import { scaleRig } from "../../../shared/rig/views.ts";
 import { encodePng } from "../files.ts";
 import { spritePalette } from "../sheets/palette.ts";
@@ -17,6 +17,7 @@ import { drawPose, fittedPictures, type PartPictures } from "./draw-pose.ts";
 import { findLimbs, type LimbToFind } from "./find-limbs.ts";
 import { findParts, placementsOf } from "./find-parts.ts";
 import { measurePart } from "./part-pictures.ts";
+import { placeParts } from "./place-parts.ts";
 import { defaultPoseCells, renderPoseSheet } from "./pose-sheet.ts";
 import { restPoseMatch } from "./rest-match.ts";
 
@@ -71,6 +72,72 @@ test("a rig's parts and limbs are found in the object's picture", () => {
   expect(restPoseMatch(rig, pictures, hero)).toBeGreaterThan(0.95);
   const other = fitRig("crawler", 96);
   expect(restPoseMatch(other, new Map(other.parts.map(({ name }) => [name, hero])), hero)).toBeLessThan(0.7);
+});
+
+type Size = readonly [w: number, h: number];
+type Rect = Parameters<typeof fromRects>[2];
+
+/** A figure of plain blocks, 200 px high, and its parts. Its boots are longer than its legs are wide. */
+function blocks({ head, torso, leg, boot }: Record<"head" | "torso" | "leg" | "boot", Size>) {
+  const headAt = (x: number): Rect[] =>
+    Array.from({ length: head[1] }, (_, y) => {
+      const half = Math.round((head[0] / 2) * Math.sqrt(1 - ((2 * y + 1) / head[1] - 1) ** 2));
+      return [x + head[0] / 2 - half, y, 2 * half, 1, "W"];
+    });
+  const legAt = (x: number, bottom: number): Rect[] => [
+    [x, bottom - leg[1], ...leg, "B"],
+    [x, bottom - boot[1], ...boot, "G"],
+  ];
+  const picture = fromRects(
+    200,
+    200,
+    ...legAt(98 - leg[0], 200),
+    ...legAt(102, 200),
+    [100 - torso[0] / 2, head[1], ...torso, "R"],
+    ...headAt(100 - head[0] / 2),
+  );
+  const parts = new Map([
+    ["head", fromRects(...head, ...headAt(0))],
+    ["torso", fromRects(...torso, [0, 0, ...torso, "R"])],
+    ["leg_front", fromRects(boot[0], leg[1], ...legAt(0, leg[1]))],
+  ]);
+  return { picture, parts };
+}
+
+test.each([
+  ["a dwarf", { head: [120, 120], torso: [64, 52], leg: [16, 34], boot: [34, 12] }],
+  ["a man on long legs", { head: [20, 32], torso: [40, 50], leg: [12, 124], boot: [24, 10] }],
+] as const)("%s whose parts are found in his picture is on the ground in all that he does there", (_, sizes) => {
+  const { picture, parts } = blocks(sizes);
+  const sheets = new Map([...parts.keys()].map((name) => [name, "sheet"]));
+  const found = placeParts(picture, parts, { plan: "biped", facing: "side", height: 100, sheets });
+  expect([...found.placements.keys()].sort()).toEqual(["head", "torso"]);
+  const body = fitRig("biped", 100, found.measures, undefined, undefined, found.placements, found.sizes);
+  for (const part of body.parts) {
+    const { width, height } = parts.get(part.name) ?? {};
+    if (width && height) part.image = { id: part.name, width, height, createdAt: "" };
+  }
+  const lowest = (move: string, t: number) => {
+    const canvas = blank(400, 260);
+    drawPose(canvas, body, sampleRig(body, move, t), parts, { scale: 2, originX: 200, originY: 220 });
+    const { y, h } = bounds(canvas, 127)!;
+    return (y + h - 220) / 2;
+  };
+  for (const { name, length } of body.anims.filter((one) => !/run|jump|fall|dash|attack_down/.test(one.name))) {
+    const lows = Array.from({ length: 13 }, (_, i) => lowest(name, (i / 12.001) * length));
+    expect([name, Math.max(...lows) <= 2, Math.min(...lows) >= -2]).toEqual([name, true, true]);
+  }
+});
+
+test("legs that overlap in a picture hang straight down", () => {
+  const [leg, torso] = [fromRects(14, 100, [0, 0, 14, 100, "B"]), fromRects(44, 60, [0, 0, 44, 60, "R"])];
+  const figure = fromRects(70, 160, [16, 50, 14, 100, "B"], [28, 50, 14, 100, "B"], [10, 0, 44, 60, "R"]);
+  const legs = [14, 29].map((x0, i) => ({
+    ...{ name: `leg_${i}`, image: leg, height: 100 },
+    near: { x0, x1: x0 + 15, y0: 36, y1: 66 },
+  }));
+  const found = findLimbs(figure, [{ image: torso, x: 10, y: 0, w: 44, h: 60 }], legs);
+  expect([...found.values()].map(({ turn }) => Math.abs(turn) < 2)).toEqual([true, true]);
 });
 
 test("what isn't in the picture isn't found, and a body on the legs is none", () => {

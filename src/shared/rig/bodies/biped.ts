@@ -5,9 +5,11 @@ import { anim, cos, cycle, hit, keys, type Poses, sin, steps, turnAbout } from "
 import { solveLimb } from "../limbs.ts";
 import type { BuiltRig, Fit } from "./fit-measures.ts";
 
-/** Where the foot turns, as a share of the way from the hip to its tip. */
+/** Where the foot and the shin turn, as shares of the way from the hip to the foot's tip. */
 const ANKLE = 0.87;
 const KNEE = 0.52;
+/** The ankle of the largest foot. */
+const HIGHEST_ANKLE = 0.5;
 
 type Leg = "leg_front" | "leg_back";
 
@@ -44,7 +46,10 @@ export function buildBiped(fit: Fit): BuiltRig {
     leg_back: { x: -0.12 * torso.w, y: hipY },
     leg_front: { x: 0.12 * torso.w, y: hipY },
   };
-  const legBend = { at: KNEE, tip: legTip, soft: 0.1, end: ANKLE };
+  const drawnAnkle = ((leg.m.ankle ?? 1) - legPivot.y) / (legTip.y - legPivot.y);
+  const ankle = round4(clamp(drawnAnkle, HIGHEST_ANKLE, ANKLE));
+  const knee = round4((KNEE * ankle) / ANKLE);
+  const legBend = { at: knee, tip: legTip, soft: 0.1, end: ankle };
   const armBend = { at: 0.48, tip: armTip, soft: 0.1 };
   const handX = (armTip.x - armPivot.x) * arm.width;
 
@@ -52,9 +57,9 @@ export function buildBiped(fit: Fit): BuiltRig {
   const along = { x: (legTip.x - legPivot.x) * leg.width, y: (legTip.y - legPivot.y) * leg.height };
   const L = Math.hypot(along.x, along.y);
   const legRest = (Math.atan2(along.y, along.x) * 180) / Math.PI;
-  const thigh = KNEE * L;
-  const shin = ANKLE * L - thigh;
-  const footH = L - ANKLE * L;
+  const thigh = knee * L;
+  const shin = ankle * L - thigh;
+  const footH = L - ankle * L;
   const toes = Math.max(1, leg.x1 - legTip.x * leg.width);
   const heel = Math.max(1, legTip.x * leg.width - leg.x0);
   const stand = Math.min(-hipY, 0.998 * L);
@@ -233,13 +238,13 @@ export function buildBiped(fit: Fit): BuiltRig {
         "attack",
         0.42,
         false,
-        // The legs are left out: they go on running.
+        // What plays over other moves leaves out the legs, and the whole figure: the feet stay where their move puts them.
         keys([
-          [0, { "": { r: -6 }, arm_front: { r: 150, b: -40 }, torso: { r: -8 } }, "out"],
+          [0, { arm_front: { r: 150, b: -40 }, torso: { r: -14 } }, "out"],
           [0.12, { arm_front: { r: 165, b: -50 } }, "linear"],
-          [0.2, { "": { r: 8 }, arm_front: { r: 280, b: -6 }, torso: { r: 10 } }, "in"],
+          [0.2, { arm_front: { r: 280, b: -6 }, torso: { r: 18 } }, "in"],
           [0.28, { arm_front: { r: 290, b: -10 } }, "linear"],
-          [0.42, { "": { r: 0 }, arm_front: { r: 360, b: 0 }, torso: { r: 0 } }],
+          [0.42, { arm_front: { r: 360, b: 0 }, torso: { r: 0 } }],
         ]),
         { events: hit(0.14, 0.28), over: true },
       ),
@@ -248,15 +253,11 @@ export function buildBiped(fit: Fit): BuiltRig {
         0.42,
         false,
         keys([
-          [0, { arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 }, torso: { r: 0 }, "": { r: 0 } }],
-          [
-            0.09,
-            { arm_front: { r: 28, b: -125 }, arm_back: { r: -24, b: -95 }, torso: { r: -6 }, "": { r: -3 } },
-            "out",
-          ],
-          [0.16, { arm_front: { r: -86, b: -4 }, torso: { r: 7 }, "": { r: 5 } }, "in"],
+          [0, { arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 }, torso: { r: 0 } }],
+          [0.09, { arm_front: { r: 28, b: -125 }, arm_back: { r: -24, b: -95 }, torso: { r: -9 } }, "out"],
+          [0.16, { arm_front: { r: -86, b: -4 }, torso: { r: 12 } }, "in"],
           [0.25, { arm_front: { r: -82, b: -10 } }, "linear"],
-          [0.42, { arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 }, torso: { r: 0 }, "": { r: 0 } }],
+          [0.42, { arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 }, torso: { r: 0 } }],
         ]),
         { events: hit(0.16, 0.25), over: true },
       ),
@@ -266,8 +267,8 @@ export function buildBiped(fit: Fit): BuiltRig {
         false,
         keys([
           [0, { arm_front: { r: 20, b: -30 } }, "out"],
-          [0.18, { arm_front: { r: -180, b: -6 }, "": { sy: 1.05 } }, "in"],
-          [0.4, { arm_front: { r: 0, b: 0 }, "": { sy: 1 } }],
+          [0.18, { arm_front: { r: -180, b: -6 }, torso: { sy: 1.05 } }, "in"],
+          [0.4, { arm_front: { r: 0, b: 0 }, torso: { sy: 1 } }],
         ]),
         { events: hit(0.1, 0.24), over: true },
       ),
@@ -288,8 +289,8 @@ export function buildBiped(fit: Fit): BuiltRig {
         false,
         keys([
           [0, { arm_front: { r: 0, b: 0 } }],
-          [0.12, { arm_front: { r: 250, b: -30 }, "": { r: -4 } }, "out"],
-          [0.4, { arm_front: { r: 360, b: 0 }, "": { r: 0 } }],
+          [0.12, { arm_front: { r: 250, b: -30 }, torso: { r: -4 } }, "out"],
+          [0.4, { arm_front: { r: 360, b: 0 }, torso: { r: 0 } }],
         ]),
         { events: [{ t: 0.12, type: "release" }], over: true },
       ),
@@ -324,15 +325,14 @@ export function buildBiped(fit: Fit): BuiltRig {
           [
             0,
             {
-              "": { r: -12 },
               head: { r: -16 },
-              torso: { r: -6 },
+              torso: { r: -18 },
               arm_front: { r: -35, b: -70 },
               arm_back: { r: -45, b: -70 },
             },
             "step",
           ],
-          [0.3, { "": { r: 0 }, head: { r: 0 }, torso: { r: 0 }, arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 } }],
+          [0.3, { head: { r: 0 }, torso: { r: 0 }, arm_front: { r: 0, b: 0 }, arm_back: { r: 0, b: 0 } }],
         ]),
         { over: true },
       ),

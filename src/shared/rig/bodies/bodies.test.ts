@@ -181,6 +181,16 @@ test("seen from the front, the dead don't lie on top of the arm under them", () 
   }
 });
 
+test("seen from the front, a staff falls to the side that the dying fall to, and never through the ground", () => {
+  const parts = new Map(Object.entries({ ...ADULT, item: place(13, -100, 10, 100) }));
+  const view = fitRigView("biped", "down", 100, new Map([["item", WHOLE]]), undefined, undefined, parts);
+  const rig = rigFor({ ...fitRig("biped", 100), views: { down: view } }, "down");
+  const lows = Array.from({ length: 61 }, (_, i) => {
+    return Math.max(...reachOf(rig, "death", i / 60).map(({ low }) => low));
+  });
+  expect(Math.max(...lows)).toBeLessThan(0.02);
+});
+
 const IN_THE_AIR = /jump|fall|dash|wall_slide|death/;
 const STANDING = /idle|talk|use|focus/;
 
@@ -192,7 +202,7 @@ test.each(PLANS.filter((plan) => plan !== "flyer"))("a %s neither hovers nor sin
         return Math.max(...parts.map(({ low }) => low));
       });
       const [highest, lowest] = [Math.min(...lows), Math.max(...lows)];
-      expect([name, lowest < 0.08, lowest > -0.01]).toEqual([name, true, true]); // it may lunge into its attack
+      expect([name, lowest < 0.02, lowest > -0.01]).toEqual([name, true, true]);
       if (STANDING.test(name)) expect([name, lowest < 0.02, highest > -0.01]).toEqual([name, true, true]);
     }
   }

@@ -240,7 +240,10 @@ export function buildFlyer(fit: Fit): BuiltRig {
 export function buildSolid(fit: Fit): BuiltRig {
   const H = fit.h;
   const b = fit.box("body");
-  const body = (sx: number, sy: number, r?: number) => ({ body: { sx, sy, ...(r !== undefined && { r }) } });
+  /** It leans by a slant, which leaves its foot on the ground, however wide that is. */
+  const body = (sx: number, sy: number, lean?: number) => {
+    return { body: { sx, sy, ...(lean !== undefined && { skew: -lean }) } };
+  };
   return {
     parts: [{ name: "body", at: { x: 0, y: 0 }, pivot: fit.pivot("body", 0.5, 1) }],
     sockets: [{ name: "mouth", part: "body", x: 0.4 * b.w, y: -0.5 * b.h }],
@@ -328,12 +331,15 @@ export function buildQuadruped(fit: Fit): BuiltRig {
     });
     return anim(name, length, true, cycle(length, 12, poseAt), { stride });
   };
+  const tailX = back - 0.18 * body.w;
+  /** The body turned on its legs, which stay where they stand, with its tail. */
+  const reared = (r: number): Poses => ({ body: { r }, tail: { y: tailX * sin(r / 360) } });
   const sprawled = (r: number): Poses => ({ leg_bb: { r }, leg_bf: { r }, leg_fb: { r: -r }, leg_ff: { r: -r } });
   return {
     parts: [
       {
         name: "tail",
-        at: { x: back - 0.18 * body.w, y: bodyY - 0.35 * body.h },
+        at: { x: tailX, y: bodyY - 0.35 * body.h },
         pivot: fit.joint("tail", "bottom", 0.3, 0.95),
       },
       { name: "leg_bb", at: { x: back + far, y: hipY }, pivot: legPivot },
@@ -371,9 +377,9 @@ export function buildQuadruped(fit: Fit): BuiltRig {
         0.5,
         false,
         keys([
-          [0, { "": { r: -8 }, head: { r: -15 } }, "out"],
-          [0.22, { "": { r: 10 }, head: { r: 20 }, leg_ff: { r: -30 }, leg_fb: { r: -30 } }, "in"],
-          [0.5, { "": { r: 0 }, head: { r: 0 }, leg_ff: { r: 0 }, leg_fb: { r: 0 } }],
+          [0, { ...reared(-8), head: { r: -15 } }, "out"],
+          [0.22, { ...reared(10), head: { r: 20 }, leg_ff: { r: -30 }, leg_fb: { r: -30 } }, "in"],
+          [0.5, { ...reared(0), head: { r: 0 }, leg_ff: { r: 0 }, leg_fb: { r: 0 } }],
         ]),
         { events: hit(0.2, 0.34), over: true },
       ),

@@ -13,6 +13,8 @@ export type PartMeasure = {
   box: NonNullable<RigPartImage["box"]>;
   /** Where the drawing meets each side of its box: a sleeve's top isn't always in the middle. */
   ends?: Record<PartSide, Point>;
+  /** How far down a leg turns above its foot, where that shows. */
+  ankle?: number;
 };
 
 export type PartSide = "top" | "bottom" | "left" | "right";

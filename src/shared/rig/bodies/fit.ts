@@ -86,6 +86,7 @@ function fitWith(
   const sizes: Sizes = { placed, heights: heightsOf(planParts, height, placed, drawnSizes), widths: new Map() };
   takeShapes(planParts, measures, sizes);
   if (placed.has(main)) joinLegs(planParts, main, measures, sizes);
+  if (!planParts.some(({ role }) => role === "leg")) putDown(placed, measures);
   const { heights, widths } = sizes;
   for (const { name, of } of planParts) {
     const width = of !== undefined && !widths.has(name) ? widths.get(of) : undefined;
@@ -181,7 +182,8 @@ export function movesFor({ build, ...planParts }: PlanView, rig: Posed, height: 
       const { box } = { ...WHOLE, ...(image?.box && { box: image.box }) };
       const { pivot, bend } = part;
       const ends = { top: pivot, left: pivot, right: pivot, bottom: bend?.tip ?? pivot };
-      return [part.name, { aspect: partWidth(rig, part) / part.height, box, ends }];
+      const ankle = pivot.y + (bend?.end ?? 1) * (ends.bottom.y - pivot.y);
+      return [part.name, { aspect: partWidth(rig, part) / part.height, box, ends, ankle }];
     }),
   );
   const heights = new Map(rig.parts.map((part) => [part.name, part.height]));
@@ -292,10 +294,10 @@ function copyMeasure({ name, flip }: PlanPart, of: string, measures: Map<string,
 }
 
 /** The measure of the same picture, mirrored left to right. */
-export function mirrorMeasure({ aspect, box, ends }: PartMeasure): PartMeasure {
+export function mirrorMeasure({ box, ends, ...others }: PartMeasure): PartMeasure {
   const mirrored = ({ x, y }: Point) => ({ x: round4(1 - x), y });
   return {
-    aspect,
+    ...others,
     box: { x0: round4(1 - box.x1), y0: box.y0, x1: round4(1 - box.x0), y1: box.y1 },
     ...(ends && {
       ends: {
@@ -316,6 +318,13 @@ function takeShapes(parts: readonly PlanPart[], measures: Map<string, PartMeasur
     measures.set(name, { ...measure, aspect: w / h });
   }
   for (const part of parts) if (part.of !== undefined && widths.has(part.of)) copyMeasure(part, part.of, measures);
+}
+
+/** What has no legs stands on the lowest part that was found, however closely that was. */
+function putDown(placed: Map<string, Placement>, measures: ByName<PartMeasure>): void {
+  const bottoms = [...placed].map(([name, { y, h }]) => y + h * (measures.get(name) ?? WHOLE).box.y1);
+  const lowest = Math.max(...bottoms);
+  for (const [name, place] of placed) placed.set(name, { ...place, y: place.y - lowest });
 }
 
 /** Legs reach from the ground up into the body, wherever the body was found: they get longer, never thicker. */

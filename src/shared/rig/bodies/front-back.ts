@@ -253,8 +253,8 @@ function buildFrontBack(fit: Fit, { walk, run }: Gait, behind: boolean): BuiltRi
         0.3,
         false,
         keys([
-          [0, { "": { sx: 1.06, sy: 0.93 }, head: { r: -8 }, arm_right: { r: -22 }, arm_left: { r: 22 } }, "step"],
-          [0.3, { "": { sx: 1, sy: 1 }, head: { r: 0 }, arm_right: { r: 0 }, arm_left: { r: 0 } }],
+          [0, { torso: { sx: 1.06, sy: 0.93 }, head: { r: -8 }, arm_right: { r: -22 }, arm_left: { r: 22 } }, "step"],
+          [0.3, { torso: { sx: 1, sy: 1 }, head: { r: 0 }, arm_right: { r: 0 }, arm_left: { r: 0 } }],
         ]),
         { over: true },
       ),
@@ -306,7 +306,8 @@ function buildFrontBack(fit: Fit, { walk, run }: Gait, behind: boolean): BuiltRi
 /** A view drawn in one piece, which bobs, tilts and squashes. */
 export function buildPiece(fit: Fit, { walk, run }: Gait = {}): BuiltRig {
   const H = fit.h;
-  const body = (r: number, sy: number, sx = 1) => ({ body: { r, sy, sx } });
+  /** It leans by a slant, which leaves its foot on the ground, however wide that is. */
+  const body = (lean: number, sy: number, sx = 1) => ({ body: { skew: -lean, sy, sx } });
   const gait = (name: string, length: number, stride: number, bob: number, tilt: number): RigAnim => {
     const poseAt = (u: number): Poses => {
       const up = Math.abs(sin(u));
@@ -325,7 +326,7 @@ export function buildPiece(fit: Fit, { walk, run }: Gait = {}): BuiltRig {
         true,
         cycle(2.4, 8, (u) => ({ body: { sx: 1 - 0.008 * sin(u), sy: 1 + 0.016 * sin(u) } })),
       ),
-      gait("walk", walk?.length ?? 0.9, walk?.stride ?? 0.55 * H, 0.025 * H, 2.5),
+      gait("walk", walk?.length ?? 0.9, walk?.stride ?? 0.55 * H, 0.02 * H, 2.5),
       gait("run", run?.length ?? 0.6, run?.stride ?? 0.95 * H, 0.05 * H, 3.5),
       anim(
         "jump",
@@ -354,11 +355,11 @@ export function buildPiece(fit: Fit, { walk, run }: Gait = {}): BuiltRig {
         0.9,
         true,
         keys([
-          [0, { body: { sy: 1, r: 0 } }],
-          [0.25, { body: { sy: 0.96, r: 2 } }, "out"],
-          [0.45, { body: { sy: 0.97, r: 1 } }],
-          [0.65, { body: { sy: 0.96, r: 2 } }],
-          [0.9, { body: { sy: 1, r: 0 } }],
+          [0, body(0, 1)],
+          [0.25, body(2, 0.96), "out"],
+          [0.45, body(1, 0.97)],
+          [0.65, body(2, 0.96)],
+          [0.9, body(0, 1)],
         ]),
       ),
       anim(
