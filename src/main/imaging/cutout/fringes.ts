@@ -13,6 +13,18 @@ const GLOW_EDGES = 3;
 /** Fewer pixels are a crack. */
 const LEAST_GLOW = 20;
 
+/**
+ * Many lights look alike over the key: the fainter, the more colourful. The faintest would turn a lamp's amber to lemon, so a
+ * colourful light counts as up to this much denser, and paler. White has no such choice.
+ */
+const PALER = 0.2;
+
+/** Less colourful light is white. */
+const WHITISH = 0.08;
+
+/** A glow's colour is read from every so many of its pixels. */
+const SAMPLE = 16;
+
 type Fringes = {
   /** The picture on its backdrop. */
   source: Raster;
@@ -59,12 +71,20 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Frin
       if (opacityOf(pixel) <= GLOW_RAMP) faint++;
     }
     if (faint <= inner / 2) continue;
+    const lightAt = (pixel: number, c: number, opacity: number) =>
+      lightOf(levels[c]![data[pixel * 4 + c]!]!, pure[c]!, opacity);
+    const colour: [number, number, number] = [0, 0, 0];
+    for (let n = 0; n < count; n += SAMPLE) {
+      for (let c = 0; c < 3; c++) colour[c]! += lightAt(patch[n]!, c, opacityOf(patch[n]!));
+    }
+    const { s } = hsv(...colour);
+    const denser = s > WHITISH ? 1 + PALER * s : 1;
     const mean = [0, 0, 0];
     for (const pixel of patch) {
-      const opacity = opacityOf(pixel);
+      const opacity = Math.min(1, opacityOf(pixel) * denser);
       const at = pixel * 4;
       for (let c = 0; c < 3; c++) {
-        const light = lightOf(levels[c]![data[at + c]!]!, pure[c]!, opacity);
+        const light = lightAt(pixel, c, opacity);
         out.data[at + c] = light;
         mean[c]! += light / count;
       }
@@ -139,7 +159,7 @@ function glowReader(data: Uint8Array, levels: Levels, key: Rgb, opposite: number
     const brightness = luma(red, green, blue);
     if (brightness < 150 || brightness < luma(r, g, b) + 30) return 0;
     const { h, s } = hsv(red, green, blue);
-    return s > 0.08 && hueGap(h, opposite) < 50 ? 0 : opacity; // the key's complement comes from paint
+    return s > WHITISH && hueGap(h, opposite) < 50 ? 0 : opacity; // the key's complement comes from paint
   };
 }
 
