@@ -5,6 +5,7 @@ import { edgeWidth, NEAR, unmixEdges } from "./edges.ts";
 import { BACKDROP, FIGURE, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
 import { defringe, unmixGlows } from "./fringes.ts";
 import { drawnColours, frequentColours, joinColours, type OwnColours, ownCell } from "./own-colours.ts";
+import { keepPalePaint } from "./pale-paint.ts";
 import { CRUMB, clearPockets } from "./pockets.ts";
 import { type Part, takeBackRim } from "./rims.ts";
 
@@ -37,7 +38,9 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
   if (isCutOut(picture)) return copyOf(picture);
   const backdrop = findBackdrop(picture);
   if (!backdrop) return null;
-  return onFigure(picture, backdropMask(picture, backdrop), (part, isBackdrop) => {
+  const mask = backdropMask(picture, backdrop);
+  if (!backdrop.isKey) keepPalePaint(picture, backdrop.colour, mask);
+  return onFigure(picture, mask, (part, isBackdrop) => {
     const hints = { isBackdrop, figures: options.figures, softness: edgeWidth(picture) };
     const drawn = backdrop.isKey ? drawnColours(part, backdrop, hints) : null;
     return cutPart(part, isBackdrop, backdrop, { ...options, own: joinColours(options.own, drawn) });
