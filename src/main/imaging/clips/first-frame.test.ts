@@ -10,16 +10,23 @@ const svg = (width: number, height: number, inside: string) =>
   sharp(Buffer.from(`<svg xmlns="http://www.w3.org/2000/svg" width="${width}" height="${height}">${inside}</svg>`))
     .png()
     .toBuffer();
-const ghost = (colour: string) =>
-  svg(200, 400, `<path d="M0 400V100a100 100 0 0 1 200 0V400Z" fill="${colour}"/><circle cx="140" cy="110" r="14"/>`);
+const ghost = (colour: string, sleeve = colour) =>
+  svg(
+    200,
+    400,
+    `<path d="M0 400V100a100 100 0 0 1 200 0V400Z" fill="${colour}"/><circle cx="140" cy="110" r="14"/>
+    <rect y="200" width="40" height="100" fill="${sleeve}"/>`,
+  );
 
 test.each([
-  ["a green one", "#3a8a5a", "white"],
-  ["a white one, which would be lost there", "#fdfdfd", "magenta"],
-])("a figure is filmed on white, but not %s", async (_, colour, backdrop) => {
-  const frame = await firstFrame(await ghost(colour));
+  ["a green figure on white", "#3a8a5a", undefined, "white"],
+  ["a white one, which would be lost there, on magenta", "#fdfdfd", undefined, "magenta"],
+  ["one with a white sleeve on magenta", "#3a8a5a", "#ffffff", "magenta"],
+  ["one with a white sleeve that is itself magenta on white", "#ff10ff", "#ffffff", "white"],
+])("a film begins with %s", async (_, colour, sleeve, backdrop) => {
+  const frame = await firstFrame(await ghost(colour, sleeve));
   await mkdir("test/.artifacts", { recursive: true });
-  await writeFile(`test/.artifacts/first-frame-${backdrop}.png`, frame.png); // to look at
+  await writeFile(`test/.artifacts/first-frame-${colour.slice(1)}-${backdrop}.png`, frame.png); // to look at
   expect(frame.backdrop).toBe(backdrop);
   const picture = await decodePng(frame.png);
   expect(picture).toMatchObject({ width: 1280, height: 720 });

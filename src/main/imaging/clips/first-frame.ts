@@ -32,8 +32,8 @@ const [WIDTH, HEIGHT] = [1280, 720];
 const [TALL, WIDE, GROUND] = [0.62, 0.42, 0.88];
 
 const WHITE: Rgb = [255, 255, 255];
-/** A figure that loses more of itself when it is cut off white is filmed on the key. */
-const MOST_LOST = 0.1;
+/** A figure that loses more of itself when it is cut off white is filmed on the key. Without white at its edge it loses nothing. */
+const MOST_LOST = 0.02;
 
 export type FirstFrame = { png: Uint8Array; backdrop: "white" | "magenta" };
 
@@ -46,18 +46,19 @@ export async function firstFrame(
   const scale = Math.min((TALL * HEIGHT) / figure.height, (WIDE * WIDTH) / figure.width);
   const [width, height] = [Math.round(figure.width * scale), Math.round(figure.height * scale)];
   const scaled = scaleImage(figure, width, height, isPixelArt && scale > 1);
-  const laidOn = (ground: Rgb) => {
+  const own = concept ? await decodePng(concept) : null;
+  const on = (ground: Rgb) => {
     const picture = blank(WIDTH, HEIGHT);
     for (let at = 0; at < picture.data.length; at += 4) picture.data.set([...ground, 255], at);
     layOver(picture, scaled, Math.round((WIDTH - scaled.width) / 2), Math.round(GROUND * HEIGHT - scaled.height));
-    return picture;
+    const cutOut = keyFrame(picture, 0, keyingOf(picture, own));
+    return { picture, lost: cutOut ? 1 - solid(cutOut.picture) / solid(scaled) : 1 };
   };
-  const onWhite = laidOn(WHITE);
-  const cutOut = keyFrame(onWhite, 0, keyingOf(onWhite, concept ? await decodePng(concept) : null));
-  const isLost = !cutOut || solid(cutOut.picture) < (1 - MOST_LOST) * solid(scaled);
-  return isLost
-    ? { png: await encodePng(laidOn(KEY_RGB)), backdrop: "magenta" }
-    : { png: await encodePng(onWhite), backdrop: "white" };
+  const onWhite = on(WHITE);
+  const onKey = onWhite.lost > MOST_LOST ? on(KEY_RGB) : null;
+  return onKey && onKey.lost < onWhite.lost
+    ? { png: await encodePng(onKey.picture), backdrop: "magenta" }
+    : { png: await encodePng(onWhite.picture), backdrop: "white" };
 }
 
 function solid({ data }: Raster): number {
