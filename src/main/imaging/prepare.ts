@@ -83,7 +83,7 @@ export async function prepareTile(
   height: number,
   options: TileOptions,
 ): Promise<Prepared> {
-  const piece = cutTile(await decodePng(png), options.seamless === true);
+  const piece = cutTile(await decodePng(png), options);
   return prepared(processTile(piece, width, height, options));
 }
 

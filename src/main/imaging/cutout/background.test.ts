@@ -133,6 +133,18 @@ describe("figures drawn on the key", () => {
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
   });
 
+  test.each(["#ffd060", "#ff9030", "#80e0ff"])(
+    "a lamp's light (%s) keeps its colour and its strength",
+    async (light) => {
+      const { figure, picture } = await drawn(FIGURES.lamp.replaceAll('"#fff"', `"${light}"`), 512);
+      const cutOut = removeBackground(picture) as Raster;
+      show(cutOut);
+      const { lost, recoloured } = faults(figure, cutOut);
+      expect(lost).toBeLessThan(5);
+      expect(recoloured).toBeLessThan(2);
+    },
+  );
+
   test("a witch stays whole when her concept sheet shows another purple", async () => {
     const concept = (await drawn(witch("#800080"), 512, [128, 128, 128])).picture;
     sheet.push(concept);
@@ -239,6 +251,35 @@ describe("figures drawn on the key", () => {
   });
 });
 
+describe("figures drawn on white", () => {
+  const plain = FIGURES.hero.replaceAll("#241a2e", "none");
+
+  test.each([
+    ["a ghost", FIGURES.ghost],
+    ["a striped shirt", FIGURES["striped shirt"]],
+    ["white hair without an outline", plain.replace("#6b4226", "#f0f0f0")],
+    ["a white shirt and trousers", plain.replace(/#c8453c|#3c5a8c/g, "#f0eef0")],
+  ])("%s: paint that is nearly white stays", async (_, svg) => {
+    const { figure, picture } = await drawn(svg, 512, [255, 255, 255]);
+    expect(faults(figure, removeBackground(picture) as Raster).lost).toBeLessThan(1);
+  });
+
+  test.each([
+    ["a disc", `<circle cx="500" cy="480" r="360" fill="#eef4f8"/>`],
+    ["a sheet of paper", `<rect x="100" y="40" width="800" height="920" fill="#f0f0f0"/>`],
+    ["a pale shadow", `<ellipse cx="500" cy="930" rx="260" ry="36" fill="#f0f0f0"/>`],
+    [
+      "uneven light",
+      `<radialGradient id="v"><stop stop-color="#eee"/><stop offset="1" stop-color="#fff"/></radialGradient>
+      <rect width="1000" height="1000" fill="url(#v)"/>`,
+    ],
+  ])("%s behind the figure goes", async (_, behind) => {
+    const { figure } = await drawn(FIGURES.hero, 512);
+    const { picture } = await drawn(behind + FIGURES.hero, 512, [255, 255, 255]);
+    expect(faults(figure, removeBackground(picture) as Raster).left).toBeLessThan(1);
+  });
+});
+
 test("what is cut out already stays as it is, also when it is trimmed to its edges", () => {
   const barrel = fromRects(20, 20, [2, 0, 16, 20, "R"], [0, 2, 20, 16, "R"], [5, 5, 10, 10, "K"]);
   expect(removeBackground(barrel)).toEqual(barrel);
@@ -268,20 +309,20 @@ test("a figure may cover much of a key's border, but little of a plain one's", (
 
 test("a floor that fills its picture keeps its own colour, and loses the key around it", async () => {
   const { picture } = await drawn(SEA, 256, KEY);
-  expect(cutTile(picture, true)).toBe(picture);
+  expect(cutTile(picture, { seamless: true })).toBe(picture);
   const onKey = fromRects(24, 24, [0, 0, 24, 24, "K"], [4, 4, 16, 16, "G"]);
-  expect(toRows(cutTile(onKey, true))[12]).toBe("....GGGGGGGGGGGGGGGG....");
+  expect(toRows(cutTile(onKey, { seamless: true }))[12]).toBe("....GGGGGGGGGGGGGGGG....");
 });
 
 test("a tile that fills its picture stays, also in pink, and a wire loses the ground that it is drawn on", async () => {
   const cracks = `<path d="M100 100 L300 260 L280 480 M700 600 L820 900" fill="none" stroke="#6a5a40" stroke-width="8"/>`;
   const tile = (colour: string) => drawn(`<rect width="1000" height="1000" fill="${colour}"/>${cracks}`, 256);
   const sand = (await tile("#d8c08a")).picture;
-  expect(cutTile(sand, false)).toBe(sand);
+  expect(cutTile(sand)).toBe(sand);
   const pink = (await drawn(`<rect width="1000" height="1000" fill="#e010e0"/>`, 256)).picture;
-  expect(cutTile(pink, true)).toBe(pink);
+  expect(cutTile(pink, { seamless: true })).toBe(pink);
   for (const ground of [KEY, [255, 255, 255]] as const) {
-    const wire = cutTile((await drawn(cracks, 256, ground)).picture, false);
+    const wire = cutTile((await drawn(cracks, 256, ground)).picture);
     expect([wire.data[3], figuresIn(wire, 0.1)]).toEqual([0, 2]);
   }
 });

@@ -15,7 +15,7 @@ const PART_OF_PIECE = 0.1;
 const LEAST_PIECE = 1 / 200;
 
 /** A piece's box in cells, both ends included, and how many of them hold something. */
-type Part = { x0: number; y0: number; x1: number; y1: number; area: number };
+export type Part = { x0: number; y0: number; x1: number; y1: number; area: number };
 
 /**
  * The boxes of separate pieces on a sheet, in the order in which they were asked for; null when there are fewer. An object
@@ -85,7 +85,8 @@ function findParts(cutOut: Raster, count: number): Part[] | null {
   return null;
 }
 
-function partsAt(isFilled: Uint8Array, columns: number, rows: number, reach: number): Part[] {
+/** The parts that hang together, also over gaps of up to twice `reach` cells. */
+export function partsAt(isFilled: Uint8Array, columns: number, rows: number, reach: number): Part[] {
   const grown = new Uint8Array(columns * rows);
   isFilled.forEach((filled, cell) => {
     if (filled === 0) return;

@@ -14,6 +14,7 @@ import { findBackdrop, isCutOut } from "../cutout/backdrop.ts";
 import { KEY_RGB, removeBackground } from "../cutout/background.ts";
 import { resize } from "../resize.ts";
 import { paletteOf } from "./palette.ts";
+import { hasOwnGround } from "./tile-ground.ts";
 
 export type TileOptions = {
   /** A floor, which repeats without seams. */
@@ -31,24 +32,21 @@ const TEXTURE = 0.85;
 /** How much more a piece may be stretched one way than the other. */
 const MOST_STRETCH = 1.5;
 
-/** What is left of a tile that was taken for its own backdrop: cracks and rivets. */
-const LEAST_LEFT = 0.05;
-
 /**
  * A tile's drawing without its backdrop. One that fills its picture to the edges would pass for a backdrop itself: of a calm
- * sea nothing would be left. So a floor loses only the key, and what would be nearly gone stays. On the key and on white it
- * may be as thin as a wire.
+ * sea nothing would be left. So a floor loses only the key, and a wall keeps the ground that is its own. On the key and on
+ * white a tile may look like anything, and a marking is never more than its paint.
  */
-export function cutTile(picture: Raster, isFloor: boolean): Raster {
+export function cutTile(picture: Raster, { seamless, open }: Pick<TileOptions, "seamless" | "open"> = {}): Raster {
   const backdrop = isCutOut(picture) ? null : findBackdrop(picture);
   const isOn = (ground: Rgb, most: number) =>
     backdrop?.colour.every((channel, c) => Math.abs(channel - ground[c]!) <= most) === true;
   const isOnKey = isOn(KEY_RGB, 49);
-  if (isFloor && backdrop && !isOnKey) return picture;
+  if (seamless && backdrop && !isOnKey) return picture;
   const cutOut = removeBackground(picture);
   if (!cutOut || !bounds(cutOut)) return picture;
-  const mayBeThin = !backdrop || isOnKey || isOn([255, 255, 255], 3);
-  return mayBeThin || solidShare(cutOut) >= LEAST_LEFT ? cutOut : picture;
+  const isCut = !backdrop || open || isOnKey || isOn([255, 255, 255], 3);
+  return isCut || !hasOwnGround(picture, cutOut) ? cutOut : picture;
 }
 
 /** A piece as a tile: a texture filled from edge to edge, or a thing fitted into it. */
