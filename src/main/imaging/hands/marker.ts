@@ -14,6 +14,7 @@ import { overKey, removeBackground } from "../cutout/background.ts";
 import { edgeBand } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/figure-mask.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
+import { handColour } from "./hand-colour.ts";
 
 /** The dot of marker colour that a figure was drawn with on its front hand. */
 type MarkerHit = {
@@ -31,15 +32,6 @@ const MOST_AREA = 0.05;
 
 /** How far around the dot its colour is mixed into others. */
 const SOFT_EDGE = 4;
-/** How wide the ring beyond is that tells what is around the dot. */
-const RING = 2;
-
-/** Darker than this it may be the outline that a hand is drawn with. */
-const INK = 64;
-/** As a share of the dot's width. What is dark further out than that is a glove, or a shadow. */
-const THICKEST_LINE = 0.35;
-/** Neighbours in a plain area differ by no more. A thin line and a soft edge have no colour to go by. */
-const PLAIN = 24;
 
 function findMarker(picture: Raster, colour: string): MarkerHit | null {
   const { width, height } = picture;
@@ -78,57 +70,21 @@ function paintOut(picture: Raster, hit: MarkerHit, skin: Rgb | null): { raster: 
   const side = Math.round(Math.sqrt(hit.area));
   const dot = new Uint8Array(width * height);
   for (const pixel of hit.pixels) dot[pixel] = 1;
-  const rings: number[][] = Array.from({ length: SOFT_EDGE + Math.min(200, Math.max(RING, side)) + 1 }, () => []);
+  const rings: number[][] = Array.from({ length: SOFT_EDGE + Math.min(200, Math.max(2, side)) + 1 }, () => []);
   const band = edgeBand(width, height, dot, dot, rings.length - 1);
   for (let pixel = 0; pixel < band.length; pixel++) if (band[pixel] !== 0) rings[band[pixel]!]!.push(pixel);
 
   const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID;
-  const around = rings.slice(SOFT_EDGE + 1).map((ring) => ring.filter(isSolid));
+  const around = rings.slice(1).map((ring) => ring.filter(isSolid));
   const beside = rings.slice(SOFT_EDGE - 1, SOFT_EDGE + 1).flat();
   const isAlone = beside.filter(isSolid).length < 0.2 * beside.length;
-  const colour = isAlone ? null : (skin ?? colourAround(picture, around, hit.hue, side));
+  const colour = isAlone ? null : (skin ?? handColour(picture, around, { ...hit, side }));
   const out = copyOf(picture);
   for (const pixel of [...hit.pixels, ...rings.slice(1, SOFT_EDGE + 1).flat()]) {
     if (colour === null) out.data.fill(0, pixel * 4, pixel * 4 + 4);
     else if (data[pixel * 4 + 3]! > 0) out.data.set(colour, pixel * 4);
   }
   return { raster: out, skin: colour };
-}
-
-/**
- * The colour of the hand under a dot, from the rings around it. A dot that covers a fist leaves little of it but the outline:
- * then the nearest plain area tells, the arm's as a rule. Where all is dark, so is the hand.
- */
-function colourAround(picture: Raster, rings: readonly number[][], markerHue: number, side: number): Rgb | null {
-  const { width, data } = picture;
-  const isTinted = (pixel: number) => isMarkerPixel(picture, pixel, markerHue, false);
-  const isPlain = (pixel: number) =>
-    [-1, 1, -width, width].every((step) =>
-      [0, 1, 2].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= PLAIN),
-    );
-  const isInk = (pixel: number) => Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!) < INK;
-  const found: number[] = [];
-  let [seen, dark] = [0, 0];
-  for (const [i, ring] of rings.entries()) {
-    for (const pixel of ring) {
-      if (isInk(pixel)) dark++;
-      else if (!isTinted(pixel) && isPlain(pixel)) found.push(pixel);
-    }
-    seen += ring.length;
-    if (i + SOFT_EDGE > THICKEST_LINE * side && dark > 0.8 * seen)
-      return medianOf(data, rings.slice(0, i).flat().filter(isInk));
-    if (found.length >= side / 2) break;
-  }
-  const beside = rings.slice(0, RING).flat();
-  const others = beside.filter((pixel) => !isTinted(pixel));
-  return medianOf(data, found.length > 0 ? found : others.length > 0 ? others : beside);
-}
-
-function medianOf(data: Uint8Array, pixels: readonly number[]): Rgb | null {
-  if (pixels.length === 0) return null;
-  const middle = (channel: number) =>
-    Uint8Array.from(pixels, (pixel) => data[pixel * 4 + channel]!).sort()[pixels.length >> 1]!;
-  return [middle(0), middle(1), middle(2)];
 }
 
 type Taken = {
@@ -144,6 +100,16 @@ export function takeMarker(figure: Raster, colour: string | undefined, skin: Rgb
   return hit ? { ...paintOut(figure, hit, skin), hand: { x: hit.x, y: hit.y } } : { raster: figure, hand: null, skin };
 }
 
+/** The same for several pictures of one figure. Its hand has one colour in all of them. */
+export function takeMarkers(figures: readonly Raster[], colour: string | undefined): Taken[] {
+  let skin: Rgb | null = null;
+  return figures.map((figure) => {
+    const taken = takeMarker(figure, colour, skin);
+    skin ??= taken.skin;
+    return taken;
+  });
+}
+
 /** The same for a whole frame, where the marker's size is measured against the figure. */
 export function takeMarkerOut(frame: Raster, colour: string, known?: Rgb | null): Taken {
   const box = bounds(frame);
@@ -155,12 +121,13 @@ export function takeMarkerOut(frame: Raster, colour: string, known?: Rgb | null)
   return { raster: out, hand: { x: box.x + hand.x, y: box.y + hand.y }, skin };
 }
 
-/** A cut-out drawing without the markers of its figures. */
+/** A cut-out drawing of one figure, or several views of it, without the markers. */
 export function takeMarkersOut(cutOut: Raster, colour: string, figures: number): Raster {
   const whole = bounds(cutOut);
   const boxes: Box[] = !whole ? [] : figures === 1 ? [whole] : sliceFrames(cutOut, figures);
   const out = copyOf(cutOut);
-  for (const box of boxes) paste(out, takeMarker(crop(cutOut, box), colour).raster, box.x, box.y);
+  const figuresCut = boxes.map((box) => crop(cutOut, box));
+  for (const [i, { raster }] of takeMarkers(figuresCut, colour).entries()) paste(out, raster, boxes[i]!.x, boxes[i]!.y);
   return out;
 }
 

@@ -2,7 +2,7 @@ import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import { bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, removeBackground } from "../cutout/background.ts";
 import { centreLine, handFrames } from "../hands/hand-frames.ts";
-import { takeMarker } from "../hands/marker.ts";
+import { takeMarkers } from "../hands/marker.ts";
 import { areaScale, bestShift, bodyShift, bottomWidth, feetLine, maskOf, matchScale } from "./align.ts";
 import {
   type CutSpec,
@@ -95,7 +95,7 @@ function cutStrips(
     const cutOut = removeBackground(strip, options);
     const boxes = cutOut ? sliceFrames(cutOut, counts[s] ?? 1, { mayBeMore: true }) : [];
     if (!cutOut || boxes.length === 0) return null;
-    const taken = cutTouching(cutOut, boxes).map((frame) => takeMarker(frame, options.marker));
+    const taken = takeMarkers(cutTouching(cutOut, boxes), options.marker);
     const likeness = taken.map(({ raster }) => bestShift(maskOf(raster, LIKENESS / raster.height), baseMask, 20).iou);
     const like = Math.max(...likeness);
     if (like > mostLike) {

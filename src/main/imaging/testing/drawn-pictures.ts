@@ -58,6 +58,12 @@ export function witch(robe: string): string {
     <circle cx="470" cy="375" r="10" fill="#101018"/><circle cx="535" cy="375" r="10" fill="#101018"/>`;
 }
 
+/** A pale ghost without an outline. */
+export function ghost(eyes: string): string {
+  return `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
+    <ellipse cx="430" cy="340" rx="34" ry="50" fill="${eyes}"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="${eyes}"/>`;
+}
+
 /** A blob without an outline, its edge softened by so many units, as painted styles have it. */
 export function slime(colour: string, softness: number): string {
   return `<filter id="soft" x="-20%" y="-20%" width="140%" height="140%"><feGaussianBlur stdDeviation="${softness}"/></filter>
@@ -66,13 +72,13 @@ export function slime(colour: string, softness: number): string {
     <circle cx="410" cy="615" r="22" fill="#101018"/><circle cx="610" cy="615" r="22" fill="#101018"/>`;
 }
 
-type Fist = { x: number; size?: number; glove?: string; marker?: string };
+type Fist = { x: number; size?: number; glove?: string; sleeve?: string; marker?: string };
 
 /** A hero whose front hand is a fist as large as its marker, in front of his body or beside it. */
-export function fisted({ x, size = 56, glove = "#f0c090", marker }: Fist): string {
+export function fisted({ x, size = 56, glove = "#f0c090", sleeve = "#f0c090", marker }: Fist): string {
   const fist = { x, y: 600 };
   return `${hero("#c8453c")}<g ${INK}>
-    <path d="M560 400 Q${x + 40} 430 ${x + 24} 580 L${x - 24} 580 Q${x - 10} 480 560 470 Z" fill="#f0c090"/>
+    <path d="M560 400 Q${x + 40} 430 ${x + 24} 580 L${x - 24} 580 Q${x - 10} 480 560 470 Z" fill="${sleeve}"/>
     <rect x="${x - size / 2}" y="${600 - size / 2}" width="${size}" height="${size}" rx="18" fill="${glove}"/></g>${marker ? square(fist, 46, marker) : ""}`;
 }
 
@@ -127,8 +133,7 @@ export const FIGURES = {
       <path d="M290 680 Q500 640 710 680 Q740 900 500 900 Q260 900 290 680 Z" fill="#d8489a" stroke="none"/>
       <rect x="425" y="110" width="150" height="90" rx="16" fill="#a87848"/></g>
     <path d="M330 640 Q360 540 430 500" fill="none" stroke="#ffffff" stroke-width="22" stroke-linecap="round"/>`,
-  ghost: `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
-    <ellipse cx="430" cy="340" rx="34" ry="50" fill="#2a2a3a"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="#2a2a3a"/>`,
+  ghost: ghost("#2a2a3a"),
 } as const;
 
 export type FigureName = keyof typeof FIGURES;

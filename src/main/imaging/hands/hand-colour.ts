@@ -1,0 +1,127 @@
+import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
+import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { distance } from "../cutout/edges.ts";
+import { isMarkerPixel } from "../cutout/figure-mask.ts";
+import { measureBuild } from "../measures/body-build.ts";
+
+/** A marker on a hand: its middle, its width and the hue it was painted in. */
+export type Dot = Point & { side: number; hue: number };
+
+/** Nearer to a dot than this its colour is mixed into all others. */
+const MIXED = 2;
+
+/** Darker than this it may be the outline that a hand is drawn with. */
+const INK = 64;
+/** As a share of the dot's width. What is dark further out than that is a glove, or a shadow. */
+const THICKEST_LINE = 0.35;
+/** How bright an outline is at most, as a share of what lies beyond. */
+const OUTLINE = 0.6;
+
+/** How far from its dot a hand's arm is seen, in pixels and as a share of the dot's width. */
+const LEAST_REACH = 8;
+const ARM_REACH = 0.6;
+
+/** Neighbours in a plain area differ by no more. A thin line and a soft edge have no colour to go by. */
+const PLAIN = 24;
+/** Colours nearer to each other than this may be one in another light. */
+const ALIKE = 56;
+
+/**
+ * The colour of the hand that a marker covers. `rings` are the figure's pixels around the dot, from the inside out.
+ *
+ * A hand that is larger than its dot shows all around it. Else there is but an outline, and beyond it the arm and the clothes
+ * that the hand is in front of. Then it has the face's colour, if the arm has it too or there is more skin, as on the other
+ * hand. Where all is dark, so is the hand.
+ */
+export function handColour(figure: Raster, rings: readonly number[][], dot: Dot): Rgb | null {
+  const { data } = figure;
+  const brightness = (pixel: number) => Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
+  const isInk = (pixel: number) => brightness(pixel) < INK;
+  const isTinted = (pixel: number) => isMarkerPixel(figure, pixel, dot.hue, false);
+  const tells = (pixel: number) => !isInk(pixel) && !isTinted(pixel) && isPlain(figure, pixel);
+  const enough = dot.side / 2;
+
+  const nearest: number[] = [];
+  let [seen, dark, reach] = [0, 0, MIXED];
+  for (; reach < rings.length && nearest.length < enough; reach++) {
+    const ring = rings[reach]!;
+    seen += ring.length;
+    dark += ring.filter(isInk).length;
+    nearest.push(...ring.filter(tells));
+    if (reach > THICKEST_LINE * dot.side && dark > 0.8 * seen)
+      return medianOf(data, rings.slice(MIXED, reach).flat().filter(isInk));
+  }
+  const colour = medianOf(data, nearest);
+  if (!colour) {
+    const beside = rings.slice(2 * MIXED, 3 * MIXED).flat();
+    const clean = beside.filter((pixel) => !isTinted(pixel));
+    return medianOf(data, clean.length > 0 ? clean : beside);
+  }
+  const isLine = (pixel: number) => brightness(pixel) < OUTLINE * Math.max(...colour);
+  const isOutlined = rings.slice(0, reach).some((ring) => 2 * ring.filter(isLine).length > ring.length);
+  if (!isOutlined && likest(data, nearest, colour, 0.9 * nearest.length)) return colour;
+
+  const face = faceColour(figure);
+  if (!face) return colour;
+  const isLikeFace = (pixel: number) => distance(data, pixel * 4, face.colour) < ALIKE && tells(pixel);
+  const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
+  const arm = likest(data, beside.filter(isLikeFace), face.colour, enough);
+  if (arm || !isSkin(face.colour)) return arm ?? colour;
+  const skin: number[] = [];
+  for (let pixel = face.end; pixel < data.length / 4 && skin.length < dot.side ** 2; pixel++) {
+    if (isLikeFace(pixel)) skin.push(pixel);
+  }
+  return likest(data, skin, face.colour, dot.side ** 2 / 4) ?? colour;
+}
+
+/** In how many rows a head is looked at. */
+const SAMPLES = 64;
+
+/** The colour of the most of a face, and the pixel from which on the picture shows neither head nor neck. */
+function faceColour(figure: Raster): { colour: Rgb; end: number } | null {
+  const { width, height, data } = figure;
+  const head = measureBuild(figure).head * height;
+  const step = Math.ceil(head / SAMPLES);
+  const face: number[] = [];
+  for (let y = Math.round(0.45 * head); y < 0.9 * head; y += step) {
+    const row: number[] = [];
+    for (let x = 0; x < width; x += step) if (data[(y * width + x) * 4 + 3]! >= SOLID) row.push(y * width + x);
+    face.push(...row.slice(Math.round(0.3 * row.length), Math.round(0.9 * row.length))); // side views face right
+  }
+  let colour = medianOf(data, face);
+  for (let round = 0; colour && round < 3; round++) {
+    const middle = colour; // it moves away from eyes and hair
+    colour = medianOf(
+      data,
+      face.filter((pixel) => distance(data, pixel * 4, middle) < ALIKE),
+    );
+  }
+  return colour && { colour, end: Math.min(height, Math.round(1.3 * head)) * width };
+}
+
+function isSkin(colour: Rgb): boolean {
+  const { h, s, v } = hsv(...colour);
+  return h > 8 && h < 45 && s > 0.1 && s < 0.75 && v > 0.3;
+}
+
+/** The middle of the `count` pixels that are most like a colour; null when fewer are like it at all. */
+function likest(data: Uint8Array, pixels: readonly number[], colour: Rgb, count: number): Rgb | null {
+  const away = (pixel: number) => distance(data, pixel * 4, colour);
+  const alike = pixels.filter((pixel) => away(pixel) < ALIKE);
+  return alike.length < count
+    ? null
+    : medianOf(data, alike.sort((a, b) => away(a) - away(b)).slice(0, Math.ceil(count)));
+}
+
+function isPlain({ width, data }: Raster, pixel: number): boolean {
+  return [-1, 1, -width, width].every((step) =>
+    [0, 1, 2].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= PLAIN),
+  );
+}
+
+function medianOf(data: Uint8Array, pixels: readonly number[]): Rgb | null {
+  if (pixels.length === 0) return null;
+  const middle = (channel: number) =>
+    Uint8Array.from(pixels, (pixel) => data[pixel * 4 + channel]!).sort()[pixels.length >> 1]!;
+  return [middle(0), middle(1), middle(2)];
+}
