@@ -35,9 +35,10 @@ test("a green ring goes from a figure's edge, and thin green things stay green",
   expect(dering(ring, own)).toEqual(ring);
 });
 
-test("a pink cast goes, and other colours stay", () => {
+test("a pink cast goes, and other colours stay, also purple ones that are the figure's own", () => {
   const picture = fromRows("SG");
   expect([...despill(picture).data]).toEqual([0, 0, 0, 255, 60, 160, 70, 255]);
+  expect(despill(picture, new Uint8Array(32 ** 3).fill(1))).toEqual(picture);
 });
 
 test("a shadow on the ground goes, and grey boots stay", async () => {

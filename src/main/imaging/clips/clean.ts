@@ -1,13 +1,17 @@
 import { copyOf, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
 import { type OwnColours, ownCell } from "../cutout/own-colours.ts";
 
-/** Takes the pink out that a magenta backdrop casts on a whole figure. */
-export function despill(picture: Raster): Raster {
+/** A backdrop casts no more magenta than this on a figure. */
+const STRONGEST_CAST = 40;
+
+/** Takes the pink out that a magenta backdrop casts on a whole figure, but for its own purple eyes and gems. */
+export function despill(picture: Raster, own?: OwnColours | null): Raster {
   const out = copyOf(picture);
   const { data } = out;
   for (let at = 0; at < data.length; at += 4) {
     const spill = Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
     if (spill <= 0 || data[at + 3] === 0) continue;
+    if (spill > STRONGEST_CAST && own?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1) continue;
     data[at]! -= spill;
     data[at + 2]! -= spill;
   }
@@ -123,7 +127,7 @@ export function magentaShare({ data }: Raster): number {
   for (let at = 0; at < data.length; at += 4) {
     if (data[at + 3]! < SOLID) continue;
     solid++;
-    if (Math.min(data[at]!, data[at + 2]!) - data[at + 1]! > 40) cast++;
+    if (Math.min(data[at]!, data[at + 2]!) - data[at + 1]! > STRONGEST_CAST) cast++;
   }
   return solid === 0 ? 0 : cast / solid;
 }

@@ -2,9 +2,10 @@ import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { type Box, blank, bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { findBackdrop } from "../cutout/backdrop.ts";
 import { cutFrom, ownColours } from "../cutout/background.ts";
+import { drawnColours } from "../cutout/drawn-parts.ts";
 import { distance, NEAR } from "../cutout/edges.ts";
 import { CLIP_WHITE, clearGaps, largestPatch } from "../cutout/gaps.ts";
-import { drawnColours, joinColours, type OwnColours } from "../cutout/own-colours.ts";
+import { joinColours, type OwnColours } from "../cutout/own-colours.ts";
 import { takeMarkerOut } from "../hands/marker.ts";
 import { dering, despill, dropSpecks, magentaShare, speckShare } from "./clean.ts";
 import type { ClipFrame } from "./frames.ts";
@@ -15,6 +16,9 @@ const CLIP_EDGE = 4;
 
 /** What is kept of the backdrop around a figure, so that its edge can be told from it. */
 const MARGIN = 8;
+
+/** Eyes and teeth lie in this upper part of a figure, and gaps between limbs don't. */
+const FACE = 0.4;
 
 /** How the figure of one film is cut out, the same way in every frame. */
 export type Keying = {
@@ -30,19 +34,29 @@ export type Keying = {
   skin?: Rgb | null;
 };
 
-/** Looks at the figure's own picture, if there is one, and at the film's first frame, which shows the same. */
+/**
+ * Looks at the figure's own picture, and at the film's first frame, which shows the same. That has to do where there is no
+ * picture: what is purple in it is taken for the figure's, and so is as much white as its face has.
+ */
 export function keyingOf(first: Raster, concept: Raster | null, marker?: string): Keying {
   const backdrop = findBackdrop(first);
   const keying: Keying = {
     own: joinColours(concept && ownColours(concept), backdrop?.isKey ? drawnColours(first, backdrop) : null),
-    ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 0,
-    despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!concept || magentaShare(concept) < 0.02),
+    ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 1,
+    despill: false,
     liftShadow: concept !== null && !hasGreyFeet(concept),
     speckShare: 0,
     marker,
   };
   const still = keyFrame(first, 0, keying);
-  return { ...keying, skin: still?.skin, speckShare: still ? speckShare(still.picture) : 0 };
+  const figure = concept ?? still?.picture;
+  return {
+    ...keying,
+    ownPatch: concept ? keying.ownPatch : still ? largestPatch(still.picture, CLIP_WHITE, FACE) : 0,
+    despill: backdrop !== null && isMagentaKey(backdrop.colour) && (!figure || magentaShare(figure) < 0.02),
+    skin: still?.skin,
+    speckShare: still ? speckShare(still.picture) : 0,
+  };
 }
 
 function isMagentaKey([red, green, blue]: Rgb): boolean {
@@ -68,7 +82,7 @@ export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFra
     skin = taken.skin;
     hand = taken.hand && { x: area.x + taken.hand.x, y: area.y + taken.hand.y };
   }
-  if (keying.despill) figure = despill(figure);
+  if (keying.despill) figure = despill(figure, own);
   figure = dropSpecks(dering(figure, own), keying.speckShare);
   const box = bounds(figure, 0);
   if (!box) return { picture: blank(0, 0), x: 0, y: 0, time, hand };

@@ -2,7 +2,19 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, test } from "vitest";
 import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
-import { CAP, drawn, laidOn, MARKER, walker, walkingFilm } from "../testing/drawn-pictures.ts";
+import {
+  CAP,
+  drawn,
+  FIGURES,
+  ghost,
+  KEY,
+  laidOn,
+  MARKER,
+  WHITE,
+  walker,
+  walkingFilm,
+  witch,
+} from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { keyFrame, keyingOf } from "./keying.ts";
 import { cutClipParts, type MadeClip, type WantedClip } from "./run.ts";
@@ -45,6 +57,16 @@ describe("someone who walks, and wanders 30 px meanwhile", () => {
     expect(Math.max(...steps) / mean).toBeLessThan(1.8);
   });
 });
+
+/** How many pixels have a colour. */
+function areaOf({ data }: Raster, hex: string): number {
+  const colour = Buffer.from(hex.slice(1), "hex");
+  let count = 0;
+  for (let at = 0; at < data.length; at += 4) {
+    if (data[at + 3]! >= 200 && colour.every((channel, c) => Math.abs(data[at + c]! - channel) <= 24)) count++;
+  }
+  return count;
+}
 
 /** The middle, from side to side, of what has a colour. */
 function middleOf({ width, data }: Raster, hex: string): number {
@@ -107,6 +129,19 @@ test("a hand keeps one colour, whatever it swings past", async () => {
     return [...cut.picture.data.subarray(at, at + 3)];
   });
   expect(colours).toEqual(Array(3).fill([255, 0, 0]));
+});
+
+test.each([
+  ["purple robe on the key", witch("#901490"), KEY, "#901490"],
+  ["purple eyes on the key", ghost("#9a40d0"), KEY, "#9a40d0"],
+  ["white eyes on white", FIGURES.hero, WHITE, "#ffffff"],
+])("a film shows a figure's %s, also when its picture is missing", async (_, svg, backdrop, colour) => {
+  const { figure, picture } = await drawn(svg, 512, backdrop);
+  const solid = crop(figure, bounds(figure)!);
+  for (const concept of [solid, null]) {
+    const filmed = keyFrame(picture, 0, keyingOf(picture, concept))!.picture;
+    expect(areaOf(filmed, colour) / areaOf(solid, colour)).toBeCloseTo(1, 1);
+  }
 });
 
 test("a film behind its guide is cut as much later, and the same again from the frames that were cut", async () => {

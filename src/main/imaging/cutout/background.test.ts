@@ -14,6 +14,7 @@ import {
   FIGURES,
   type FigureName,
   fisted,
+  ghost,
   KEY,
   laidOn,
   MARKER,
@@ -157,17 +158,20 @@ describe("figures drawn on the key", () => {
     }
   });
 
-  test("a fist under its marker gets the arm's colour, and a black glove stays black", async () => {
-    for (const [hand, hex] of [
-      [{ x: 700 }, "f0c090"],
-      [{ x: 700, size: 72, glove: "#18161c" }, "18161c"],
-    ] as const) {
-      const { picture } = await drawn(fisted({ ...hand, marker: MARKER }), 1024);
+  test.each([
+    ["beside the body: the arm's", { x: 700 }, "f0c090"],
+    ["in front of it: the arm's too", { x: 500 }, "f0c090"],
+    ["in a sleeve: the other hand's", { x: 500, sleeve: "#e8e8e8" }, "f0c090"],
+    ["in a black glove: the glove's", { x: 700, size: 72, glove: "#18161c" }, "18161c"],
+    ["in a brown one: the glove's", { x: 500, size: 72, glove: "#7a4a28" }, "7a4a28"],
+  ])("the colour of a fist under its marker, %s", async (_, hand, hex) => {
+    for (const size of [1024, 512]) {
+      const { picture } = await drawn(fisted({ ...hand, marker: MARKER }), size);
       const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
-      show(raster);
-      const at = (Math.round(0.6 * 1024) * 1024 + Math.round(0.7 * 1024)) * 4;
+      if (size === 1024) show(raster);
+      const at = (Math.round(0.6 * size) * size + Math.round((hand.x * size) / 1000)) * 4;
       const off = [...Buffer.from(hex, "hex")].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
-      expect(Math.max(...off), hex).toBeLessThan(24);
+      expect(Math.max(...off), `${size} px`).toBeLessThan(24);
     }
   });
 
@@ -225,6 +229,11 @@ describe("figures drawn on the key", () => {
       const { picture } = await drawn(svg + FIGURES.hero, 512);
       expect(faults(figure, removeBackground(picture) as Raster)).toMatchObject({ left: expect.closeTo(0, 0) });
     }
+    const wizard = FIGURES["purple wizard"];
+    const dark = await drawn(`${shadow.replace("0.4", "0.6")}/>${wizard}`, 512); // as dark as his robe
+    const cutOut = removeBackground(dark.picture) as Raster;
+    show(cutOut);
+    expect(faults((await drawn(wizard, 512)).figure, cutOut).left).toBeLessThan(1);
   });
 
   test("a key that isn't quite the colour asked for, or darker at its border, leaves nothing", async () => {
@@ -240,6 +249,25 @@ describe("figures drawn on the key", () => {
       for (let c = 0; c < 3; c++) picture.data[pixel * 4 + c]! *= light;
     }
     expect(faults(figure, removeBackground(picture) as Raster)).toMatchObject({ left: expect.closeTo(0, 0) });
+  });
+
+  test.each(["#b030c0", "#c000c0", "#800080", "#ff50d0"])("a ghost keeps its small eyes in %s", async (eyes) => {
+    const { figure, picture } = await drawn(ghost(eyes), 768);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured)).toBeLessThan(0.2);
+  });
+
+  test("the key seen through a gap goes, also in soft shadow", async () => {
+    const wall = `<path fill-rule="evenodd" d="M200 200H800V900H200Z M400 400H470V470H400Z M600 600H640V700H600Z" fill="#808890"/>`;
+    const shade = `<radialGradient id="shade"><stop offset="0" stop-opacity="0.2"/><stop offset="1" stop-opacity="0.5"/></radialGradient>
+      <rect x="390" y="390" width="90" height="90" fill="url(#shade)"/>`;
+    const { figure } = await drawn(wall, 768);
+    const { picture } = await drawn(shade + wall, 768);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    expect(faults(figure, cutOut).left).toBeLessThan(0.05);
   });
 
   test("a small purple patch is kept when the figure's own colours are known", async () => {

@@ -1,10 +1,11 @@
 import { hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, copyOf, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { type Backdrop, backdropMask, findBackdrop, isCutOut, isMagenta } from "./backdrop.ts";
+import { drawnParts } from "./drawn-parts.ts";
 import { edgeWidth, NEAR, unmixEdges } from "./edges.ts";
-import { BACKDROP, FIGURE, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
+import { BACKDROP, FIGURE, type Known, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
 import { defringe, unmixGlows } from "./fringes.ts";
-import { drawnColours, frequentColours, joinColours, type OwnColours, ownCell } from "./own-colours.ts";
+import { coloursAt, joinColours, type OwnColours } from "./own-colours.ts";
 import { keepPalePaint } from "./pale-paint.ts";
 import { CRUMB, clearPockets } from "./pockets.ts";
 import { type Part, takeBackRim } from "./rims.ts";
@@ -23,9 +24,8 @@ export type CutOptions = {
   glows?: boolean;
 };
 
-type Cut = Pick<CutOptions, "marker" | "glows"> & {
-  /** The colours that are known to be the figure's: all that tells what is purple by itself. */
-  own: OwnColours | null;
+type Cut = Known & {
+  glows?: boolean;
   /** In how many rings of edge pixels the backdrop is taken out. Without it, as far in as a drawing's edge is soft. */
   edge?: number;
 };
@@ -42,8 +42,9 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
   if (!backdrop.isKey) keepPalePaint(picture, backdrop.colour, mask);
   return onFigure(picture, mask, (part, isBackdrop) => {
     const hints = { isBackdrop, figures: options.figures, softness: edgeWidth(picture) };
-    const drawn = backdrop.isKey ? drawnColours(part, backdrop, hints) : null;
-    return cutPart(part, isBackdrop, backdrop, { ...options, own: joinColours(options.own, drawn) });
+    const drawn = backdrop.isKey ? drawnParts(part, backdrop, hints) : null;
+    const own = joinColours(options.own, drawn?.colours);
+    return cutPart(part, isBackdrop, backdrop, { ...options, own, parts: drawn?.parts });
   });
 }
 
@@ -54,9 +55,9 @@ export function cutFrom(picture: Raster, backdrop: Backdrop, cut: Cut): Raster {
 }
 
 function cutPart(picture: Raster, isBackdrop: Uint8Array, { colour: key, isKey }: Backdrop, cut: Cut): Raster {
-  const { own, marker, edge, glows: hasGlows = true } = cut;
+  const { edge, glows: hasGlows = true } = cut;
   const isShade = isKey ? keyShade(picture, key, { darkest: 48, saturation: 0.55 }) : () => false;
-  const owners = ownersOf(picture, isBackdrop, own, marker);
+  const owners = ownersOf(picture, isBackdrop, cut);
   const background = fillFromBorder(picture, owners, isShade);
   const queue = new Int32Array(background.length);
   const part = { picture, background, owners, queue };
@@ -94,14 +95,7 @@ export function overKey({ width, height, data }: Raster): Raster {
 export function ownColours(picture: Raster): OwnColours | null {
   const figure = removeBackground(picture, { glows: false });
   if (!figure) return null;
-  const counts = new Uint32Array(32 ** 3);
-  let total = 0;
-  for (let i = 0; i < figure.data.length; i += 4) {
-    if (figure.data[i + 3]! < 250) continue;
-    counts[ownCell(figure.data[i]!, figure.data[i + 1]!, figure.data[i + 2]!)]!++;
-    total++;
-  }
-  return total === 0 ? null : frequentColours(counts, total);
+  return coloursAt(figure, (pixel) => figure.data[pixel * 4 + 3]! >= 250);
 }
 
 /** A glow reaches further than the rest of the figure: by this share of the picture. */

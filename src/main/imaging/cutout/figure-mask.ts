@@ -13,21 +13,31 @@ export const BACKDROP = 1; // as `backdropMask` has it
 export const FIGURE = 2;
 export const MARKER = 3;
 
-/** The colours are those that the figure is known to have, and the marker's is that of the dot on its hand. */
-export function ownersOf(
-  picture: Raster,
-  isBackdrop: Uint8Array,
-  colours: OwnColours | null = null,
-  marker?: string,
-): Owners {
-  if (!colours && marker === undefined) return isBackdrop;
+/** What a drawing tells of single pixels, whatever their colour: that they are the figure's, or the key in its shadow. */
+export const PART = 1;
+export const SHADOW = 2;
+
+/** What is known of a figure: all that tells what is purple by itself. */
+export type Known = {
+  /** The colours that it has. */
+  own: OwnColours | null;
+  /** `PART` and `SHADOW`, from `drawnParts`. */
+  parts?: Uint8Array | null;
+  /** The colour of the dot on its hand. */
+  marker?: string;
+};
+
+export function ownersOf(picture: Raster, isBackdrop: Uint8Array, { own, parts, marker }: Known): Owners {
+  if (!own && !parts && marker === undefined) return isBackdrop;
   const owners = isBackdrop.slice();
   const { data } = picture;
   const markerHue = marker === undefined ? null : hue(...hexRgb(marker));
   for (let pixel = 0, at = 0; pixel < owners.length; pixel++, at += 4) {
     if (owners[pixel] === BACKDROP) continue;
     if (markerHue !== null && isMarkerPixel(picture, pixel, markerHue, false)) owners[pixel] = MARKER;
-    else if (colours?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1) owners[pixel] = FIGURE;
+    else if (parts?.[pixel] === SHADOW) continue;
+    else if (parts?.[pixel] === PART || own?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1)
+      owners[pixel] = FIGURE;
   }
   return owners;
 }

@@ -73,10 +73,12 @@ export function clearGaps(cutOut: Raster, colour: Rgb, { own, ownPatch = 0 }: Ga
   return out;
 }
 
-/** The largest patch of a colour in a figure, as a share of the figure. */
-export function largestPatch(cutOut: Raster, colour: Rgb): number {
+/** The largest patch of a colour in a figure, as a share of the figure. Those that reach below its upper part don't count. */
+export function largestPatch(cutOut: Raster, colour: Rgb, upperPart = 1): number {
   const { patches, solid } = patchesOf(cutOut, colour);
-  return patches.reduce((most, { length }) => Math.max(most, length), 0) / Math.max(1, solid);
+  const end = upperPart * cutOut.height * cutOut.width;
+  const own = patches.filter((patch) => upperPart === 1 || patch.every((pixel) => pixel < end));
+  return own.reduce((most, { length }) => Math.max(most, length), 0) / Math.max(1, solid);
 }
 
 function patchesOf(picture: Raster, colour: Rgb): { patches: Int32Array[]; solid: number } {
