@@ -3,6 +3,8 @@ import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { encodePng } from "./files.ts";
 import { PicturePool } from "./pool.ts";
@@ -61,6 +63,18 @@ test("bytes arrive as they are, and their owner keeps them", async () => {
   expect(await run(threads, new Uint8Array(grey.buffer))).toBe(200_007);
   expect(await run(threads, Buffer.from(grey))).toBe(200_007);
   expect(grey[199_999]).toBe(7);
+});
+
+test("a film doesn't stay in memory once it is cut", async () => {
+  setFlagsFromString("--expose-gc");
+  const collect: () => void = runInNewContext("gc");
+  const held = () => {
+    collect();
+    return process.memoryUsage().arrayBuffers;
+  };
+  const before = held();
+  await run(await poolOf("args[0].length", { idleMs: 1 }), new Uint8Array(60_000_000));
+  await expect.poll(held).toBeLessThan(before + 30_000_000);
 });
 
 test("a thread that ends is replaced once", async () => {

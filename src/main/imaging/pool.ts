@@ -54,7 +54,8 @@ export class PicturePool {
   async run<Name extends keyof PictureJobs>(job: Name, ...args: Parameters<PictureJobs[Name]>): Promise<Result<Name>> {
     // One after the other: the copies of many calls together would hold this thread up too.
     const copying = this.#copying.then(() => shareBytes(args, this.#copied));
-    this.#copying = copying.catch(() => {}); // whoever called is told
+    const done = () => {}; // whoever called has the bytes, or the error: kept here, a film would stay in memory
+    this.#copying = copying.then(done, done);
     const shared = (await copying) as unknown[];
     return new Promise<Result<Name>>((resolve, reject) => {
       if (this.#closed) return reject(new Error("the studio is closing"));
