@@ -12,3 +12,8 @@ export const round1 = (value: number) => rounded(value, 1);
 export const round2 = (value: number) => rounded(value, 2);
 export const round3 = (value: number) => rounded(value, 3);
 export const round4 = (value: number) => rounded(value, 4);
+
+/** The value in the middle of the sorted ones; of an even number the upper one. */
+export function upperMedian(values: readonly number[]): number {
+  return Float64Array.from(values).sort()[values.length >> 1] as number;
+}

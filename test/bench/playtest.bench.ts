@@ -1,6 +1,6 @@
 import sharp from "sharp";
 import { decodePng } from "../../src/main/imaging/files.ts";
-import { lookTarget } from "../../src/main/imaging/light/lab.ts";
+import { lookTarget } from "../../src/main/imaging/light/look.ts";
 import { ScreenFacts } from "../../src/main/playtest/record.ts";
 import { measureShot } from "../../src/main/playtest/screenshots.ts";
 import { finishMusic } from "../../src/main/sound/finish.ts";

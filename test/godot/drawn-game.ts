@@ -3,7 +3,7 @@ import { dirname } from "node:path";
 import { terrainTileSize } from "../../src/main/art/terrain/terrain-looks.ts";
 import { dataPath, imagePath } from "../../src/main/games/game-folder.ts";
 import { encodePng } from "../../src/main/imaging/files.ts";
-import { measurePart } from "../../src/main/imaging/rig/part-pictures.ts";
+import { measurePart } from "../../src/main/imaging/rig/measure-part.ts";
 import { drawnParts } from "../../src/main/imaging/testing/drawn-parts.ts";
 import { drawn, MARKER, strip } from "../../src/main/imaging/testing/drawn-pictures.ts";
 import { picturesHere } from "../../src/main/imaging/testing/pictures-here.ts";

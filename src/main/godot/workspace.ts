@@ -119,8 +119,8 @@ export class GameWorkspace {
     for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(this.dir, path, lines);
     await copyRuntime(this.runtimeDir, this.dir);
     if (await exists(join(this.dir, "icon.png"))) return;
-    const { drawSprite } = await import("../imaging/lineup/placeholder.ts");
-    await writeIfChanged(this.dir, "icon.png", await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
+    const { placeholderIcon } = await import("../imaging/placeholder.ts");
+    await writeIfChanged(this.dir, "icon.png", await placeholderIcon());
   }
 
   /** What the project's settings take from the design, and from the kit that older games have. */

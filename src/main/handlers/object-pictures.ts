@@ -102,7 +102,7 @@ async function rigPoseSheets(
         if (png) parts[name] = png;
       }
       const cells = defaultPoseCells(side);
-      const options = { cell: POSE_CELL, cols: 6, ...(palette && { palette }) };
+      const options = { cell: POSE_CELL, ...(palette && { palette }) };
       const png = await pictures.run("renderPoseSheet", side, parts, cells, options);
       const name = facing === "side" ? "rig" : `rig.${facing}`;
       const from = facings.length > 1 ? ` from the ${{ side: "side", down: "front", up: "back" }[facing]}` : "";

@@ -21,7 +21,7 @@ test("a thumbnail is never larger than its picture", async () => {
     .png()
     .toBuffer();
   expect(await decodePng(await thumbnail(png, 20))).toMatchObject({ width: 20, height: 10 });
-  expect(await decodePng(await thumbnail(png))).toMatchObject({ width: 40, height: 20 });
+  expect(await decodePng(await thumbnail(png, 256))).toMatchObject({ width: 40, height: 20 });
 });
 
 test("a model is shown small pixel art enlarged, and a heavy picture as JPEG on grey", async () => {

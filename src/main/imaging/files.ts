@@ -16,7 +16,7 @@ export async function encodePng(raster: Raster, compressionLevel = 6): Promise<U
 }
 
 /** A PNG whose longer side is at most `max`. It is never enlarged. */
-export async function thumbnail(png: Uint8Array, max = 256): Promise<Uint8Array> {
+export async function thumbnail(png: Uint8Array, max: number): Promise<Uint8Array> {
   return plainBytes(await within(sharp(png), max).png().toBuffer());
 }
 
@@ -50,8 +50,11 @@ async function anyPicture(bytes: Uint8Array): Promise<Sharp> {
 
 const STORED_SIDE = 2048;
 
+/** The longer side of the small pictures that lists show. */
+export const THUMB = 320;
+
 /** A picture of any kind as a game keeps it, and the small one that lists show. Fails with a sentence for the user. */
-export async function storedPicture(bytes: Uint8Array, thumb = 320): Promise<{ png: Uint8Array; thumb: Uint8Array }> {
+export async function storedPicture(bytes: Uint8Array, thumb = THUMB): Promise<{ png: Uint8Array; thumb: Uint8Array }> {
   try {
     const picture = within(await anyPicture(bytes), STORED_SIDE).ensureAlpha();
     const png = plainBytes(await picture.png().toBuffer());

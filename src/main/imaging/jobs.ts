@@ -12,7 +12,7 @@ import { decodePng, encodePng, isBlank, isPicture, referencePicture, storedPictu
 import { withoutMarker } from "./hands/marker.ts";
 import { markerColourFor } from "./hands/marker-colours.ts";
 import { libraryPicture, librarySheet } from "./library-sheet.ts";
-import { lookTarget } from "./light/lab.ts";
+import { lookTarget } from "./light/look.ts";
 import { renderLineup } from "./lineup/lineup.ts";
 import { measureBuild } from "./measures/body-build.ts";
 import {
@@ -26,7 +26,6 @@ import {
 } from "./prepare.ts";
 import { boardSheet } from "./resize.ts";
 import { rigJobs } from "./rig/jobs.ts";
-import { measurePart } from "./rig/part-pictures.ts";
 import { frameRow } from "./sheets/compose.ts";
 import { figureOf, lastFrame } from "./sheets/frame-pictures.ts";
 import { paletteOf, spritePalette } from "./sheets/palette.ts";
@@ -63,7 +62,6 @@ export const pictureJobs = {
   previewTerrain,
   startsFrom: async (frame: Uint8Array, sent: Uint8Array) => startsFrom(await decodePng(frame), await decodePng(sent)),
   ...rigJobs,
-  measurePart: onPng(measurePart),
   measureBuild: onPng(measureBuild),
   /** The few colours that stand for a whole picture. */
   mainColours: async (png: Uint8Array, count: number) => paletteOf(await decodePng(await thumbnail(png, 192)), count),

@@ -1,14 +1,13 @@
 /** Pictures of the user's library of game art, as the AI and the window are shown them. */
-import { blank, bounds, crop, type Raster, wholeOf } from "../../shared/pictures/raster.ts";
+import type { Rgb } from "../../shared/pictures/colours.ts";
+import { blank, bounds, crop, filledRaster, paste, type Raster, wholeOf } from "../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "./files.ts";
 import { layOver, resize, scaleImage } from "./resize.ts";
 
-type Colour = readonly [red: number, green: number, blue: number, alpha: number];
-
-const GROUND: Colour = [30, 30, 34, 255];
-const CELL_GROUND: Colour = [120, 120, 124, 255];
-const LABEL_GROUND: Colour = [20, 20, 24, 255];
-const WHITE: Colour = [255, 255, 255, 255];
+const GROUND: Rgb = [30, 30, 34];
+const CELL_GROUND: Rgb = [120, 120, 124];
+const LABEL_GROUND: Rgb = [20, 20, 24];
+const WHITE: Rgb = [255, 255, 255];
 
 const COLUMNS = 4;
 const GAP = 6;
@@ -19,6 +18,9 @@ const FRAME_GAP = 8;
 
 /** The largest side of a reference picture that is made of a smaller one by repeating its pixels. */
 const REFERENCE_SIDE = 512;
+
+/** The side of the squares that digits are made of. */
+const DOT = 4;
 
 /** Three columns and five rows of each digit. */
 const DIGITS = [
@@ -54,20 +56,10 @@ async function framesTogether(pngs: readonly Uint8Array[]): Promise<Raster | nul
   const strip = blank(width, Math.max(...cropped.map(({ height }) => height)));
   let left = 0;
   for (const frame of cropped) {
-    copyVisible(strip, frame, left, strip.height - frame.height);
+    paste(strip, frame, left, strip.height - frame.height);
     left += frame.width + FRAME_GAP;
   }
   return strip;
-}
-
-function copyVisible(target: Raster, source: Raster, left: number, top: number): void {
-  for (let y = 0; y < source.height; y++) {
-    for (let x = 0; x < source.width; x++) {
-      const from = (y * source.width + x) * 4;
-      const to = ((top + y) * target.width + left + x) * 4;
-      if (source.data[from + 3]! > 0) target.data.set(source.data.subarray(from, from + 4), to);
-    }
-  }
 }
 
 /** An entry's frames as one picture; null when none can be read. A small one can grow by whole factors. */
@@ -83,11 +75,11 @@ export async function libraryPicture(pngs: readonly Uint8Array[], grow = false):
 export async function librarySheet(entries: readonly (readonly Uint8Array[])[], cell = 300): Promise<Uint8Array> {
   const columns = Math.min(COLUMNS, Math.max(1, entries.length));
   const rows = Math.max(1, Math.ceil(entries.length / columns));
-  const sheet = filled(columns * (cell + GAP) + GAP, rows * (cell + GAP) + GAP, GROUND);
+  const sheet = filledRaster(columns * (cell + GAP) + GAP, rows * (cell + GAP) + GAP, GROUND);
   for (const [index, frames] of entries.entries()) {
     const left = GAP + (index % columns) * (cell + GAP);
     const top = GAP + Math.floor(index / columns) * (cell + GAP);
-    layOver(sheet, filled(cell, cell, CELL_GROUND), left, top);
+    layOver(sheet, filledRaster(cell, cell, CELL_GROUND), left, top);
     const picture = await framesTogether(frames);
     if (picture) {
       const { width, height } = picture;
@@ -102,20 +94,14 @@ export async function librarySheet(entries: readonly (readonly Uint8Array[])[], 
   return encodePng(sheet);
 }
 
-function filled(width: number, height: number, colour: Colour): Raster {
-  const picture = blank(width, height);
-  for (let at = 0; at < picture.data.length; at += 4) picture.data.set(colour, at);
-  return picture;
-}
-
-function drawNumber(sheet: Raster, value: number, left: number, top: number, scale = 4): void {
+function drawNumber(sheet: Raster, value: number, left: number, top: number): void {
   const digits = [...String(value)].map((digit) => DIGITS[Number(digit)]!);
-  layOver(sheet, filled((digits.length * 4 + 1) * scale, 7 * scale, LABEL_GROUND), left, top);
-  const square = filled(scale, scale, WHITE);
+  layOver(sheet, filledRaster((digits.length * 4 + 1) * DOT, 7 * DOT, LABEL_GROUND), left, top);
+  const square = filledRaster(DOT, DOT, WHITE);
   for (const [place, glyph] of digits.entries()) {
     for (const [bit, lit] of [...glyph].entries()) {
       if (lit !== "1") continue;
-      layOver(sheet, square, left + (1 + place * 4 + (bit % 3)) * scale, top + (1 + Math.floor(bit / 3)) * scale);
+      layOver(sheet, square, left + (1 + place * 4 + (bit % 3)) * DOT, top + (1 + Math.floor(bit / 3)) * DOT);
     }
   }
 }

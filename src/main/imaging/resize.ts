@@ -1,8 +1,8 @@
 import { cellSpan } from "../../shared/pictures/pixel-art.ts";
-import { blank, type Raster } from "../../shared/pictures/raster.ts";
+import { blank, filledRaster, type Raster } from "../../shared/pictures/raster.ts";
 
 /** The source pixels that make up one target pixel along one side: from `first` on, each with its weight. */
-type Taps = { first: number; weights: readonly number[] };
+type Taps = { first: number; weights: readonly number[]; total: number };
 
 /**
  * Smooth art in another size: the mean of the pixels under each new one, or a blend of the nearest where it grows. What is
@@ -15,9 +15,8 @@ export function resize(source: Raster, width: number, height: number): Raster {
   for (let y = 0; y < height; y++) {
     const rows = taps(y, height, source.height);
     sumRows(source, rows, sums);
-    const rowWeight = total(rows.weights);
     for (let x = 0; x < width; x++) {
-      const { first, weights } = columns[x]!;
+      const { first, weights, total } = columns[x]!;
       let [red, green, blue, alpha] = [0, 0, 0, 0];
       for (let k = 0, i = first * 4; k < weights.length; k++, i += 4) {
         const weight = weights[k]!;
@@ -31,7 +30,7 @@ export function resize(source: Raster, width: number, height: number): Raster {
       out.data[at] = Math.round(red / alpha);
       out.data[at + 1] = Math.round(green / alpha);
       out.data[at + 2] = Math.round(blue / alpha);
-      out.data[at + 3] = Math.round(alpha / (rowWeight * total(weights)));
+      out.data[at + 3] = Math.round(alpha / (rows.total * total));
     }
   }
   return out;
@@ -54,16 +53,12 @@ function sumRows({ width, data }: Raster, { first, weights }: Taps, sums: Float6
 function taps(cell: number, cells: number, pixels: number): Taps {
   if (cells <= pixels) {
     const [from, to] = cellSpan(cell, cells, pixels);
-    return { first: from, weights: new Array(to - from).fill(1) };
+    return { first: from, weights: new Array(to - from).fill(1), total: to - from };
   }
   const centre = Math.min(pixels - 1, Math.max(0, ((cell + 0.5) * pixels) / cells - 0.5));
   const first = Math.floor(centre);
   const next = centre - first;
-  return next === 0 ? { first, weights: [1] } : { first, weights: [1 - next, next] };
-}
-
-function total(weights: readonly number[]): number {
-  return weights.length === 1 ? 1 : weights.reduce((sum, weight) => sum + weight, 0);
+  return { first, weights: next === 0 ? [1] : [1 - next, next], total: 1 };
 }
 
 /** A picture in another size: smooth, or by copying pixels, which is how pixel art grows. */
@@ -85,14 +80,13 @@ export function scaleImage(source: Raster, width: number, height: number, neares
   return out;
 }
 
-const SHEET_GROUND = [32, 34, 38, 255];
+const SHEET_GROUND = [32, 34, 38] as const;
 
 /** Several pictures as one: each as large as its cell allows, on a dark ground. */
 export function boardSheet(pictures: readonly Raster[], cell = 384, gap = 8): Raster {
   const columns = Math.ceil(Math.sqrt(Math.max(1, pictures.length)));
   const rows = Math.ceil(Math.max(1, pictures.length) / columns);
-  const sheet = blank(columns * cell + (columns + 1) * gap, rows * cell + (rows + 1) * gap);
-  for (let i = 0; i < sheet.data.length; i += 4) sheet.data.set(SHEET_GROUND, i);
+  const sheet = filledRaster(columns * cell + (columns + 1) * gap, rows * cell + (rows + 1) * gap, SHEET_GROUND);
   pictures.forEach((picture, k) => {
     const scale = Math.min(cell / picture.width, cell / picture.height);
     const w = Math.max(1, Math.round(picture.width * scale));

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import type { MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
-import { lookTarget } from "../imaging/light/lab.ts";
+import { lookTarget } from "../imaging/light/look.ts";
 import { listen, readHeard } from "../sound/listen.ts";
 import type { Playtest, ScreenFacts } from "./record.ts";
 import { measureShots } from "./screenshots.ts";

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { ScenarioResult } from "../godot/runs/scenario.ts";
-import type { LabStats } from "../imaging/light/lab.ts";
+import type { LabStats } from "../imaging/light/look.ts";
 import type { Exposure } from "../imaging/measures/screenshot.ts";
 import type { Seam } from "../imaging/measures/seams.ts";
 import type { HeardReport } from "../sound/listen.ts";

@@ -6,7 +6,8 @@ import { type Raster, SOLID, transparentShare } from "../../shared/pictures/rast
 import { isInside } from "../games/files.ts";
 import { isMoment, type MarkedShot } from "../godot/markers.ts";
 import { decodePng } from "../imaging/files.ts";
-import { type LabStats, lookTarget, toLab } from "../imaging/light/lab.ts";
+import { toLab } from "../imaging/light/lab.ts";
+import { type LabStats, lookTarget } from "../imaging/light/look.ts";
 import { exposure, keyFringe, labGap, pieceMask } from "../imaging/measures/screenshot.ts";
 import { findSeams } from "../imaging/measures/seams.ts";
 import {

@@ -13,12 +13,21 @@ export type Point = { x: number; y: number };
 /** A pixel belongs to the figure from this alpha on, wherever nothing else is said. */
 export const SOLID = 128;
 
-/** What is fainter is left out when a figure's box is measured: a picture's last traces would make it too large. */
-const VISIBLE = 24;
+/** Up to this alpha a pixel is left out where a figure is measured: a picture's last traces would make it too large. */
+export const VISIBLE = 24;
 
 /** A transparent picture. A side may be 0. */
 export function blank(width: number, height: number): Raster {
   return { width, height, data: new Uint8Array(width * height * 4) };
+}
+
+/** An opaque picture of one colour; without a colour a transparent one. */
+export function filledRaster(width: number, height: number, colour?: readonly [number, number, number]): Raster {
+  const picture = blank(width, height);
+  if (!colour) return picture;
+  const pixel = new Uint32Array(Uint8Array.of(...colour, 255).buffer)[0] as number;
+  new Uint32Array(picture.data.buffer).fill(pixel);
+  return picture;
 }
 
 export function copyOf({ width, height, data }: Raster): Raster {

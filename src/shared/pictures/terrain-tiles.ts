@@ -33,9 +33,11 @@ export function blobIndex(mask: number): number {
   return SLOTS[mask]!;
 }
 
-/** An atlas is eight tiles wide and six high. */
+/** The size of an atlas in tiles. One slot is left over for a second tile of the inside. */
+export const TERRAIN_ATLAS = { columns: 8, rows: 6 } as const;
+
 export function blobAtlasCoord(slot: number): Point {
-  return { x: slot % 8, y: Math.floor(slot / 8) };
+  return { x: slot % TERRAIN_ATLAS.columns, y: Math.floor(slot / TERRAIN_ATLAS.columns) };
 }
 
 /** An island that shows how a terrain looks in a game: "#" where it is. */

@@ -5,7 +5,7 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { Rig } from "../../../shared/design/records/rig.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { frozenHash } from "../../../shared/entities/canonical.ts";
-import { blank, type Raster } from "../../../shared/pictures/raster.ts";
+import { blank, filledRaster, type Raster } from "../../../shared/pictures/raster.ts";
 import { fitRig } from "../../../shared/rig/bodies/fit.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
 import { type Affine, apply, partCorners } from "../../../shared/rig/limbs.ts";
@@ -14,7 +14,7 @@ import { rigFor } from "../../../shared/rig/views.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import { encodePng } from "../../imaging/files.ts";
 import { drawPose, fittedPictures } from "../../imaging/rig/draw-pose.ts";
-import { measurePart } from "../../imaging/rig/part-pictures.ts";
+import { measurePart } from "../../imaging/rig/measure-part.ts";
 import { drawnParts } from "../../imaging/testing/drawn-parts.ts";
 import { setObjectImage } from "../objects/prepare-object.ts";
 import { uploaded } from "../road/art-host.ts";
@@ -29,9 +29,7 @@ let hero: Buffer;
 let sheet: Buffer;
 
 function onKey(width: number, height: number): Raster {
-  const picture = blank(width, height);
-  for (let at = 0; at < picture.data.length; at += 4) picture.data.set([255, 0, 255, 255], at);
-  return picture;
+  return filledRaster(width, height, [255, 0, 255]);
 }
 
 function over(target: Raster, source: Raster, x: number, y: number): void {

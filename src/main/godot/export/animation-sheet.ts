@@ -1,6 +1,6 @@
 import { blank, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../../imaging/files.ts";
-import { fitTo } from "../../imaging/light/lab.ts";
+import { fitTo } from "../../imaging/light/look.ts";
 import { lightMapCells } from "../../imaging/light/normal-map.ts";
 import { figureBoxes, LIGHT_TAKEN_OUT, neutralize } from "../../imaging/light/painted-light.ts";
 import type { GodotValue } from "../project/values.ts";

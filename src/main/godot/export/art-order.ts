@@ -11,7 +11,7 @@ import { fitOf, fitShare, sceneLit } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
 import { isPixelObject } from "../../../shared/planning/stages.ts";
 import { assetHeight, displayHeight } from "../../../shared/scale/sizes.ts";
-import type { LabStats } from "../../imaging/light/lab.ts";
+import type { LabStats } from "../../imaging/light/look.ts";
 
 /** Raise it when an object's files come out otherwise from the same design: those of every game are made anew then. */
 const RECIPE = 1;

@@ -2,11 +2,11 @@ import { slugKey } from "../../../shared/design/keys.ts";
 import type { HeldUse } from "../../../shared/design/records/traits.ts";
 import { detectGrip, gripAngle } from "../../../shared/pictures/grip.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
-import { BLOB_BITS, BLOB47, blobAtlasCoord } from "../../../shared/pictures/terrain-tiles.ts";
+import { BLOB_BITS, BLOB47, blobAtlasCoord, TERRAIN_ATLAS } from "../../../shared/pictures/terrain-tiles.ts";
 import { rigFacings, rigFor, scaleRig } from "../../../shared/rig/views.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { decodePng, encodePng, thumbnail } from "../../imaging/files.ts";
-import { fitTo } from "../../imaging/light/lab.ts";
+import { fitTo } from "../../imaging/light/look.ts";
 import { bevelRadius, lightMap } from "../../imaging/light/normal-map.ts";
 import {
   LIGHT_TAKEN_OUT,
@@ -15,7 +15,7 @@ import {
   paintedLight,
   paintedSide,
 } from "../../imaging/light/painted-light.ts";
-import { drawSprite } from "../../imaging/lineup/placeholder.ts";
+import { ICON_SIDE, placeholderIcon } from "../../imaging/placeholder.ts";
 import { resize, scaleImage } from "../../imaging/resize.ts";
 import { rigJson } from "../../imaging/rig/rig-file.ts";
 import { partPictures } from "./animation-runs.ts";
@@ -149,7 +149,7 @@ function terrainLayout(tile: number): object {
     return [x, y];
   };
   const cells = Object.fromEntries(BLOB47.map((mask, slot) => [mask, cellOf(slot)]));
-  return { tile, columns: 8, bits: BLOB_BITS, cells, interior: cellOf(BLOB47.length) };
+  return { tile, columns: TERRAIN_ATLAS.columns, bits: BLOB_BITS, cells, interior: cellOf(BLOB47.length) };
 }
 
 /** A smooth body that moves by its rig brings its parts along, for the game to pose. Others have their moves as frames. */
@@ -188,8 +188,6 @@ async function exportRig({ order, files, pictures }: ObjectPicture): Promise<Obj
   };
 }
 
-const ICON_SIDE = 128;
-
 /** Draws a game's icon after a picture in its folder. Without one it is a plain shape. */
 export async function exportIcon(
   game: string,
@@ -198,11 +196,9 @@ export async function exportIcon(
 ): Promise<Omit<Made<true>, "from">> {
   const files = new TracedFiles(game);
   const hero = picture && (await files.read(picture));
-  await files.write("icon.png", hero ? await iconOf(hero, isPixelGame) : await drawSprite(NO_HERO, ICON_SIDE));
+  await files.write("icon.png", hero ? await iconOf(hero, isPixelGame) : await placeholderIcon());
   return { files: await files.stamps(), result: true };
 }
-
-const NO_HERO = { shape: "hexagon", color: "#f5a524" } as const;
 
 async function iconOf(hero: Uint8Array, isPixelGame: boolean): Promise<Uint8Array> {
   const picture = isPixelGame ? await decodePng(hero) : null;

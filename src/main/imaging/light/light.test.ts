@@ -1,8 +1,9 @@
 import { describe, expect, test } from "vitest";
-import type { Raster } from "../../../shared/pictures/raster.ts";
+import { filledRaster, type Raster } from "../../../shared/pictures/raster.ts";
 import { drawn, FIGURES } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
-import { applyFit, fitTo, fromLab, labStats, lookTarget, toLab } from "./lab.ts";
+import { fromLab, toLab } from "./lab.ts";
+import { fitTo, labStats, lookTarget } from "./look.ts";
 import { bevelRadius, lightMap, lightMapCells } from "./normal-map.ts";
 import { figureBoxes, neutralize, paintedLight, paintedSide } from "./painted-light.ts";
 
@@ -35,8 +36,7 @@ describe("painted light", () => {
   });
 
   test("a strong slope is capped, and a tint is only read from greys", () => {
-    const grey = { ...fromRects(80, 80, [0, 0, 80, 80, "W"]) };
-    grey.data = grey.data.map((value, i) => (i % 4 === 3 ? value : 128));
+    const grey = filledRaster(80, 80, [128, 128, 128]);
     expect(paintedSide(paintedLight(lit(grey, 40, 0)))).toEqual([1, expect.closeTo(0, 1)]);
     expect(paintedSide(paintedLight(lit(grey, 0, 40)))).toEqual([expect.closeTo(0, 1), -1]);
     expect(paintedLight(fromRects(80, 80, [0, 0, 80, 80, "R"]))).toMatchObject({ a: [0, 0, 0], b: [0, 0, 0] });
@@ -69,7 +69,7 @@ test("art moves towards the game's look by the strength, and never grows noisy",
     expect(Math.abs(full[channel] - target[channel])).toBeLessThan(5);
     expect(Math.abs(half[channel] - (before[channel] + target[channel]) / 2)).toBeLessThan(3);
   }
-  const stone = applyFit(fromRects(40, 40, [0, 0, 40, 40, "W"]), () => [120, 120, 120]);
+  const stone = filledRaster(40, 40, [120, 120, 120]);
   stone.data.fill(122, 0, 3);
   expect(labStats(fitTo(stone, target, 1))!.sL).toBeLessThan(0.5);
   expect(fitTo(stone, null, 1)).toBe(stone);

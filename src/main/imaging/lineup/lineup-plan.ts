@@ -81,7 +81,7 @@ export function lineupLayout(design: Design, art: ArtLookup): LineupLayout {
     const width = own
       ? Math.max(1, Math.round((height * own.width) / own.height))
       : Math.max(2, Math.round(0.55 * height));
-    return { nodeId: node.id, width, height, art: own !== undefined, colour: KIND_COLOUR[node.kind] };
+    return { nodeId: node.id, width, height, colour: KIND_COLOUR[node.kind] };
   });
   const left = RULER_WIDTH + PAD;
   const lines: ((typeof sizes)[number] & { x: number })[][] = [[]];

@@ -6,10 +6,9 @@ import { Design } from "../../../shared/design/design.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { imagePath } from "../../games/game-folder.ts";
 import { decodePng, encodePng } from "../files.ts";
-import { fromRects, toRows } from "../testing/small-pictures.ts";
+import { fromRects } from "../testing/small-pictures.ts";
 import { type LineupLayout, renderLineup } from "./lineup.ts";
 import { lineupLayout, pieceArt } from "./lineup-plan.ts";
-import { drawSprite, type Shape, shapeDistance } from "./placeholder.ts";
 
 let folder: string;
 
@@ -46,7 +45,7 @@ test("a game's sprites stand on one line, the player first, with stand-ins for m
   const design = game({ preset: "pixel-16", camera: "side" });
   const art = await pieceArt(folder, design);
   const layout = lineupLayout(design, art);
-  expect(layout.items.map(({ nodeId, art: isDrawn }) => [nodeId, isDrawn])).toEqual([
+  expect(layout.items.map(({ nodeId }) => [nodeId, nodeId in art])).toEqual([
     ["n_hero", true],
     ["n_bush", false],
     ["n_earth", true],
@@ -89,31 +88,7 @@ test("many sprites go on in further rows, each as low as what stands in it", asy
 
 test("pixel art grows by whole numbers, smooth art is never enlarged", () => {
   const zoomOf = (preset: string, scale: object) => lineupLayout(game({ preset, camera: "side", scale }), {}).zoom;
-  expect(zoomOf("pixel-16", { view: "close" }) % 1).toBe(0);
-  expect(zoomOf("painted", { view: "vast" })).toBeLessThanOrEqual(1);
-});
-
-test("a placeholder has its shape's size and colours, and eyes when asked", async () => {
-  const shapes: [Shape, top: number, right: number][] = [
-    ["circle", 1, 1],
-    ["square", 0.86, 0.86],
-    ["diamond", 1, 0.72],
-    ["hexagon", 0.866, 1],
-    ["capsule", 1, 0.62],
-    ["star", 1, 0.5],
-    ["heart", 0.6, 0.6],
-    ["triangle", 0.82, 0.4],
-  ];
-  for (const [shape, top, right] of shapes) {
-    expect(shapeDistance(shape, 0, 0, 10), shape).toBeLessThan(0);
-    expect(shapeDistance(shape, 0, 10 * top - 0.3, 10), shape).toBeLessThan(0);
-    expect(shapeDistance(shape, 10 * right - 0.3, 0, 10), shape).toBeLessThan(0);
-    expect(shapeDistance(shape, 11, 0, 10), shape).toBeGreaterThan(0);
-    expect(shapeDistance(shape, 0, -11, 10), shape).toBeGreaterThan(0);
-  }
-  const icon = await decodePng(await drawSprite({ shape: "hexagon", color: "#f5a524" }, 128));
-  expect([...icon.data.subarray((64 * 128 + 64) * 4, (64 * 128 + 64) * 4 + 4)]).toEqual([235, 158, 35, 255]);
-  expect(icon.data[3]).toBe(0);
-  const tiny = await decodePng(await drawSprite({ shape: "circle", color: "#ffffff", eyes: true }, 2, true));
-  expect(toRows(tiny)).toHaveLength(4);
+  expect(zoomOf("pixel-16", { view: "close" })).toBe(2); // of 2.67
+  expect(zoomOf("painted", { tile: 16 })).toBe(1); // of 1.78
+  expect(zoomOf("painted", {})).toBeCloseTo(480 / 720);
 });

@@ -1,6 +1,6 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
-import { blank, crop, type Raster } from "../../../shared/pictures/raster.ts";
-import { BLOB47, blobAtlasCoord } from "../../../shared/pictures/terrain-tiles.ts";
+import { crop, filledRaster, type Raster } from "../../../shared/pictures/raster.ts";
+import { BLOB47, blobAtlasCoord, TERRAIN_ATLAS } from "../../../shared/pictures/terrain-tiles.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { layOver, scaleImage } from "../resize.ts";
 
@@ -18,7 +18,8 @@ export type ArtLookup = Readonly<Record<string, PieceArt>>;
 
 type Place = { x: number; y: number; width: number; height: number };
 
-type LineupItem = Place & { nodeId: string; art: boolean; colour: Rgb };
+/** The colour is for what has no picture. */
+type LineupItem = Place & { nodeId: string; colour: Rgb };
 
 /** A ground line with a grid and a ruler above it, and the ground below. */
 type LineupRow = { top: number; ground: number; bottom: number };
@@ -55,8 +56,7 @@ const LEAST_GRID = 4;
  */
 export async function renderLineup(layout: LineupLayout, art: ArtLookup): Promise<Uint8Array> {
   const { width, height, frame, rows } = layout;
-  const picture = blank(width, height);
-  fillRect(picture, 0, 0, width, height, BACKGROUND);
+  const picture = filledRaster(width, height, BACKGROUND);
   for (const row of rows) drawGrid(picture, row, layout);
   fillRect(picture, frame.x, frame.y, frame.width, frame.height, FRAME, 0.06);
   fillRect(picture, frame.x, frame.y, frame.width, 1, FRAME);
@@ -93,7 +93,7 @@ async function drawItem(picture: Raster, item: LineupItem, art: ArtLookup, isPix
 
 /** The tile of a terrain's atlas that has the same ground all around it. */
 function interiorTile(atlas: Raster): Raster {
-  const size = Math.floor(atlas.width / 8);
+  const size = Math.floor(atlas.width / TERRAIN_ATLAS.columns);
   const { x, y } = blobAtlasCoord(BLOB47.length - 1);
   return crop(atlas, { x: x * size, y: y * size, w: size, h: size });
 }

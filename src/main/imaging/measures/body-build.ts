@@ -1,8 +1,8 @@
-import { clamp } from "../../../shared/numbers.ts";
+import { clamp, upperMedian } from "../../../shared/numbers.ts";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** How a standing figure is built: each a share of its height. */
-export type BuildMeasures = {
+type BuildMeasures = {
   head: number;
   neck: number;
   shoulder: number;
@@ -112,7 +112,7 @@ function widthOf(runs: readonly Run[]): number {
 /** The column that the figure stands about, whatever one arm does. */
 function middleOf(rows: readonly Run[][]): number {
   const centres = rows.filter((runs) => runs.length > 0).map((runs) => (runs[0]!.first + runs.at(-1)!.last) / 2);
-  return centres.sort((a, b) => a - b)[centres.length >> 1]!;
+  return upperMedian(centres);
 }
 
 /** The head's share, down to the narrowest place below something wider; nothing for a figure without a neck. */

@@ -2,7 +2,7 @@ import { round1, round3 } from "../../../shared/numbers.ts";
 import { luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { KEY_RGB } from "../cutout/background.ts";
-import type { LabStats } from "../light/lab.ts";
+import type { LabStats } from "../light/look.ts";
 
 /** A rectangle as the game reports it, which may have fractions and reach out of the picture. */
 type Rect = readonly [x: number, y: number, width: number, height: number];

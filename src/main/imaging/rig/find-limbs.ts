@@ -1,7 +1,8 @@
 import { round2 } from "../../../shared/numbers.ts";
-import { type Box, bounds, type Point, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
+import { bounds, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { resize } from "../resize.ts";
 import type { FoundPart } from "./find-parts.ts";
+import { endsOf } from "./measure-part.ts";
 
 export type LimbToFind = {
   name: string;
@@ -16,9 +17,9 @@ export type LimbToFind = {
 };
 
 /** A rigid part that was found before, which limbs can't be. */
-export type ClaimedPart = Omit<FoundPart, "score"> & { image: Raster };
+type ClaimedPart = Omit<FoundPart, "score"> & { image: Raster };
 
-export type LimbFound = {
+type LimbFound = {
   joint: Point;
   /** How far it is turned, in degrees clockwise. */
   turn: number;
@@ -44,7 +45,7 @@ const CLAIMED = 2;
 const EDGE = 3;
 
 type Pixels = { x: Int32Array; y: Int32Array };
-type Limb = { points: Point[]; beyond: Point[] };
+type LimbShape = { points: Point[]; beyond: Point[] };
 type Match = { x: number; y: number; turn: number; score: number };
 
 /** Finds where arms and legs hang in an object's picture, and how they are turned, by their shapes alone. */
@@ -59,7 +60,7 @@ export function findLimbs(
   const scale = Math.min(1, HEIGHT / box.h);
   const field = fieldOf(base, claimed, scale);
   for (const limb of limbs) {
-    const shape = limbOf(limb, scale);
+    const shape = limbShape(limb, scale);
     const best = shape && bestMatch(shape, limb.near, scale, field);
     if (!best || best.score < MIN_LIMB_SCORE) continue;
     const joint = { x: round2(best.x / scale), y: round2(best.y / scale) };
@@ -102,11 +103,13 @@ function fieldOf(base: Raster, claimed: readonly ClaimedPart[], scale: number) {
 }
 
 /** A limb's pixels from its joint, and the places below its end, where the figure mustn't go on. */
-function limbOf({ image, height, from = 0 }: LimbToFind, scale: number): Limb | null {
+function limbShape({ image, height, from = 0 }: LimbToFind, scale: number): LimbShape | null {
   const h = Math.max(4, Math.round(height * scale));
   const w = Math.max(2, Math.round((image.width * h) / image.height));
   const picture = resize(image, w, h);
-  const joint = topJoint(picture);
+  const box = bounds(picture);
+  if (!box) return null;
+  const { top: joint } = endsOf(picture, box);
   const points: Point[] = [];
   for (let pixel = Math.floor(from * h) * w; pixel < w * h; pixel++) {
     if (picture.data[pixel * 4 + 3]! < SOLID) continue;
@@ -118,22 +121,6 @@ function limbOf({ image, height, from = 0 }: LimbToFind, scale: number): Limb | 
   const reach = Math.max(2, Math.round(0.1 * h));
   const beyond = ends.flatMap(({ x, y }) => Array.from({ length: reach }, (_, i) => ({ x, y: y + i + 1 })));
   return { points, beyond };
-}
-
-/** Where a limb hangs: the middle of its upper end. */
-function topJoint(limb: Raster): Point {
-  const box = bounds(limb, 23) ?? wholeOf(limb);
-  const band: Box = { ...box, h: Math.min(box.h, Math.max(1, Math.round(0.12 * box.h))) };
-  let [x, y, count] = [0, 0, 0];
-  for (let row = band.y; row < band.y + band.h; row++) {
-    for (let column = band.x; column < band.x + band.w; column++) {
-      if (limb.data[(row * limb.width + column) * 4 + 3]! <= 24) continue;
-      x += column + 0.5;
-      y += row + 0.5;
-      count++;
-    }
-  }
-  return count === 0 ? { x: box.x + box.w / 2, y: box.y } : { x: x / count, y: y / count };
 }
 
 /** The pixels that turned points fall on, each once. */
@@ -148,7 +135,7 @@ function turned(points: readonly Point[], degrees: number): Pixels {
   return { x: Int32Array.from(list, ({ x }) => x), y: Int32Array.from(list, ({ y }) => y) };
 }
 
-function bestMatch(limb: Limb, near: LimbToFind["near"], scale: number, field: Field): Match | null {
+function bestMatch(limb: LimbShape, near: LimbToFind["near"], scale: number, field: Field): Match | null {
   let best: Match | null = null;
   const look = (turn: number, x0: number, x1: number, y0: number, y1: number) => {
     const points = turned(limb.points, turn);

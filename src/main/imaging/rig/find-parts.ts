@@ -1,17 +1,12 @@
-import type { Rig } from "../../../shared/design/records/rig.ts";
 import { round2 } from "../../../shared/numbers.ts";
 import { luma, type Palette } from "../../../shared/pictures/colours.ts";
 import { type Box, bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
-import type { Placement } from "../../../shared/rig/bodies/snap.ts";
-import { channelsAt } from "../../../shared/rig/channels.ts";
-import { apply, partCorners } from "../../../shared/rig/limbs.ts";
-import { composeRig } from "../../../shared/rig/pose.ts";
 import { cropPadded } from "../clips/frames.ts";
 import { resize } from "../resize.ts";
 import { paletteOf } from "../sheets/palette.ts";
 import { type Canvas, canvasOf, type Flags, type Found, INK_LUMA, scan, shapeOf, targetOf } from "./part-scan.ts";
 
-export type PartToFind = {
+type PartToFind = {
   name: string;
   image: Raster;
   /** Its place in the drawing order. */
@@ -116,7 +111,7 @@ function heightsOf({ share }: PartToFind): { least: number; most: number } {
 }
 
 /** So many values from one to another, each larger than the one before by the same factor. */
-function spread(from: number, to: number, count: number): number[] {
+function stepsBetween(from: number, to: number, count: number): number[] {
   return Array.from({ length: count }, (_, i) => from * (to / from) ** (i / (count - 1)));
 }
 
@@ -138,7 +133,7 @@ function searchAlone(part: Sought, { coarse, fine, taken }: Search): Found[] {
   const target = targetOf(coarse, part.palette, hidden);
   const best: Found[] = [];
   const { least, most } = heightsOf(part);
-  for (const height of new Set(spread(least, most, STEPS).map(Math.round))) {
+  for (const height of new Set(stepsBetween(least, most, STEPS).map(Math.round))) {
     tryHeight(part, height, coarse, hidden, target, best);
   }
   return best;
@@ -155,7 +150,7 @@ function searchTogether(group: readonly Sought[], { coarse, fine, taken }: Searc
   const count = Math.max(STEPS, Math.ceil(Math.log(to / from) / Math.log(STEP)) + 1);
   const free = reducedFlags(taken, fine, coarse);
   let best = { total: -1, places: group.map((): Found[] => []) };
-  for (const scale of spread(from, to, count)) {
+  for (const scale of stepsBetween(from, to, count)) {
     const hidden = free.slice();
     let total = 0;
     const places = group.map((part) => {
@@ -206,52 +201,4 @@ function reducedFlags(flags: Flags, fine: Canvas, coarse: Canvas): Flags {
     const [x, y] = [pixel % coarse.w, Math.floor(pixel / coarse.w)];
     return flags[near(y, fine.h) * fine.w + near(x, fine.w)]!;
   });
-}
-
-/** A body that was found further than this share of its height from where bodies are was taken for something else. */
-const MOST_OFF = 0.25;
-/** It isn't when its head was found on top of it: one end is so far from the other at most. */
-const NECK = 0.1;
-
-/**
- * Where the found parts are in game px, from the figure's feet. In plain clothes a torso is easily found on the legs: when
- * the stock rig's main part is elsewhere and carries no head, it is left out, and the rig is built as the stock one.
- */
-export function placementsOf(
-  { box, parts }: FoundParts,
-  height: number,
-  stock?: { rig: Pick<Rig, "parts" | "motion" | "plan">; main: string },
-): Map<string, Placement> {
-  const scale = height / Math.max(1, box.h);
-  const [middle, feet] = [box.x + box.w / 2, box.y + box.h];
-  const placements = new Map(
-    [...parts].map(([name, { x, y, w, h, score }]): [string, Placement] => [
-      name,
-      {
-        x: round2((x - middle) * scale),
-        y: round2((y - feet) * scale),
-        w: round2(w * scale),
-        h: round2(h * scale),
-        score,
-      },
-    ]),
-  );
-  const body = stock && placements.get(stock.main);
-  if (!body || offStock(body, stock.rig, stock.main) <= MOST_OFF * height) return placements;
-  const { parts: stockParts } = stock.rig;
-  const heads = stockParts.filter(({ role, parent }) => role === "head" && parent === stock.main);
-  const hasHead = heads.some(({ name }) => {
-    const head = placements.get(name);
-    return head && Math.abs(head.y + head.h - body.y) <= NECK * height;
-  });
-  if (!hasHead) placements.delete(stock.main);
-  return placements;
-}
-
-function offStock({ x, y, w, h }: Placement, rig: Pick<Rig, "parts" | "motion" | "plan">, main: string): number {
-  const state = composeRig(rig, channelsAt(rig, undefined, 0)).find(({ name }) => name === main);
-  if (!state) return 0;
-  const corners = partCorners(rig, rig.parts[state.index]!).map(([cx, cy]) => apply(state.m, cx, cy));
-  const mean = (axis: 0 | 1) => corners.reduce((sum, corner) => sum + corner[axis] / 4, 0);
-  return Math.hypot(x + w / 2 - mean(0), y + h / 2 - mean(1));
 }

@@ -3,7 +3,8 @@ import type { Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { type BakedClip, type BakedRig, bakeRig } from "./bake.ts";
 import type { PartPictures } from "./draw-pose.ts";
-import { matchColours } from "./part-pictures.ts";
+import { matchColours } from "./match-colours.ts";
+import { measurePart } from "./measure-part.ts";
 import { type PlacedParts, type PlaceRequest, placeParts, placePiece } from "./place-parts.ts";
 import { type PoseCell, renderPoseSheet } from "./pose-sheet.ts";
 import { restPoseMatch } from "./rest-match.ts";
@@ -12,7 +13,7 @@ import { restPoseMatch } from "./rest-match.ts";
 type AsFiles<Kind> = { [Field in keyof Kind]: Kind[Field] extends Raster ? Uint8Array : Kind[Field] };
 
 /** A rig's part pictures as PNG files, by the name of the part that each was drawn for. */
-export type PartFiles = Readonly<Record<string, Uint8Array>>;
+type PartFiles = Readonly<Record<string, Uint8Array>>;
 
 async function readParts(files: PartFiles): Promise<PartPictures> {
   return new Map(
@@ -21,8 +22,10 @@ async function readParts(files: PartFiles): Promise<PartPictures> {
 }
 
 export const rigJobs = {
-  matchColours: async (part: Uint8Array, reference: Uint8Array, tolerance?: number) => {
-    const { raster, shifted } = matchColours(await decodePng(part), await decodePng(reference), tolerance);
+  measurePart: async (part: Uint8Array) => measurePart(await decodePng(part)),
+
+  matchColours: async (part: Uint8Array, reference: Uint8Array) => {
+    const { raster, shifted } = matchColours(await decodePng(part), await decodePng(reference));
     return { png: shifted === 0 ? part : await encodePng(raster), shifted };
   },
 

@@ -1,15 +1,20 @@
 /** Where a rig's drawn parts lie in the object's own picture, so that the rig can be fitted to it. */
 import type { Facing } from "../../../shared/design/records/primitives.ts";
+import type { Rig } from "../../../shared/design/records/rig.ts";
 import type { RigPlan } from "../../../shared/design/records/rig-part.ts";
+import { round2 } from "../../../shared/numbers.ts";
 import { bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
 import { PIECE_VIEW, type PlanView, planDef, viewDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig, fitRigView, sheetSizes } from "../../../shared/rig/bodies/fit.ts";
 import type { PartMeasure } from "../../../shared/rig/bodies/fit-measures.ts";
 import type { Placement } from "../../../shared/rig/bodies/snap.ts";
+import { channelsAt } from "../../../shared/rig/channels.ts";
+import { apply, partCorners } from "../../../shared/rig/limbs.ts";
+import { composeRig } from "../../../shared/rig/pose.ts";
 import type { PartPictures } from "./draw-pose.ts";
 import { findLimbs, type LimbToFind } from "./find-limbs.ts";
-import { type FoundParts, findParts, placementsOf } from "./find-parts.ts";
-import { measurePart } from "./part-pictures.ts";
+import { type FoundParts, findParts } from "./find-parts.ts";
+import { measurePart } from "./measure-part.ts";
 
 export type PlaceRequest = {
   plan: RigPlan;
@@ -66,6 +71,54 @@ export function placePiece(picture: Raster, height: number): PlacedParts {
     placements: placementsOf({ box, parts: new Map([[main, whole]]) }, height),
     sizes: new Map(),
   };
+}
+
+/** A body that was found further than this share of its height from where bodies are was taken for something else. */
+const MOST_OFF = 0.25;
+/** It isn't when its head was found on top of it: one end is so far from the other at most. */
+const NECK = 0.1;
+
+/**
+ * Where the found parts are in game px, from the figure's feet. In plain clothes a torso is easily found on the legs: when
+ * the stock rig's main part is elsewhere and carries no head, it is left out, and the rig is built as the stock one.
+ */
+export function placementsOf(
+  { box, parts }: FoundParts,
+  height: number,
+  stock?: { rig: Pick<Rig, "parts" | "motion" | "plan">; main: string },
+): Map<string, Placement> {
+  const scale = height / Math.max(1, box.h);
+  const [middle, feet] = [box.x + box.w / 2, box.y + box.h];
+  const placements = new Map(
+    [...parts].map(([name, { x, y, w, h, score }]): [string, Placement] => [
+      name,
+      {
+        x: round2((x - middle) * scale),
+        y: round2((y - feet) * scale),
+        w: round2(w * scale),
+        h: round2(h * scale),
+        score,
+      },
+    ]),
+  );
+  const body = stock && placements.get(stock.main);
+  if (!body || offStock(body, stock.rig, stock.main) <= MOST_OFF * height) return placements;
+  const { parts: stockParts } = stock.rig;
+  const heads = stockParts.filter(({ role, parent }) => role === "head" && parent === stock.main);
+  const hasHead = heads.some(({ name }) => {
+    const head = placements.get(name);
+    return head && Math.abs(head.y + head.h - body.y) <= NECK * height;
+  });
+  if (!hasHead) placements.delete(stock.main);
+  return placements;
+}
+
+function offStock({ x, y, w, h }: Placement, rig: Pick<Rig, "parts" | "motion" | "plan">, main: string): number {
+  const state = composeRig(rig, channelsAt(rig, undefined, 0)).find(({ name }) => name === main);
+  if (!state) return 0;
+  const corners = partCorners(rig, rig.parts[state.index]!).map(([cx, cy]) => apply(state.m, cx, cy));
+  const mean = (axis: 0 | 1) => corners.reduce((sum, corner) => sum + corner[axis] / 4, 0);
+  return Math.hypot(x + w / 2 - mean(0), y + h / 2 - mean(1));
 }
 
 /** How far above the other foot one may stand in a picture, as a share of the figure. */

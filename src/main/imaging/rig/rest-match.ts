@@ -1,4 +1,5 @@
 import type { Rig } from "../../../shared/design/records/rig.ts";
+import { round3 } from "../../../shared/numbers.ts";
 import { blank, bounds, crop, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
 import { composeRig } from "../../../shared/rig/pose.ts";
@@ -37,7 +38,7 @@ export function restPoseMatch(rig: Rig, pictures: PartPictures, base: Raster): n
     }
     best = Math.max(best, both / (artCount + poseCount - both));
   }
-  return Math.round(1000 * best) / 1000;
+  return round3(best);
 }
 
 function solidOf({ data }: Raster): Uint8Array {

@@ -15,9 +15,9 @@ import { fromRects, fromRows } from "../testing/small-pictures.ts";
 import { bakeRig, bakeTimes } from "./bake.ts";
 import { drawPose, fittedPictures, type PartPictures } from "./draw-pose.ts";
 import { findLimbs, type LimbToFind } from "./find-limbs.ts";
-import { findParts, placementsOf } from "./find-parts.ts";
-import { measurePart } from "./part-pictures.ts";
-import { placeParts } from "./place-parts.ts";
+import { findParts } from "./find-parts.ts";
+import { measurePart } from "./measure-part.ts";
+import { placementsOf, placeParts } from "./place-parts.ts";
 import { defaultPoseCells, renderPoseSheet } from "./pose-sheet.ts";
 import { restPoseMatch } from "./rest-match.ts";
 

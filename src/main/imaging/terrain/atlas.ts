@@ -1,29 +1,20 @@
 import { fnv1a } from "../../../shared/entities/canonical.ts";
 import { hash3 } from "../../../shared/noise.ts";
+import { clamp } from "../../../shared/numbers.ts";
 import { nearestColour, type Palette, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
-import { BLOB47, blobAtlasCoord } from "../../../shared/pictures/terrain-tiles.ts";
-import {
-  outlineColour,
-  type PixelArt,
-  type TerrainParts,
-  type TerrainPieces,
-  terrainParts,
-  terrainPieces,
-} from "./parts.ts";
-import { type BlobTexel, blobPixel, clamp01, type TerrainMetrics, type TerrainView, terrainMetrics } from "./texels.ts";
-
-/** The tiles of an atlas. */
-const TERRAIN_ATLAS = { cols: 8, rows: 6 } as const;
+import { BLOB47, blobAtlasCoord, TERRAIN_ATLAS } from "../../../shared/pictures/terrain-tiles.ts";
+import { outlineColour, type PixelArt, type TerrainParts, terrainParts, terrainPieces } from "./parts.ts";
+import { type BlobTexel, blobPixel, type TerrainMetrics, type TerrainView, terrainMetrics } from "./texels.ts";
 
 /** The slot of a second tile for the inside, which makes large areas less even. */
-const TERRAIN_VARIANT_SLOT = 47;
+const TERRAIN_VARIANT_SLOT = BLOB47.length;
 
 /** How far the shade above a bottom outline goes towards the outline's colour. */
 const LIP = 0.45;
 
 /** Natural ground fades into what is beside it, in a ragged line that a seed gives. */
-export type TerrainBlend = { seed: number };
+type TerrainBlend = { seed: number };
 
 /** The same object always has the same ragged edges. */
 export function terrainBlend(nodeId: string): TerrainBlend {
@@ -52,7 +43,8 @@ export type TerrainSet = TerrainParts & {
   atlas: Raster;
   /** A tile's side in the atlas. */
   tile: number;
-  pieces: Pick<TerrainPieces, "interior" | "cap">;
+  /** The inside as it was drawn. */
+  drawnInterior: Raster;
   warnings: string[];
 };
 
@@ -60,9 +52,10 @@ export type TerrainSet = TerrainParts & {
 export function synthesizeTerrain(picture: Raster, tileSize: number, options: TerrainOptions = {}): TerrainSet {
   const { view = "side", pixel, blend } = options;
   const tile = Math.max(4, Math.round(tileSize));
-  const { warnings, ...pieces } = terrainPieces(picture);
-  const parts = terrainParts({ ...pieces, warnings }, tile, pixel);
-  return { ...parts, atlas: composeTerrainAtlas(parts, view, blend), tile, pieces, warnings };
+  const pieces = terrainPieces(picture);
+  const parts = terrainParts(pieces, tile, pixel);
+  const atlas = composeTerrainAtlas(parts, view, blend);
+  return { ...parts, atlas, tile, drawnInterior: pieces.interior, warnings: pieces.warnings };
 }
 
 export function composeTerrainAtlas(parts: TerrainParts, view: TerrainView, blend?: TerrainBlend): Raster {
@@ -76,7 +69,7 @@ export function composeTerrainAtlas(parts: TerrainParts, view: TerrainView, blen
     snap: snapper(parts.palette),
     ...(blend && { cut: blendCut(tile, blend.seed) }),
   };
-  const atlas = blank(TERRAIN_ATLAS.cols * tile, TERRAIN_ATLAS.rows * tile);
+  const atlas = blank(TERRAIN_ATLAS.columns * tile, TERRAIN_ATLAS.rows * tile);
   const put = (slot: number, picture: Raster) => {
     const { x, y } = blobAtlasCoord(slot);
     paste(atlas, picture, x * tile, y * tile);
@@ -152,7 +145,7 @@ function outlineShare({ depth, bottom }: BlobTexel, { metrics, view, smooth }: T
 function blendAlpha({ depth, cover }: BlobTexel, cut: number, isOdd: boolean, smooth: boolean): number {
   const inside = depth - cut;
   if (inside < 0) return 0;
-  if (smooth) return cover * clamp01(inside / 2);
+  if (smooth) return cover * clamp(inside / 2, 0, 1);
   return inside < 1 && isOdd ? 0 : cover;
 }
 
@@ -179,7 +172,7 @@ function blendCut(tile: number, seed: number): Float64Array {
   return Float64Array.from({ length: tile * tile }, (_, texel) => {
     const [x, y] = [texel % tile, Math.floor(texel / tile)];
     const value = OCTAVES.reduce((sum, [count, weight]) => sum + weight * wave(x, y, count), 0);
-    return reach * clamp01((value - 0.2) / 0.6);
+    return reach * clamp((value - 0.2) / 0.6, 0, 1);
   });
 }
 
@@ -192,7 +185,7 @@ function composeVariant(interior: Raster, { snap }: TerrainInk): Raster {
   for (let y = 0; y < tile; y++) {
     for (let x = 0; x < tile; x++) {
       const inside = Math.min(x, tile - 1 - x, y, tile - 1 - y) - rim;
-      const share = inside < 0 ? 0 : clamp01((inside + 1) / fade);
+      const share = inside < 0 ? 0 : clamp((inside + 1) / fade, 0, 1);
       const colour = mixed(colourAt(interior, x, y), colourAt(interior, tile - 1 - x, y), share);
       out.data.set([...(share === 0 ? colour : snap(colour)), 255], (y * tile + x) * 4);
     }

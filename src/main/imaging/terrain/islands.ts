@@ -1,5 +1,5 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
-import { blank, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { filledRaster, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { blobAtlasCoord, blobIndex, blobMask, TERRAIN_SAMPLE } from "../../../shared/pictures/terrain-tiles.ts";
 
 type SampleOptions = {
@@ -91,11 +91,5 @@ export function terrainPreview(
   islands.forEach((island, k) => {
     paste(out, island, gap + (k % columns) * (w + gap), gap + Math.floor(k / columns) * (h + gap));
   });
-  return out;
-}
-
-function filledRaster(width: number, height: number, colour: Rgb | undefined): Raster {
-  const out = blank(width, height);
-  for (let at = 0; colour && at < out.data.length; at += 4) out.data.set([...colour, 255], at);
   return out;
 }

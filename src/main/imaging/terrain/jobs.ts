@@ -3,7 +3,7 @@ import { synthesizeTerrain, type TerrainOptions } from "./atlas.ts";
 import { type TerrainAtlas, terrainPreview } from "./islands.ts";
 
 /** All that a game keeps of a terrain's drawing, as PNG files. */
-export type MadeTerrain = {
+type MadeTerrain = {
   atlas: Uint8Array;
   tile: number;
   /** The inside as one tile, and as it was drawn. */
@@ -13,9 +13,13 @@ export type MadeTerrain = {
 };
 
 export async function makeTerrain(png: Uint8Array, tileSize: number, options: TerrainOptions): Promise<MadeTerrain> {
-  const { atlas, tile, interior, pieces, warnings } = synthesizeTerrain(await decodePng(png), tileSize, options);
-  const files = await Promise.all([atlas, interior, pieces.interior].map((picture) => encodePng(picture)));
-  return { atlas: files[0]!, tile, interior: files[1]!, drawnInterior: files[2]!, warnings };
+  const { tile, warnings, ...made } = synthesizeTerrain(await decodePng(png), tileSize, options);
+  const [atlas, interior, drawnInterior] = await Promise.all([
+    encodePng(made.atlas),
+    encodePng(made.interior),
+    encodePng(made.drawnInterior),
+  ]);
+  return { atlas, tile, interior, drawnInterior, warnings };
 }
 
 /** An island of each terrain, in one picture; null without any. */

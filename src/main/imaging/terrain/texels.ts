@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { BLOB_BITS, reduceBlob } from "../../../shared/pictures/terrain-tiles.ts";
 
 /** Ground is seen from the side, or from above. */
@@ -74,7 +75,7 @@ export function blobPixel(x: number, y: number, mask: number, { metrics, view, s
     if (isOpen(upright) && isOpen(across)) {
       if (down + 0.5 >= radius || aside + 0.5 >= radius) continue;
       const inside = radius - Math.hypot(down + 0.5 - radius, aside + 0.5 - radius);
-      texel.cover = Math.min(texel.cover, smooth ? clamp01(inside + 0.5) : inside >= 0 ? 1 : 0);
+      texel.cover = Math.min(texel.cover, smooth ? clamp(inside + 0.5, 0, 1) : inside >= 0 ? 1 : 0);
       reach(Math.max(0, Math.floor(inside)), upright === S);
     } else if (!isOpen(upright) && !isOpen(across) && isOpen(corner)) {
       reach(Math.max(down, aside), upright === S && down >= aside);
@@ -84,8 +85,4 @@ export function blobPixel(x: number, y: number, mask: number, { metrics, view, s
     }
   }
   return texel;
-}
-
-export function clamp01(value: number): number {
-  return Math.min(1, Math.max(0, value));
 }

@@ -35,9 +35,10 @@ const BODY: readonly Limb[] = [
 
 const PLACES = new Map(MOTION_JOINTS.map((joint, i) => [joint, i * 3]));
 
-/** Where the ground is, as a share of a frame's height, and how tall a standing figure is. */
+/** Where the ground is, as a share of a frame's height, and how tall a standing figure is: that, and in metres. */
 const GROUND = 0.88;
 const STANDING = 0.62;
+const METRES = 1.75;
 
 /** Where a joint is in a frame, and how near to the viewer. */
 export function jointAt(
@@ -49,14 +50,14 @@ export function jointAt(
 ): Point & { near: number } {
   const at = PLACES.get(joint)!;
   const [x, y, z] = [pose[at]!, pose[at + 1]!, pose[at + 2]!];
-  const metre = (STANDING * height) / 1.75;
+  const metre = (STANDING * height) / METRES;
   const [across, near] = view === "right" ? [z, x] : view === "front" ? [x, z] : [-x, -z];
   return { x: width / 2 + across * metre, y: GROUND * height - y * metre, near };
 }
 
 /** One frame of a film: the figure on nothing, or on a ground of one colour. */
 export function performed(pose: Pose, view: View = "right", width = 320, height = 180, drift = 0): Raster {
-  const metre = (STANDING * height) / 1.75;
+  const metre = (STANDING * height) / METRES;
   const limbs = BODY.map((limb) => {
     const [a, b] = [jointAt(pose, limb.from, view, width, height), jointAt(pose, limb.to, view, width, height)];
     return { ...limb, a, b, near: a.near + b.near };

@@ -1,11 +1,11 @@
-import { clamp } from "../../../shared/numbers.ts";
-import { hexRgb, type Rgb } from "../../../shared/pictures/colours.ts";
-import { blank, type Raster } from "../../../shared/pictures/raster.ts";
-import { encodePng } from "../files.ts";
+import { clamp } from "../../shared/numbers.ts";
+import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
+import { blank, type Raster } from "../../shared/pictures/raster.ts";
+import { encodePng } from "./files.ts";
 
 export type Shape = "circle" | "square" | "triangle" | "diamond" | "hexagon" | "star" | "heart" | "capsule";
 
-export type SpriteSpec = { shape: Shape; color: string; eyes?: boolean };
+type SpriteSpec = { shape: Shape; color: string; eyes?: boolean };
 
 const INK: Rgb = [20, 18, 30];
 const WHITE: Rgb = [255, 255, 255];
@@ -91,6 +91,14 @@ type Pen = {
   outline: number;
   ink: Rgb;
 };
+
+/** A game's icon is a square of so many pixels. */
+export const ICON_SIDE = 128;
+
+/** The icon of a game that has no picture to show yet. */
+export function placeholderIcon(): Promise<Uint8Array> {
+  return drawSprite({ shape: "hexagon", color: "#f5a524" }, ICON_SIDE);
+}
 
 /** A simple lit shape as a square PNG, for what has no picture yet. */
 export async function drawSprite(
