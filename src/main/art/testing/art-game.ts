@@ -8,8 +8,8 @@ import { resolveModels } from "../../../shared/paid-models.ts";
 import { writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { ProjectStore } from "../../games/project-store.ts";
-import { pictureJobs } from "../../imaging/jobs.ts";
-import { PicturePool } from "../../imaging/pool.ts";
+import type { PicturePool } from "../../imaging/pool.ts";
+import { picturesHere } from "../../imaging/testing/pictures-here.ts";
 import type { TextModel } from "../../models/planner.ts";
 import { OpenSessions } from "../../session/open-sessions.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
@@ -67,11 +67,12 @@ export class ArtGame implements AsyncDisposable {
   async open(): Promise<void> {
     const models = resolveModels({});
     const root = this.#roots.at(-1) as string;
-    const pictures = new PicturePool({ script: "" });
-    pictures.run = (async (job: "storedPicture", ...args: [Uint8Array]) => {
-      await this.beforePictures(job);
-      return pictureJobs[job](...args); // on this thread
-    }) as PicturePool["run"];
+    const pictures = {
+      run: async (job: "storedPicture", ...args: [Uint8Array]) => {
+        await this.beforePictures(job);
+        return picturesHere.run(job, ...args);
+      },
+    } as PicturePool;
     const sessions = new OpenSessions(new ProjectStore(() => root), {
       onChange: () => {},
       accompany: keepArt,

@@ -67,11 +67,11 @@ export const playsFilms: Clips = {
       pictures.map((url) => decodePng(Buffer.from(url.slice(url.indexOf(",") + 1), "base64"))),
     );
     const first = isGuided ? inRow(sent) : isMixedUp ? inRow([STRANGER]) : resize(sent[0] as Raster, WIDTH, HEIGHT);
-    return Promise.all(
-      Array.from({ length: frames }, (_, i) =>
-        encodePng(isStill ? first : swaying(first, Math.sin((2 * Math.PI * i) / STRIDE)), 1),
-      ),
+    const stride = Array.from({ length: isStill ? 1 : STRIDE }, (_, i) =>
+      encodePng(swaying(first, Math.sin((2 * Math.PI * i) / STRIDE)), 1),
     );
+    const drawn = await Promise.all(stride);
+    return Array.from({ length: frames }, (_, i) => drawn[i % drawn.length] as Uint8Array);
   },
 };
 

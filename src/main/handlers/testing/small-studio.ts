@@ -15,7 +15,7 @@ import { dataPath } from "../../games/game-folder.ts";
 import { ProjectStore } from "../../games/project-store.ts";
 import { Builds } from "../../godot/builds/builds.ts";
 import type { GodotInstall } from "../../godot/engine/godot-install.ts";
-import type { PictureJobs } from "../../imaging/jobs.ts";
+import { picturesHere } from "../../imaging/testing/pictures-here.ts";
 import { mcpWithTools } from "../../mcp/connection.ts";
 import { keepChats } from "../../partner/chats.ts";
 import { keepInStep } from "../../partner/design-sync.ts";
@@ -35,14 +35,6 @@ const KEYCHAIN = {
     decrypt: (bytes: Buffer) => bytes.toString(),
   }),
 };
-
-/** Does picture work without threads, which would need the built program. */
-const pictures = {
-  async run(job: keyof PictureJobs, ...args: unknown[]) {
-    const { pictureJobs } = await import("../../imaging/jobs.ts");
-    return (pictureJobs[job] as (...args: unknown[]) => unknown)(...args);
-  },
-} as Deps["pictures"];
 
 export type SmallStudio = AsyncDisposable & {
   deps: Deps;
@@ -78,7 +70,7 @@ export async function smallStudio(
     },
     runtimeDir: "resources/game",
     version: "1.2.3",
-    pictures,
+    pictures: picturesHere,
   });
   const deps = {
     paths: { userData: folder },
@@ -92,12 +84,12 @@ export async function smallStudio(
         keepChats(() => deps),
         keepInStep(() => deps),
       ),
-      workshop: workshopOf({ settings, pictures, version: "1.2.3", folder }),
+      workshop: workshopOf({ settings, pictures: picturesHere, version: "1.2.3", folder }),
     }),
     approvals: new Approvals(() => {}),
     bridge,
     showWindow: async () => {},
-    pictures,
+    pictures: picturesHere,
     builds,
     mcp: mcpWithTools("1.2.3", () => deps),
     chatRuns: new AgentRuns(startRun),

@@ -243,16 +243,22 @@ async function render(svg: string, width: number, height: number, view = "0 0 10
   return { width: info.width, height: info.height, data: new Uint8Array(data) };
 }
 
+/** From -1 to 1, for the colours of as many pixels as were asked for so far. */
+let unevenness = new Float64Array();
+
 /** A figure laid on a backdrop, with the slight unevenness that drawn pictures have. */
-export function laidOn({ width, height, data }: Raster, [red, green, blue]: Rgb, noise = 3): Raster {
+export function laidOn({ width, height, data }: Raster, backdrop: Rgb, noise = 3): Raster {
   const out = new Uint8Array(data.length);
-  const pick = numbers(3);
+  if (unevenness.length < data.length) {
+    const pick = numbers(3);
+    unevenness = new Float64Array(data.length).map((_, at) => (at % 4 === 3 ? 0 : pick(201) / 100 - 1));
+  }
   for (let i = 0; i < data.length; i += 4) {
     const alpha = data[i + 3]! / 255;
-    [red, green, blue].forEach((key, c) => {
-      const value = data[i + c]! * alpha + key * (1 - alpha) + (pick(201) / 100 - 1) * noise;
+    for (let c = 0; c < 3; c++) {
+      const value = data[i + c]! * alpha + backdrop[c]! * (1 - alpha) + unevenness[i + c]! * noise;
       out[i + c] = Math.min(255, Math.max(0, Math.round(value)));
-    });
+    }
     out[i + 3] = 255;
   }
   return { width, height, data: out };
