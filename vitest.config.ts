@@ -1,5 +1,5 @@
-import { mkdirSync } from "node:fs";
-import { defineConfig } from "vitest/config";
+import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { configDefaults, defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 mkdirSync("test/.artifacts", { recursive: true }); // where tests leave pictures to look at
@@ -13,6 +13,11 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/** A module that a test file puts another in place of would stay so for the files after it. */
+const replacing = readdirSync("src", { recursive: true, encoding: "utf8" })
+  .map((path) => `src/${path.replaceAll("\\", "/")}`)
+  .filter((path) => /^src\/(?!renderer\/).*\.test\.ts$/.test(path) && readFileSync(path, "utf8").includes("vi.mock("));
+
 export default defineConfig({
   test: {
     // What drives a real browser or another process gets room, on a busy computer too; everything else is over in
@@ -20,7 +25,7 @@ export default defineConfig({
     testTimeout: 240_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
-    setupFiles: "test/patience.ts",
+    setupFiles: ["test/patience.ts"],
     // A shared machine can stand still for longer than any limit here. What is really broken fails twice.
     retry: process.env.CI ? 1 : 0,
     sequence: { sequencer: LongestFirst },
@@ -28,15 +33,29 @@ export default defineConfig({
     // `globalSetup`, which tells them in the environment where it is.
     projects: [
       {
+        // A process and its modules cost more than most files' tests, so these have them in common: each file leaves no
+        // state behind that another would see.
         extends: true,
-        test: { name: "rooms", include: ["src/**/*.test.{ts,tsx}"], globalSetup: "test/stage-pages.ts" },
+        test: {
+          name: "rooms",
+          include: ["src/{shared,main,worker}/**/*.test.ts"],
+          exclude: [...configDefaults.exclude, ...replacing],
+          isolate: false,
+          setupFiles: ["test/tidy.ts"],
+        },
+      },
+      { extends: true, test: { name: "rooms apart", include: replacing } },
+      {
+        // What a window remembers stands in its modules: each file has a window of its own.
+        extends: true,
+        test: { name: "window", include: ["src/renderer/**/*.test.{ts,tsx}"], globalSetup: "test/stage-pages.ts" },
       },
       {
         extends: true,
         test: {
           name: "studio",
           include: ["test/**/*.test.ts"],
-          globalSetup: ["scripts/setup.mjs", "test/engine/host.ts"],
+          globalSetup: ["scripts/setup.mjs", "test/engine/install.ts", "test/engine/host.ts"],
         },
       },
     ],

@@ -21,7 +21,7 @@ export const TEMPLATES = [
  * An engine as the studio finds it once it is installed, with the stand-in of `godot.ts` as its program: set
  * PLUMORA_GODOT_BASE to `base`, or start the program that this gives.
  */
-export async function installGodot(base: string, templates = TEMPLATES, built = buildProgram()): Promise<string> {
+export async function installGodot(base: string, templates = TEMPLATES, built = builtProgram()): Promise<string> {
   const folder = join(base, VERSION);
   const name = PROGRAMS[process.platform];
   if (!name) throw new Error(`there is no stand-in for the engine on ${process.platform}`);
@@ -54,8 +54,19 @@ function quoted(word: string): string {
 
 let program: Promise<string> | undefined;
 
-function buildProgram(): Promise<string> {
+/** The folder of the built `godot.ts`: what the run of the tests has, or else what this process builds for itself. */
+function builtProgram(): Promise<string> {
+  program ??= process.env.GODOT_STAND_IN ? Promise.resolve(process.env.GODOT_STAND_IN) : buildProgram();
+  return program;
+}
+
+/** Vitest calls this before the tests. */
+export async function setup(): Promise<void> {
+  process.env.GODOT_STAND_IN = await buildProgram();
+}
+
+async function buildProgram(): Promise<string> {
   const scripts = pathToFileURL(join(process.cwd(), "scripts", "setup.mjs")).href;
-  program ??= import(/* @vite-ignore */ scripts).then((setup) => setup.buildProgram(["test/engine/godot.ts"]));
-  return program as Promise<string>;
+  const setup = await import(/* @vite-ignore */ scripts);
+  return setup.buildProgram(["test/engine/godot.ts"]);
 }
