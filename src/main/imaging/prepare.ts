@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { type Box, bounds, crop, type Point, type Raster } from "../../shared/pictures/raster.ts";
 import { type CutOptions, removeBackground } from "./cutout/background.ts";
 import { drawnOnCard, figuresIn } from "./cutout/checks.ts";
-import { decodePng, encodePng, thumbnail } from "./files.ts";
+import { decodePng, encodePng, THUMB, thumbnail } from "./files.ts";
 import { takeMarkersOut } from "./hands/marker.ts";
 import type { CutSpec } from "./sheets/compose.ts";
 import { framesOf, sizedToGuide, stripOf } from "./sheets/frame-pictures.ts";
@@ -27,9 +27,6 @@ async function prepared(raster: Raster, hand?: Point): Promise<Prepared> {
   const rev = createHash("sha1").update(data).digest("hex").slice(0, 8);
   return { png: await encodePng(raster), width, height, ...(hand && { hand }), rev };
 }
-
-/** The long side of the picture that lists show. */
-const THUMB = 320;
 
 type FigureRequest = CutOptions & {
   spec: CutSpec;

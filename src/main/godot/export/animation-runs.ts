@@ -7,13 +7,12 @@ import { animationEvents, isUseAnimation, jumpPartOf, sheetHolds, sheetLoops } f
 import { round2 } from "../../../shared/numbers.ts";
 import { bounds, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { rigFacings, rigFor, scaleRig } from "../../../shared/rig/views.ts";
-import { sheetFrame } from "../../imaging/clips/sheet.ts";
 import { ownColours } from "../../imaging/cutout/background.ts";
 import { CLIP_WHITE, clearGaps, largestPatch } from "../../imaging/cutout/gaps.ts";
 import { decodePng } from "../../imaging/files.ts";
 import { handFrames, shoulderOf } from "../../imaging/hands/hand-frames.ts";
 import { bakeRig } from "../../imaging/rig/bake.ts";
-import { sheetCells } from "../../imaging/sheets/compose.ts";
+import { sheetCells, sheetFrame } from "../../imaging/sheets/compose.ts";
 import { spritePalette } from "../../imaging/sheets/palette.ts";
 import type { ArtOrder } from "./art-order.ts";
 import type { Pictures } from "./pictures.ts";

@@ -1,4 +1,4 @@
-import { copyOf, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+import { copyOf, type Raster, SOLID, spread, VISIBLE } from "../../../shared/pictures/raster.ts";
 import { type OwnColours, ownCell } from "../cutout/own-colours.ts";
 
 /** A backdrop casts no more magenta than this on a figure. */
@@ -74,9 +74,6 @@ function depthsOf(picture: Raster): Uint8Array {
   return depths;
 }
 
-/** Fainter pixels are no part of a piece. */
-const FAINT = 24;
-
 /** The pieces that hang together: which one each pixel belongs to, from 1 on, and their sizes, with 0 for no piece. */
 function piecesOf(picture: Raster): { pieces: Int32Array; sizes: number[] } {
   const { data } = picture;
@@ -84,7 +81,7 @@ function piecesOf(picture: Raster): { pieces: Int32Array; sizes: number[] } {
   const queue = new Int32Array(pieces.length);
   const sizes = [0];
   const accept = (pixel: number) => {
-    if (pieces[pixel] !== 0 || data[pixel * 4 + 3]! <= FAINT) return false;
+    if (pieces[pixel] !== 0 || data[pixel * 4 + 3]! <= VISIBLE) return false;
     pieces[pixel] = sizes.length;
     return true;
   };

@@ -1,6 +1,6 @@
 /** The pictures that paid models are sent of a figure, for them to move it. */
 import type { Rgb } from "../../../shared/pictures/colours.ts";
-import { blank, bounds, crop, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { blank, bounds, crop, filledRaster, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, KEY_RGB, removeBackground } from "../cutout/background.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { takeMarkersOut } from "../hands/marker.ts";
@@ -48,8 +48,7 @@ export async function firstFrame(
   const scaled = scaleImage(figure, width, height, isPixelArt && scale > 1);
   const own = concept ? await decodePng(concept) : null;
   const on = (ground: Rgb) => {
-    const picture = blank(WIDTH, HEIGHT);
-    for (let at = 0; at < picture.data.length; at += 4) picture.data.set([...ground, 255], at);
+    const picture = filledRaster(WIDTH, HEIGHT, ground);
     layOver(picture, scaled, Math.round((WIDTH - scaled.width) / 2), Math.round(GROUND * HEIGHT - scaled.height));
     const cutOut = keyFrame(picture, 0, keyingOf(picture, own));
     return { picture, lost: cutOut ? 1 - solid(cutOut.picture) / solid(scaled) : 1 };

@@ -1,9 +1,9 @@
 import { bounds, crop, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { resize } from "../resize.ts";
 import type { FrameSheet } from "../sheets/compose.ts";
+import { sheetFrame } from "../sheets/compose.ts";
 import type { ClipCut } from "./cut.ts";
 import { type ClipFrame, differ, quartered } from "./frames.ts";
-import { sheetFrame } from "./sheet.ts";
 
 /** A character that keeps less of its height while it stands or walks came back crouched, and would look shrunk. */
 export const CROUCH_SHARE = 0.85;

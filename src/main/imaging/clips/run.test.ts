@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, test } from "vitest";
 import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "../files.ts";
+import { sheetFrame } from "../sheets/compose.ts";
 import {
   CAP,
   drawn,
@@ -18,7 +19,6 @@ import {
 import { fromRects } from "../testing/small-pictures.ts";
 import { keyFrame, keyingOf } from "./keying.ts";
 import { cutClipParts, type MadeClip, type WantedClip } from "./run.ts";
-import { sheetFrame } from "./sheet.ts";
 
 async function cells({ sheet }: MadeClip): Promise<Raster[]> {
   const whole = { ...sheet, sheet: await decodePng(sheet.png) };

@@ -1,10 +1,10 @@
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
 import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
-import { type Box, blank, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { type Box, blank, paste } from "../../../shared/pictures/raster.ts";
 import { centreLine, handFrames } from "../hands/hand-frames.ts";
 import { resize } from "../resize.ts";
-import type { FrameSheet } from "../sheets/compose.ts";
+import { type FrameSheet, sheetFrame } from "../sheets/compose.ts";
 import type { ClipCut } from "./cut.ts";
 import { type ClipFrame, cropPadded, figureBox } from "./frames.ts";
 
@@ -112,13 +112,6 @@ export function videoSheet(
     ky: frameHeight / box.h,
     drops,
   };
-}
-
-/** One picture of a sheet that may have several rows. */
-export function sheetFrame({ sheet, frameWidth, frameHeight }: FrameSheet, i: number): Raster {
-  const columns = Math.max(1, Math.floor(sheet.width / frameWidth));
-  const [x, y] = [(i % columns) * frameWidth, Math.floor(i / columns) * frameHeight];
-  return crop(sheet, { x, y, w: frameWidth, h: frameHeight });
 }
 
 /** The marker must have been seen in this share of the pictures. Fewer say nothing about the others. */

@@ -1,5 +1,6 @@
 import { hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
-import { blank, copyOf, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { blank, copyOf, crop, filledRaster, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { layOver } from "../resize.ts";
 import { type Backdrop, backdropMask, findBackdrop, isCutOut, isMagenta } from "./backdrop.ts";
 import { drawnParts } from "./drawn-parts.ts";
 import { edgeWidth, NEAR, unmixEdges } from "./edges.ts";
@@ -81,13 +82,9 @@ export function removeKey(picture: Raster, key: Rgb = KEY_RGB): Raster {
 }
 
 /** A cut-out laid back on the key, as image models are shown it. */
-export function overKey({ width, height, data }: Raster): Raster {
-  const out = blank(width, height);
-  for (let i = 0; i < data.length; i += 4) {
-    const alpha = data[i + 3]! / 255;
-    for (let c = 0; c < 3; c++) out.data[i + c] = Math.round(data[i + c]! * alpha + KEY_RGB[c]! * (1 - alpha));
-    out.data[i + 3] = 255;
-  }
+export function overKey(cutOut: Raster): Raster {
+  const out = filledRaster(cutOut.width, cutOut.height, KEY_RGB);
+  layOver(out, cutOut, 0, 0);
   return out;
 }
 

@@ -93,21 +93,24 @@ function blit(target: Raster, source: Raster, x: number, y: number): void {
 }
 
 /** Some frames of a sheet side by side, each named by its place in it. */
-export function frameRow(sheet: Raster, frames: readonly number[], width: number, height: number): Raster {
-  const columns = Math.max(1, Math.floor(sheet.width / width));
-  const row = blank(frames.length * width, height);
+export function frameRow(sheet: Raster, frames: readonly number[], frameWidth: number, frameHeight: number): Raster {
+  const row = blank(frames.length * frameWidth, frameHeight);
   for (const [index, frame] of frames.entries()) {
-    const box = { x: (frame % columns) * width, y: Math.floor(frame / columns) * height, w: width, h: height };
-    paste(row, crop(sheet, box), index * width, 0);
+    paste(row, sheetFrame({ sheet, frameWidth, frameHeight }, frame), index * frameWidth, 0);
   }
   return row;
 }
 
-/** The cells of a sheet that has one row. */
-export function sheetCells({ sheet, frames, frameWidth, frameHeight }: FrameSheet): Raster[] {
-  return Array.from({ length: frames }, (_, i) =>
-    crop(sheet, { x: i * frameWidth, y: 0, w: frameWidth, h: frameHeight }),
-  );
+/** One picture of a sheet that may have several rows. */
+export function sheetFrame({ sheet, frameWidth, frameHeight }: Omit<FrameSheet, "frames">, i: number): Raster {
+  const columns = Math.max(1, Math.floor(sheet.width / frameWidth));
+  const [x, y] = [(i % columns) * frameWidth, Math.floor(i / columns) * frameHeight];
+  return crop(sheet, { x, y, w: frameWidth, h: frameHeight });
+}
+
+/** All pictures of a sheet. */
+export function sheetCells(sheet: FrameSheet): Raster[] {
+  return Array.from({ length: sheet.frames }, (_, i) => sheetFrame(sheet, i));
 }
 
 export type Sprite = { sprite: Raster; hand?: Point };

@@ -1,4 +1,4 @@
-import { blank, bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
+import { bounds, crop, filledRaster, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, KEY_RGB, removeBackground } from "../cutout/background.ts";
 import { layOver, scaleImage } from "../resize.ts";
 import { sliceFrames } from "./slice-frames.ts";
@@ -56,8 +56,7 @@ export function sizedToGuide(figures: readonly Raster[], poses: readonly (Raster
 export function stripOf(figures: readonly Raster[]): Raster {
   const gap = Math.max(16, Math.round(0.15 * Math.max(...figures.map(({ width }) => width))));
   const width = figures.reduce((sum, figure) => sum + figure.width + gap, gap);
-  const strip = blank(width, Math.max(...figures.map(({ height }) => height)) + 2 * gap);
-  for (let at = 0; at < strip.data.length; at += 4) strip.data.set([...KEY_RGB, 255], at);
+  const strip = filledRaster(width, Math.max(...figures.map(({ height }) => height)) + 2 * gap, KEY_RGB);
   let left = gap;
   for (const figure of figures) {
     layOver(strip, figure, left, strip.height - gap - figure.height);

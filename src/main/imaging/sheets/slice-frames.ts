@@ -1,3 +1,4 @@
+import { upperMedian } from "../../../shared/numbers.ts";
 import { alpha, type Box, bounds, type Raster } from "../../../shared/pictures/raster.ts";
 
 /** A pixel is drawn from this alpha on, when figures are told apart. */
@@ -37,7 +38,7 @@ function merged(a: Segment, b: Segment): Segment {
 function absorbSmall(list: readonly Segment[], fraction: number): Segment[] {
   const left = [...list];
   while (left.length > 1) {
-    const typical = left.map(({ mass }) => mass).sort((a, b) => a - b)[left.length >> 1]!;
+    const typical = upperMedian(left.map(({ mass }) => mass));
     const light = left.findIndex(({ mass }) => mass < typical * fraction);
     if (light < 0) break;
     const gapTo = (a: Segment | undefined, b: Segment | undefined) =>
@@ -84,7 +85,7 @@ const PART = 0.4;
 export function sliceFrames(cutOut: Raster, count: number, { mayBeMore = false } = {}): Box[] {
   let figures = figuresOf(bandsOf(cutOut), count);
   if (figures.length === 0) return [];
-  const middle = figures.map(({ mass }) => mass).sort((a, b) => a - b)[figures.length >> 1]!;
+  const middle = upperMedian(figures.map(({ mass }) => mass));
   const isWhole = ({ mass }: Segment) => mayBeMore && mass >= PART * middle;
   while (figures.length > count) {
     let nearest = -1;

@@ -1,4 +1,4 @@
-import { type Box, bounds, crop, type Raster, spread, wholeOf } from "../../../shared/pictures/raster.ts";
+import { type Box, bounds, crop, type Raster, spread, VISIBLE, wholeOf } from "../../../shared/pictures/raster.ts";
 import { type Aspects, gridOrder, orderByShape } from "./piece-order.ts";
 import { DRAWN, segments } from "./slice-frames.ts";
 
@@ -23,7 +23,7 @@ export type Part = { x0: number; y0: number; x1: number; y1: number; area: numbe
  */
 export function slicePieces(cutOut: Raster, count: number, aspects: Aspects = []): Box[] | null {
   if (count === 0) return [];
-  const parts = findParts(cutOut, count);
+  const parts = partsOn(cutOut, count);
   if (!parts) return null;
   const large = parts.filter(({ area }) => area >= PART_OF_PIECE * parts[count - 1]!.area);
   const pieces = joinNearest(large, count);
@@ -70,7 +70,7 @@ export function sliceRows(cutOut: Raster, counts: readonly number[], aspects: re
 }
 
 /** The connected parts of a picture, the largest first. Looks closer when parts that lie near each other are too few. */
-function findParts(cutOut: Raster, count: number): Part[] | null {
+function partsOn(cutOut: Raster, count: number): Part[] | null {
   const { width, height, data } = cutOut;
   const [columns, rows] = [Math.ceil(width / CELL), Math.ceil(height / CELL)];
   const isFilled = new Uint8Array(columns * rows);
@@ -174,7 +174,7 @@ function readingOrder(pieces: readonly Part[]): Part[] {
  */
 export function cutPieces(picture: Raster, boxes: readonly Box[], margin = 0): Raster[] {
   const blobs = labelBlobs(picture);
-  return cutOwn(picture, boxes, blobs.labels, ownersOf(picture, boxes, blobs), margin);
+  return cutOwn(picture, boxes, blobs.labels, blobOwners(picture, boxes, blobs), margin);
 }
 
 /** A blob that one box holds so much of is that frame's alone. */
@@ -186,7 +186,7 @@ const HELD = 0.9;
  */
 export function cutTouching(picture: Raster, boxes: readonly Box[]): Raster[] {
   const blobs = labelBlobs(picture);
-  const owners = ownersOf(picture, boxes, blobs, HELD);
+  const owners = blobOwners(picture, boxes, blobs, HELD);
   const grown = boxes.map(({ x, y, w, h }) => ({ x0: x, y0: y, x1: x + w - 1, y1: y + h - 1, area: 0 }));
   forEachPixel(picture, wholeOf(picture), (pixel) => {
     const box = grown[owners[blobs.labels[pixel]!]!];
@@ -200,7 +200,7 @@ export function cutTouching(picture: Raster, boxes: readonly Box[]): Raster[] {
 }
 
 /** The box that each blob belongs to: the one that holds most of it, and at least this share. -1 when there is none. */
-function ownersOf(picture: Raster, boxes: readonly Box[], { labels, sizes }: Blobs, least = 0): Int32Array {
+function blobOwners(picture: Raster, boxes: readonly Box[], { labels, sizes }: Blobs, least = 0): Int32Array {
   const shares = boxes.map((box) => {
     const inside = new Uint32Array(sizes.length);
     forEachPixel(picture, box, (pixel) => inside[labels[pixel]!]!++);
@@ -247,7 +247,7 @@ function labelBlobs({ width, height, data }: Raster): Blobs {
   const queue = new Int32Array(width * height);
   const sizes = [0];
   for (let start = 0; start < labels.length; start++) {
-    if (labels[start] !== 0 || data[start * 4 + 3]! <= 24) continue;
+    if (labels[start] !== 0 || data[start * 4 + 3]! <= VISIBLE) continue;
     const blob = sizes.length;
     labels[start] = blob;
     queue[0] = start;
@@ -258,7 +258,7 @@ function labelBlobs({ width, height, data }: Raster): Blobs {
       for (let row = Math.max(0, y - 1); row <= Math.min(height - 1, y + 1); row++) {
         for (let column = Math.max(0, x - 1); column <= Math.min(width - 1, x + 1); column++) {
           const pixel = row * width + column;
-          if (labels[pixel] !== 0 || data[pixel * 4 + 3]! <= 24) continue;
+          if (labels[pixel] !== 0 || data[pixel * 4 + 3]! <= VISIBLE) continue;
           labels[pixel] = blob;
           queue[end++] = pixel;
         }
