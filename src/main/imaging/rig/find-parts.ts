@@ -36,6 +36,9 @@ const MIN_PART_SCORE = 0.45;
 /** How much wider or narrower than drawn a part may be in the picture. */
 const ASPECTS = [0.85, 0.92, 1, 1.09, 1.18];
 
+/** The least height that a part can have in the rough search. */
+const SMALLEST = 4;
+
 /** How many heights are tried at least, and how far apart they may be. */
 const STEPS = 14;
 const STEP = 1.09;
@@ -104,15 +107,25 @@ function mainColours(image: Raster): Palette {
   return paletteOf(resize(own, Math.ceil(image.width / 6), Math.ceil(image.height / 6)), 6);
 }
 
-/** The heights that a part may have in the rough search. */
+/** The heights that a part usually has in the rough search. */
 function heightsOf({ share }: PartToFind): { least: number; most: number } {
-  const least = Math.max(4, 0.5 * share * COARSE_HEIGHT);
+  const least = Math.max(SMALLEST, 0.5 * share * COARSE_HEIGHT);
   return { least, most: Math.max(least + 1, Math.min(1.25 * COARSE_HEIGHT, 1.7 * share * COARSE_HEIGHT)) };
 }
 
 /** So many values from one to another, each larger than the one before by the same factor. */
 function stepsBetween(from: number, to: number, count: number): number[] {
   return Array.from({ length: count }, (_, i) => from * (to / from) ** (i / (count - 1)));
+}
+
+/** The usual sizes, and then smaller ones for as long as the smallest fits best: a spider can be nearly all legs. */
+function* sizesToTry(usual: readonly number[], least: number, fitsBest: (size: number) => boolean): Generator<number> {
+  yield* usual;
+  let size = usual[0]!;
+  while (size / STEP >= least && fitsBest(size)) {
+    size /= STEP;
+    yield size;
+  }
 }
 
 /** The part anywhere in the rough picture, at one height and in all its widths. */
@@ -133,8 +146,9 @@ function searchAlone(part: Sought, { coarse, fine, taken }: Search): Found[] {
   const target = targetOf(coarse, part.palette, hidden);
   const best: Found[] = [];
   const { least, most } = heightsOf(part);
-  for (const height of new Set(stepsBetween(least, most, STEPS).map(Math.round))) {
-    tryHeight(part, height, coarse, hidden, target, best);
+  const usual = [...new Set(stepsBetween(least, most, STEPS).map(Math.round))];
+  for (const height of sizesToTry(usual, SMALLEST, (size) => best[0]?.h === Math.round(size))) {
+    tryHeight(part, Math.round(height), coarse, hidden, target, best);
   }
   return best;
 }
@@ -149,14 +163,15 @@ function searchTogether(group: readonly Sought[], { coarse, fine, taken }: Searc
   const to = Math.max(...scales.map(({ most }) => most));
   const count = Math.max(STEPS, Math.ceil(Math.log(to / from) / Math.log(STEP)) + 1);
   const free = reducedFlags(taken, fine, coarse);
-  let best = { total: -1, places: group.map((): Found[] => []) };
-  for (const scale of stepsBetween(from, to, count)) {
+  const least = SMALLEST / Math.max(...group.map(({ image }) => image.height));
+  let best = { scale: 0, total: 0, places: group.map((): Found[] => []) };
+  for (const scale of sizesToTry(stepsBetween(from, to, count), least, (size) => best.scale === size)) {
     const hidden = free.slice();
     let total = 0;
     const places = group.map((part) => {
       const found: Found[] = [];
       const height = Math.round(part.image.height * scale);
-      if (height >= 4) tryHeight(part, height, coarse, hidden, targetOf(coarse, part.palette, hidden), found);
+      if (height >= SMALLEST) tryHeight(part, height, coarse, hidden, targetOf(coarse, part.palette, hidden), found);
       const [first] = found;
       if (first) {
         total += first.score;
@@ -165,7 +180,7 @@ function searchTogether(group: readonly Sought[], { coarse, fine, taken }: Searc
       }
       return found;
     });
-    if (total > best.total) best = { total, places };
+    if (total > best.total) best = { scale, total, places };
   }
   return best.places;
 }

@@ -113,12 +113,18 @@ export function placementsOf(
   return placements;
 }
 
+/** How far a part is from the stock one: not at all, wherever a small one lies within it. */
 function offStock({ x, y, w, h }: Placement, rig: Pick<Rig, "parts" | "motion" | "plan">, main: string): number {
   const state = composeRig(rig, channelsAt(rig, undefined, 0)).find(({ name }) => name === main);
   if (!state) return 0;
   const corners = partCorners(rig, rig.parts[state.index]!).map(([cx, cy]) => apply(state.m, cx, cy));
-  const mean = (axis: 0 | 1) => corners.reduce((sum, corner) => sum + corner[axis] / 4, 0);
-  return Math.hypot(x + w / 2 - mean(0), y + h / 2 - mean(1));
+  const off = (axis: 0 | 1, from: number, size: number) => {
+    const places = corners.map((corner) => corner[axis]);
+    const [first, last] = [Math.min(...places), Math.max(...places)];
+    const play = Math.max(0, last - first - size) / 2;
+    return Math.max(0, Math.abs(from + size / 2 - (first + last) / 2) - play);
+  };
+  return Math.hypot(off(0, x, w), off(1, y, h));
 }
 
 /** How far above the other foot one may stand in a picture, as a share of the figure. */

@@ -4,7 +4,7 @@
  */
 import type { Rig, RigAnim, RigMotion, RigView } from "../../design/records/rig.ts";
 import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-part.ts";
-import { round4 } from "../../numbers.ts";
+import { clamp, round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { bodyApart, fallen } from "../dying.ts";
 import { keptAboveGround, keptOnFeet, type Outline, type Posed } from "../ground.ts";
@@ -327,7 +327,7 @@ function putDown(placed: Map<string, Placement>, measures: ByName<PartMeasure>):
   for (const [name, place] of placed) placed.set(name, { ...place, y: place.y - lowest });
 }
 
-/** Legs reach from the ground up into the body, wherever the body was found: they get longer, never thicker. */
+/** Legs reach from the ground up into the body, and not out of its top, wherever it was found: they stay as thick. */
 function joinLegs(
   parts: readonly PlanPart[],
   main: string,
@@ -336,16 +336,18 @@ function joinLegs(
 ): void {
   const body = placed.get(main) as Placement;
   const { y0, y1 } = (measures.get(main) as PartMeasure).box;
-  const up = -(body.y + body.h * y1) + body.h * (y1 - y0) * LEG_OVERLAP;
-  if (up > 0) lengthenLegs(parts, up, measures, { placed, heights, widths });
+  const overlap = body.h * (y1 - y0) * LEG_OVERLAP;
+  const ends = { least: overlap - (body.y + body.h * y1), most: -(body.y + body.h * y0) - overlap };
+  stretchLegs(parts, ends, measures, { placed, heights, widths });
   for (const { name, role, of } of parts) {
     if (role === "leg" && of !== undefined) heights.set(name, heights.get(of) ?? LEAST_SIZE);
   }
 }
 
-function lengthenLegs(
+/** Gives legs a length between how high they reach at least and at most. */
+function stretchLegs(
   parts: readonly PlanPart[],
-  up: number,
+  { least, most }: { least: number; most: number },
   measures: ByName<PartMeasure>,
   { placed, heights, widths }: Sizes,
 ): void {
@@ -354,7 +356,7 @@ function lengthenLegs(
     const { joint, turn = 0, ...placement } = placed.get(name) ?? {};
     return joint ? [{ name, joint, turn, ...(placement as Placement) }] : [];
   });
-  const grow = Math.max(0, ...found.map(({ joint, turn }) => (joint.y + up) / Math.max(0.5, cosOf(turn))));
+  const grow = Math.max(0, ...found.map(({ joint, turn }) => (joint.y + least) / Math.max(0.5, cosOf(turn))));
   if (grow > 0) {
     for (const { name, joint, turn, ...placement } of found) {
       const { box, ends } = measures.get(name) as PartMeasure;
@@ -370,8 +372,9 @@ function lengthenLegs(
     if (of !== undefined || placed.has(name)) continue;
     const { aspect, box } = measures.get(name) as PartMeasure;
     const before = heights.get(name) ?? LEAST_SIZE;
-    const reach = up / (0.97 * (box.y1 - box.y0));
-    if (reach <= before) continue;
+    const drawn = box.y1 - box.y0;
+    const reach = clamp(before, least / (0.97 * drawn), most / drawn);
+    if (reach === before) continue;
     heights.set(name, sized(reach));
     if (!widths.has(name)) widths.set(name, sized(before * aspect));
   }
