@@ -87,7 +87,7 @@ type Dying = {
 
 /**
  * The clip of a death, put on the ground wherever a pose of the whole rig doesn't say how high that is: on its feet, and in
- * the end on its trunk.
+ * the end on its trunk. Above the ground, a pose says how far its lowest point is from it.
  */
 export function fallen(clip: RigAnim, dying: Dying): RigAnim {
   const { rig, outline, limp = new Set() } = dying;
@@ -95,11 +95,12 @@ export function fallen(clip: RigAnim, dying: Dying): RigAnim {
   const ground = lowestOf(rig, channelsAt(rig, clip, 0), own);
   if (!Number.isFinite(ground)) return clip; // nothing shows
   const isOpen = ({ poses }: RigKey) => poses.some(({ part, y }) => part === "" && y === undefined);
-  const hops = clip.keys.some(({ poses }) => poses.some(({ part, y = 0 }) => part === "" && y < 0));
+  const hopOf = ({ poses }: RigKey) => Math.min(0, poses.find(({ part }) => part === "")?.y ?? 0);
+  const hops = clip.keys.some((key) => hopOf(key) < 0);
   const standing = clip.keys.map((key): RigKey => {
     const channels = channelsAt(rig, clip, key.t);
-    const y = (channels.get("")?.y ?? 0) + ground - lowestOf(rig, channels, own);
-    return isOpen(key) ? keyWith(key, { "": { y } }) : key;
+    const y = (channels.get("")?.y ?? 0) + ground - lowestOf(rig, channels, own) + hopOf(key);
+    return isOpen(key) || hopOf(key) < 0 ? keyWith(key, { "": { y } }) : key;
   });
   const last = clip.keys.at(-1);
   if (!last || !isOpen(last)) return keptAboveGround(rig, { ...clip, keys: standing }, outline, limp, !hops);

@@ -77,13 +77,15 @@ test("a rig's parts and limbs are found in the object's picture", () => {
 type Size = readonly [w: number, h: number];
 type Rect = Parameters<typeof fromRects>[2];
 
+function oval(left: number, top: number, [w, h]: Size, colour: string): Rect[] {
+  return Array.from({ length: h }, (_, y) => {
+    const half = Math.round((w / 2) * Math.sqrt(1 - ((2 * y + 1) / h - 1) ** 2));
+    return [left + w / 2 - half, top + y, 2 * half, 1, colour];
+  });
+}
+
 /** A figure of plain blocks, 200 px high, and its parts. Its boots are longer than its legs are wide. */
 function blocks({ head, torso, leg, boot }: Record<"head" | "torso" | "leg" | "boot", Size>) {
-  const headAt = (x: number): Rect[] =>
-    Array.from({ length: head[1] }, (_, y) => {
-      const half = Math.round((head[0] / 2) * Math.sqrt(1 - ((2 * y + 1) / head[1] - 1) ** 2));
-      return [x + head[0] / 2 - half, y, 2 * half, 1, "W"];
-    });
   const legAt = (x: number, bottom: number): Rect[] => [
     [x, bottom - leg[1], ...leg, "B"],
     [x, bottom - boot[1], ...boot, "G"],
@@ -94,39 +96,84 @@ function blocks({ head, torso, leg, boot }: Record<"head" | "torso" | "leg" | "b
     ...legAt(98 - leg[0], 200),
     ...legAt(102, 200),
     [100 - torso[0] / 2, head[1], ...torso, "R"],
-    ...headAt(100 - head[0] / 2),
+    ...oval(100 - head[0] / 2, 0, head, "W"),
   );
   const parts = new Map([
-    ["head", fromRects(...head, ...headAt(0))],
+    ["head", fromRects(...head, ...oval(0, 0, head, "W"))],
     ["torso", fromRects(...torso, [0, 0, ...torso, "R"])],
     ["leg_front", fromRects(boot[0], leg[1], ...legAt(0, leg[1]))],
   ]);
   return { picture, parts };
 }
 
+/** A spider of 200 px whose knees are high above its body. Stretched out, its legs are longer than it is high. */
+function spider(body: Size, top: number) {
+  const picture = fromRects(
+    200,
+    200,
+    ...[20, 50, 144, 174].map((x): Rect => [x, 0, 6, 200, "B"]),
+    [20, top + body[1] / 2, 160, 6, "B"],
+    ...oval(100 - body[0] / 2, top, body, "R"),
+  );
+  const parts = new Map([
+    ["shell", fromRects(...body, ...oval(0, 0, body, "R"))],
+    ["leg_f0", fromRects(6, 250, [0, 0, 6, 250, "B"])],
+  ]);
+  return { picture, parts };
+}
+
+const DWARF = blocks({ head: [120, 120], torso: [64, 52], leg: [16, 34], boot: [34, 12] });
+const LONG_LEGS = blocks({ head: [20, 32], torso: [40, 50], leg: [12, 124], boot: [24, 10] });
+
 test.each([
-  ["a dwarf", { head: [120, 120], torso: [64, 52], leg: [16, 34], boot: [34, 12] }],
-  ["a man on long legs", { head: [20, 32], torso: [40, 50], leg: [12, 124], boot: [24, 10] }],
-] as const)("%s whose parts are found in his picture is on the ground in all that he does there", (_, sizes) => {
-  const { picture, parts } = blocks(sizes);
+  ["a dwarf", "biped", DWARF, { head: 60, torso: 26 }],
+  ["a man on long legs", "biped", LONG_LEGS, { head: 16, torso: 25 }],
+  ["a spider with a small body", "crawler", spider([62, 44], 78), { shell: 22 }],
+  ["a spider high up on its legs", "crawler", spider([42, 30], 0), { shell: 15 }],
+] as const)("%s whose parts are found in the picture is on the ground in all moves there", (_, plan, figure, sizes) => {
+  const { picture, parts } = figure;
   const sheets = new Map([...parts.keys()].map((name) => [name, "sheet"]));
-  const found = placeParts(picture, parts, { plan: "biped", facing: "side", height: 100, sheets });
-  expect([...found.placements.keys()].sort()).toEqual(["head", "torso"]);
-  const body = fitRig("biped", 100, found.measures, undefined, undefined, found.placements, found.sizes);
+  const found = placeParts(picture, parts, { plan, facing: "side", height: 100, sheets });
+  expect([...found.placements.keys()].sort()).toEqual(Object.keys(sizes));
+  for (const [name, size] of Object.entries(sizes)) {
+    expect(Math.abs((found.placements.get(name)?.h ?? 0) / size - 1), name).toBeLessThan(0.05);
+  }
+  const body = fitRig(plan, 100, found.measures, undefined, undefined, found.placements, found.sizes);
   for (const part of body.parts) {
     const { width, height } = parts.get(part.name) ?? {};
     if (width && height) part.image = { id: part.name, width, height, createdAt: "" };
   }
-  const lowest = (move: string, t: number) => {
-    const canvas = blank(400, 260);
-    drawPose(canvas, body, sampleRig(body, move, t), parts, { scale: 2, originX: 200, originY: 220 });
+  const reach = (move: string, t: number) => {
+    const canvas = blank(400, 300);
+    drawPose(canvas, body, sampleRig(body, move, t), parts, { scale: 2, originX: 200, originY: 260 });
     const { y, h } = bounds(canvas, 127)!;
-    return (y + h - 220) / 2;
+    return { high: (y - 260) / 2, low: (y + h - 260) / 2 };
   };
+  expect(reach("idle", 0).high).toBeGreaterThan(-102);
   for (const { name, length } of body.anims.filter((one) => !/run|jump|fall|dash|attack_down/.test(one.name))) {
-    const lows = Array.from({ length: 13 }, (_, i) => lowest(name, (i / 12.001) * length));
-    expect([name, Math.max(...lows) <= 2, Math.min(...lows) >= -2]).toEqual([name, true, true]);
+    const lows = Array.from({ length: 13 }, (_, i) => reach(name, (i / 12.001) * length).low);
+    const hop = plan === "crawler" && name === "death" ? 12 : 2; // half as high as its body
+    expect([name, Math.max(...lows) <= 2, Math.min(...lows) >= -hop]).toEqual([name, true, true]);
+    expect([name, lows.at(-1)! >= -2]).toEqual([name, true]);
   }
+});
+
+test.each([undefined, "sheet"])("parts far smaller than usual are found, drawn on this sheet: %s", (sheet) => {
+  const sizes: [string, Size, string][] = [
+    ["body", [50, 36], "R"],
+    ["tail", [30, 40], "G"],
+  ];
+  const picture = fromRects(
+    120,
+    200,
+    [58, 0, 4, 200, "B"],
+    ...sizes.flatMap(([, size, colour], i) => oval(10 + 60 * i, 80, size, colour)),
+  );
+  const wanted = sizes.map(([name, size, colour], z) => {
+    return { name, z, share: 0.8, image: fromRects(...size, ...oval(0, 0, size, colour)), ...(sheet && { sheet }) };
+  });
+  const { parts } = findParts(picture, wanted);
+  for (const [name, [, height]] of sizes) expect(Math.abs((parts.get(name)?.h ?? 0) / height - 1)).toBeLessThan(0.05);
 });
 
 test("legs that overlap in a picture hang straight down", () => {

@@ -163,6 +163,7 @@ test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, 
     expect([name, Math.max(...lows(name).map(Math.abs)) < 0.02]).toEqual([name, true]);
   }
   expect(Math.max(...lows("death"))).toBeLessThan(0.02);
+  expect(Math.min(...lows("death"))).toBeGreaterThan(-0.2); // a hop
   const dead = reachOf(rig, "death", clipOf(rig, "death")?.length ?? 0);
   if (plan === "biped") expect(Math.min(...dead.map(({ high }) => high))).toBeGreaterThan(-0.45);
   const lies = plan === "biped" ? ["torso", "leg_front", "leg_back"] : [RIG_PLANS[plan].main];

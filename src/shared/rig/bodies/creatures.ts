@@ -160,14 +160,14 @@ export function buildCrawler(fit: Fit): BuiltRig {
         { stride: s(22) },
       ),
       jolt("hurt", 0.25, { shell: { sx: 1.15, sy: 0.85 } }, { shell: { sx: 1, sy: 1 } }),
-      // A hop, and half a turn onto its back.
+      // A hop, as high as its body allows, and half a turn onto its back.
       anim(
         "death",
         0.6,
         false,
         keys([
           [0, { "": { r: 0, y: 0 }, ...curled(0) }],
-          [0.18, { "": { r: 90, y: -s(10) } }, "out"],
+          [0.18, { "": { r: 90, y: -0.383 * shell.h } }, "out"],
           [0.35, { "": { r: 180 }, ...curled(40) }, "in"],
         ]),
       ),
