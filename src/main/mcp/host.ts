@@ -1,14 +1,13 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
-import { isInitializeRequest } from "@modelcontextprotocol/sdk/types.js";
 import type { McpStatus } from "../../shared/ai-apps.ts";
 import { RUN_HEADER, type RunRef, runOf } from "../chats/agent-runs.ts";
 import { handleErrors } from "../handle-errors.ts";
 import { type Refusal, readBody, refusalOf } from "./entrance.ts";
 import { LongReplies } from "./long-replies.ts";
 import { ReturningApps } from "./returning-apps.ts";
-import { McpSession, type Offer } from "./session.ts";
+import type { McpSession, Offer } from "./session.ts";
 
 /** Set by the bridge (resources/mcp) when it greets again for an app that has opened a game. */
 const HAD_GAME_HEADER = "x-plumora-had-game";
@@ -150,6 +149,11 @@ export class McpHost {
 
   /** A new session for a request that asks for one. */
   async #greeted(request: IncomingMessage, body: unknown): Promise<McpSession | undefined> {
+    // The protocol's own code comes with the first agent: until the window is there, it would only be in the way.
+    const [{ isInitializeRequest }, { McpSession }] = await Promise.all([
+      import("@modelcontextprotocol/sdk/types.js"),
+      import("./session.ts"),
+    ]);
     if (!isInitializeRequest(body)) return undefined;
     const run = runOf(request.headers[RUN_HEADER]);
     // Where it can't be written down, the app's game is known as long as the studio runs.
