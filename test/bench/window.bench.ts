@@ -28,9 +28,9 @@ export async function bench(report: Report): Promise<void> {
   const bare: number[] = [];
   for (let round = 0; round < 6; round++) {
     bare.push(await untilBare(user, nothing));
-    const since = performance.now();
+    const since = Date.now();
     const studio = await startStudio(user);
-    starts.push(performance.now() - since);
+    starts.push((await seenAt(studio.page)) - since);
     await studio.quit();
   }
   nothing.server.close();
@@ -63,20 +63,28 @@ export async function addGame({ projects }: Folders, id: string, design: Design)
   await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
 }
 
-/** The window's browser by itself, with the studio's arguments, until its page is there. */
+/** When the browser had first drawn something of its page. */
+async function seenAt(page: Page): Promise<number> {
+  const drawn = await page.waitForFunction(() => {
+    const [paint] = performance.getEntriesByName("first-contentful-paint");
+    return paint && performance.timeOrigin + paint.startTime;
+  });
+  return (await drawn.jsonValue()) as number;
+}
+
+/** The window's browser by itself, with the studio's arguments, until its page can be seen. */
 async function untilBare({ userData }: Folders, listening: Listening): Promise<number> {
   const profile = join(userData, "bare", "window");
   await rm(join(profile, "DevToolsActivePort"), { force: true });
   process.env.PLUMORA_DEBUG_PORT = "0";
-  const since = performance.now();
+  const since = Date.now();
   const { program } = await callWindow({ browser: findBrowser() ?? "", profile, listening, headless: true });
   const page = await studioPage(
     { userData: join(userData, "bare") },
     { process: program, output: () => "" },
     FIRST_ADDRESS,
   );
-  await page.waitForSelector("body > *");
-  const time = performance.now() - since;
+  const time = (await seenAt(page)) - since;
   delete process.env.PLUMORA_DEBUG_PORT;
   program.kill("SIGKILL");
   await once(program, "exit");
