@@ -281,12 +281,16 @@ describe("figures drawn on the key", () => {
 
 describe("figures drawn on white", () => {
   const plain = FIGURES.hero.replaceAll("#241a2e", "none");
+  const HEN = `<path d="M200 600Q200 350 420 400Q560 420 600 260Q700 100 790 300Q780 760 520 800Q240 820 200 600Z" fill="#f4f4f4"/>
+    <path d="M205 620Q230 760 520 760Q740 740 786 380Q780 760 520 800Q240 820 205 620Z" fill="#c8ccd8"/>
+    <path d="M780 220L870 260L785 290ZM470 790H500V930H470Z" fill="#f0a020"/><path d="M640 200Q680 60 760 220Z" fill="#d02020"/>`;
 
   test.each([
     ["a ghost", FIGURES.ghost],
     ["a striped shirt", FIGURES["striped shirt"]],
-    ["white hair without an outline", plain.replace("#6b4226", "#f0f0f0")],
+    ["a white face without an outline", plain.replace("#f4c89c", "#f0f0f0")],
     ["a white shirt and trousers", plain.replace(/#c8453c|#3c5a8c/g, "#f0eef0")],
+    ["a white hen with a shaded belly", HEN],
   ])("%s: paint that is nearly white stays", async (_, svg) => {
     const { figure, picture } = await drawn(svg, 512, [255, 255, 255]);
     expect(faults(figure, removeBackground(picture) as Raster).lost).toBeLessThan(1);
@@ -295,7 +299,12 @@ describe("figures drawn on white", () => {
   test.each([
     ["a disc", `<circle cx="500" cy="480" r="360" fill="#eef4f8"/>`],
     ["a sheet of paper", `<rect x="100" y="40" width="800" height="920" fill="#f0f0f0"/>`],
+    ["a small disc", `<circle cx="500" cy="500" r="250" fill="#eef4f8"/>`],
+    ["a halo", `<circle cx="500" cy="250" r="200" fill="#f0f0f0"/>`],
     ["a pale shadow", `<ellipse cx="500" cy="930" rx="260" ry="36" fill="#f0f0f0"/>`],
+    ["a long shadow", `<path d="M380 930L640 930L900 760L760 720L600 800Z" fill="#eee"/>`],
+    ["a cloud", `<path d="M100 250Q140 120 300 130Q420 60 520 250Z" fill="#f0f4f8"/>`],
+    ["a watermark", `<path d="M60 700L940 300" stroke="#eee" stroke-width="90" stroke-dasharray="70 40"/>`],
     [
       "uneven light",
       `<radialGradient id="v"><stop stop-color="#eee"/><stop offset="1" stop-color="#fff"/></radialGradient>
