@@ -24,6 +24,13 @@ test.each([
     strokes("M250 500H750", "#5a3a20", 500) + strokes("M300 500H700", "#9ad0e8", 400),
   ],
   ["a door in faint planks", "#b08050", strokes(SIDING, "#a0744a", 8) + DOOR],
+  ["an orange block with a sign", "#f09020", strokes("M330 320H670V520H500V620M500 700V790", "#ffffff", 110)],
+  ["a blue one with an arrow", "#3060c0", `<path d="M200 420H540V280L820 500L540 720V580H200Z" fill="#fff"/>`],
+  [
+    "a grey one with small rivets around its sign",
+    "#909090",
+    strokes("M300 500H700", "#e0c040", 300) + dots("M80 80h1m840 0h1M80 920h1m840 0h1", "#404040", 60),
+  ],
 ])("%s: the tile keeps its ground", async (_, ground, svg) => {
   const { picture } = await drawn(svg, 512, hexRgb(ground));
   expect(cutTile(picture)).toBe(picture);
@@ -55,6 +62,22 @@ test.each([
   const solid = (raster: Raster) => 1 - transparentShare(raster);
   expect(solid(cutTile(picture)) / solid(figure)).toBeCloseTo(1, 1);
 });
+
+const CRATE = strokes("M250 500H750", "#5a3a20", 500) + strokes("M290 500H710", "#a87040", 420);
+const ROCKS =
+  dots("M200 300h1", "#707040", 200) + dots("M460 520h1", "#605040", 120) + dots("M700 700h1", "#806850", 300);
+const VINE = strokes("M500 0Q440 300 540 500Q600 700 480 960", "#2f7a34", 50);
+const LEAVES = dots("M300 300h60M680 420h60M300 650h60M660 820h60", "#3f9440", 100);
+
+test.each(["#fafafa", "#d0d0d0", "#808080", "#0c0604", "#87ceeb"])(
+  "on %s a small crate, some rocks and a vine with loose leaves are things on a backdrop",
+  async (ground) => {
+    for (const svg of [CRATE, ROCKS, VINE + LEAVES]) {
+      const { picture } = await drawn(svg, 256, hexRgb(ground));
+      expect(cutTile(picture).data[3]).toBe(0);
+    }
+  },
+);
 
 test("a marking is its paint alone, however it lies on its ground", async () => {
   const line = strokes("M100 100H900M100 900H900", "#f0e040", 16);

@@ -1,3 +1,4 @@
+import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
 import { bounds, type Raster, SOLID, transparentShare } from "../../../shared/pictures/raster.ts";
 import { drawnOnCard } from "../cutout/checks.ts";
 import { resize } from "../resize.ts";
@@ -12,20 +13,36 @@ const MOSTLY_PIECES = 0.5;
 /** A smaller part, compared with the largest, is a spark or a crumb. */
 const CRUMB = 0.05;
 
-/** A block drawn by itself is larger than this share of its picture. A smaller one is a window in a wall. */
+/** A larger card is a block drawn by itself, and no window in a wall. */
 const WINDOW = 0.6;
 
 /**
- * Whether a tile is drawn from edge to edge, so that its ground is its own. Goes by what is left when that is cut away: a
- * thing drawn on a backdrop is one piece, or several in a row. In doubt it is the tile's: a backdrop that stays is seen at
- * once, but of a wall without its ground only rivets are left.
+ * Whether a tile is drawn from edge to edge, so that its ground is its own. Goes by what is left when that is cut away, and
+ * by the ground's colour, since things are laid on white, grey, black, the blue of the sky or a key, but hardly on brown. In
+ * doubt the ground is a backdrop.
  */
-export function hasOwnGround(picture: Raster, cutOut: Raster): boolean {
+export function hasOwnGround(picture: Raster, cutOut: Raster, ground: Rgb): boolean {
   const left = 1 - transparentShare(cutOut);
   if (left < LEAST_LEFT || linesThrough(cutOut) > 2) return true; // a chain runs through once, a ladder twice
-  const pieces = piecesOf(cutOut);
+  const parts = partsOf(cutOut);
+  const largest = parts.reduce((most, { area }) => Math.max(most, area), 0);
+  const pieces = parts.filter(({ area }) => area >= CRUMB * largest);
   if (pieces.length > 1 && left > MOSTLY_PIECES) return true;
-  return areScattered(pieces) || isWindow(cutOut) || isDrawnOn(picture, cutOut);
+  if (hasRivets(parts, cutOut) || isDrawnOn(picture, cutOut)) return true;
+  const { isWarm, isDeep } = paintOf(ground);
+  return (isWarm && (areSpots(pieces) || isWindow(cutOut))) || ((isWarm || isDeep) && isSign(cutOut));
+}
+
+/**
+ * Whether a ground has a colour that hardly anything is laid on, from yellow over brown and red to pink, or another one that
+ * is deeper than the sky. A key is purer than both.
+ */
+function paintOf(ground: Rgb): { isWarm: boolean; isDeep: boolean } {
+  const { h, s, v } = hsv(...ground);
+  if (v < 0.25) return { isWarm: false, isDeep: false }; // black has any hue
+  if (h < 65 || h > 290) return { isWarm: s > 0.4 && (s < 0.9 || h < 65), isDeep: false };
+  const isSky = h > 170 && h < 240 && v > 0.78;
+  return { isWarm: false, isDeep: s > 0.6 && s < 0.9 && !isSky };
 }
 
 /** How many lines run from one side of the picture to the other, as the joints of planks do. */
@@ -43,22 +60,55 @@ function linesThrough({ width, height, data }: Raster): number {
   return down + Math.min(ends(0, width, height), ends(width - 1, width, height));
 }
 
-function piecesOf({ width, height, data }: Raster): Part[] {
+function partsOf({ width, height, data }: Raster): Part[] {
   const isSolid = new Uint8Array(width * height);
   for (let pixel = 0; pixel < isSolid.length; pixel++) if (data[pixel * 4 + 3]! >= SOLID) isSolid[pixel] = 1;
-  const parts = partsAt(isSolid, width, height, 0);
-  const largest = parts.reduce((most, { area }) => Math.max(most, area), 0);
-  return parts.filter(({ area }) => area >= CRUMB * largest);
+  return partsAt(isSolid, width, height, 0);
 }
 
-/** Whether two pieces lie neither beside nor above each other, as rivets in the corners do. */
-function areScattered(pieces: readonly Part[]): boolean {
+/** How near to its corners a plate's rivets are, as a share of its sides, and how large they are at least, of all of it. */
+const CORNER = 0.25;
+const LEAST_RIVET = 0.001;
+
+/** Whether something lies in each corner. */
+function hasRivets(parts: readonly Part[], { width, height }: Raster): boolean {
+  const corners = new Set<string>();
+  for (const { x0, x1, y0, y1, area } of parts) {
+    if (area < LEAST_RIVET * width * height) continue;
+    const [x, y] = [(x0 + x1 + 1) / (2 * width), (y0 + y1 + 1) / (2 * height)];
+    if (Math.min(x, 1 - x) < CORNER && Math.min(y, 1 - y) < CORNER) corners.add(`${x < CORNER} ${y < CORNER}`);
+  }
+  return corners.size === 4;
+}
+
+/** Whether pieces are many and alike, and some lie neither beside nor above each other. */
+function areSpots(pieces: readonly Part[]): boolean {
+  const areas = pieces.map(({ area }) => area);
+  if (pieces.length < 4 || 2 * Math.min(...areas) < Math.max(...areas)) return false;
   return pieces.some((a) => pieces.some((b) => a.x1 < b.x0 && (a.y1 < b.y0 || b.y1 < a.y0)));
 }
 
 function isWindow(cutOut: Raster): boolean {
   const box = bounds(cutOut);
   return box !== null && box.w < WINDOW * cutOut.width && box.h < WINDOW * cutOut.height && drawnOnCard(cutOut);
+}
+
+/** A sign's paint has no channel below this, in most of it. A thing has colours, light and shade. */
+const WHITE = 200;
+const MOSTLY_WHITE = 0.9;
+
+/** Whether what is left is a white arrow or question mark, clear of the edges. */
+function isSign(cutOut: Raster): boolean {
+  const { width, height, data } = cutOut;
+  const box = bounds(cutOut);
+  if (!box || box.x === 0 || box.y === 0 || box.x + box.w === width || box.y + box.h === height) return false;
+  let [solid, white] = [0, 0];
+  for (let at = 0; at < data.length; at += 4) {
+    if (data[at + 3] !== 255) continue;
+    solid++;
+    if (Math.min(data[at]!, data[at + 1]!, data[at + 2]!) > WHITE) white++;
+  }
+  return white > MOSTLY_WHITE * solid;
 }
 
 /** A ground is looked at in so many cells along its longer side, of at least 8 pixels: the noise of a JPEG is gone there. */

@@ -45,8 +45,8 @@ export function cutTile(picture: Raster, { seamless, open }: Pick<TileOptions, "
   if (seamless && backdrop && !isOnKey) return picture;
   const cutOut = removeBackground(picture);
   if (!cutOut || !bounds(cutOut)) return picture;
-  const isCut = !backdrop || open || isOnKey || isOn([255, 255, 255], 3);
-  return isCut || !hasOwnGround(picture, cutOut) ? cutOut : picture;
+  const isCut = !backdrop || open || isOnKey || isOn([255, 255, 255], 6);
+  return isCut || !hasOwnGround(picture, cutOut, backdrop.colour) ? cutOut : picture;
 }
 
 /** A piece as a tile: a texture filled from edge to edge, or a thing fitted into it. */
