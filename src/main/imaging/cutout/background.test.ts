@@ -10,16 +10,20 @@ import { lastFrame } from "../sheets/frame-pictures.ts";
 import { processStrips } from "../sheets/strips.ts";
 import { cutTile } from "../sheets/tiles.ts";
 import {
+  bandedWitch,
+  car,
   drawn,
   FIGURES,
   type FigureName,
   fisted,
   ghost,
+  hemmed,
   KEY,
   laidOn,
   MARKER,
   SEA,
   scarved,
+  shod,
   slime,
   strip,
   WHITE,
@@ -164,10 +168,13 @@ describe("figures drawn on the key", () => {
     ["in a sleeve: the other hand's", { x: 500, sleeve: "#e8e8e8" }, "f0c090"],
     ["in a black glove: the glove's", { x: 700, size: 72, glove: "#18161c" }, "18161c"],
     ["in a brown one: the glove's", { x: 500, size: 72, glove: "#7a4a28" }, "7a4a28"],
-  ])("the colour of a fist under its marker, %s", async (_, hand, hex) => {
+    ["an orc's in a sleeve: green", { x: 500, sleeve: "#e8e8e8", skin: "#58a048" }, "58a048", "#00FFFF"],
+    ["an alien's: blue", { x: 500, sleeve: "#e8e8e8", skin: "#4a80d0" }, "4a80d0", "#FFFF00"],
+    ["a very dark one: nearly black", { x: 500, sleeve: "#e8e8e8", skin: "#3a2418" }, "3a2418"],
+  ])("the colour of a fist under its marker, %s", async (_, hand, hex, marker = MARKER) => {
     for (const size of [1024, 512]) {
-      const { picture } = await drawn(fisted({ ...hand, marker: MARKER }), size);
-      const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
+      const { picture } = await drawn(fisted({ ...hand, marker }), size);
+      const { raster } = takeMarkerOut(removeBackground(picture, { marker }) as Raster, marker);
       if (size === 1024) show(raster);
       const at = (Math.round(0.6 * size) * size + Math.round((hand.x * size) / 1000)) * 4;
       const off = [...Buffer.from(hex, "hex")].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
@@ -259,15 +266,47 @@ describe("figures drawn on the key", () => {
     expect(Math.max(lost, recoloured)).toBeLessThan(0.2);
   });
 
-  test("the key seen through a gap goes, also in soft shadow", async () => {
-    const wall = `<path fill-rule="evenodd" d="M200 200H800V900H200Z M400 400H470V470H400Z M600 600H640V700H600Z" fill="#808890"/>`;
-    const shade = `<radialGradient id="shade"><stop offset="0" stop-opacity="0.2"/><stop offset="1" stop-opacity="0.5"/></radialGradient>
-      <rect x="390" y="390" width="90" height="90" fill="url(#shade)"/>`;
+  test.each([
+    [
+      "soft",
+      `<radialGradient id="shade"><stop offset="0" stop-opacity="0.2"/><stop offset="1" stop-opacity="0.5"/></radialGradient>
+      <rect x="390" y="390" width="90" height="90" fill="url(#shade)"/>`,
+    ],
+    ["light", `<rect x="220" y="220" width="560" height="660" opacity="0.15"/>`],
+    ["even", `<rect x="220" y="220" width="560" height="660" opacity="0.3"/>`],
+    ["dark", `<rect x="220" y="220" width="560" height="660" opacity="0.4"/>`],
+  ])("the key seen through gaps goes, also in %s shadow", async (_, shade) => {
+    const gaps = "M400 400H470V470H400Z M600 600H640V700H600Z M340 500L250 600L340 690Z M660 300L750 400L660 490Z";
+    const wall = `<path fill-rule="evenodd" d="M200 200H800V900H200Z ${gaps}" fill="#808890"/>`;
     const { figure } = await drawn(wall, 768);
     const { picture } = await drawn(shade + wall, 768);
     const cutOut = removeBackground(picture) as Raster;
     show(cutOut);
     expect(faults(figure, cutOut).left).toBeLessThan(0.05);
+  });
+
+  const flat = (svg: string) => svg.replaceAll("#241a2e", "none");
+
+  test.each([
+    ["a robe below a gold band", bandedWitch("#800080")],
+    ["one without an outline", flat(bandedWitch("#800080"))],
+    ["shoes", shod("#800080")],
+    ["shoes without an outline", flat(shod("#800080"))],
+    ["shoes in thin purple lines", shod("#800080").replaceAll("#241a2e", "#601060").replaceAll(`"9"`, `"3"`)],
+    ["a hem", hemmed("#800080")],
+    ["a hem that only the concept tells", flat(hemmed("#800080")), true],
+    [
+      "cars below other things",
+      `<g transform="translate(0 -240)">${strip([FIGURES.hero, FIGURES.tree])}</g>
+      <g transform="translate(0 250)">${strip([car("#800080"), car("#901490")])}</g>`,
+    ],
+  ])("what is purple and lies low is no shadow: %s", async (_, svg, hasConcept = false) => {
+    const { figure, picture } = await drawn(svg, 1024);
+    const own = hasConcept ? ownColours((await drawn(svg, 512, [128, 128, 128])).picture) : null;
+    const cutOut = removeBackground(picture, { own }) as Raster;
+    show(cutOut);
+    const { lost, recoloured } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured)).toBeLessThan(0.2);
   });
 
   test("a small purple patch is kept when the figure's own colours are known", async () => {

@@ -42,7 +42,7 @@ export function removeBackground(picture: Raster, options: CutOptions = {}): Ras
   const mask = backdropMask(picture, backdrop);
   if (!backdrop.isKey) keepPalePaint(picture, backdrop.colour, mask);
   return onFigure(picture, mask, (part, isBackdrop) => {
-    const hints = { isBackdrop, figures: options.figures, softness: edgeWidth(picture) };
+    const hints = { isBackdrop, figures: options.figures, softness: edgeWidth(picture), own: options.own };
     const drawn = backdrop.isKey ? drawnParts(part, backdrop, hints) : null;
     const own = joinColours(options.own, drawn?.colours);
     return cutPart(part, isBackdrop, backdrop, { ...options, own, parts: drawn?.parts });

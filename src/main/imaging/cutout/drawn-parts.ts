@@ -1,10 +1,13 @@
 import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
 import { type Backdrop, backdropMask } from "./backdrop.ts";
+import { borderOf, type FlatShade, shadowTeller } from "./cast-shadows.ts";
 import { countTall } from "./checks.ts";
 import { distance, edgeWidth } from "./edges.ts";
 import { PART, SHADOW } from "./figure-mask.ts";
 import { coloursAt, joinColours, type OwnColours } from "./own-colours.ts";
+import { type Hole, holeOf, paintedHoles } from "./painted-holes.ts";
+import { type Shape, shapeOf } from "./shapes.ts";
 
 /** A piece of one colour belongs to a figure from this share of it on. Smaller ones may be the key seen through leaves. */
 const LEAST_PIECE = 0.02;
@@ -36,6 +39,8 @@ type Hints = {
   figures?: number;
   /** The `edgeWidth` of the whole drawing, when this is a part of it. */
   softness?: number;
+  /** The figure's colours in another picture. */
+  own?: OwnColours | null;
 };
 
 /** What a drawing has in the key's hues, and means. */
@@ -59,7 +64,7 @@ export function drawnColours(picture: Raster, backdrop: Backdrop): OwnColours | 
 export function drawnParts(
   picture: Raster,
   backdrop: Backdrop,
-  { isBackdrop = backdropMask(picture, backdrop), figures, softness = edgeWidth(picture) }: Hints = {},
+  { isBackdrop = backdropMask(picture, backdrop), figures, softness = edgeWidth(picture), own }: Hints = {},
 ): Drawn {
   const { width, height, data } = picture;
   const keyHue = hue(...backdrop.colour);
@@ -79,12 +84,24 @@ export function drawnParts(
     alike++;
   }
   if (alike === 0) return { colours: null, parts: null };
-  const least = (LEAST_PIECE * figure) / (figures ?? countTall(picture, (pixel) => isBackdrop[pixel] === 0));
+  const shown = figures ?? countTall(picture, (pixel) => isBackdrop[pixel] === 0);
+  const least = (LEAST_PIECE * figure) / shown;
 
-  const feet = Math.floor(bottom / width) - 0.2 * Math.floor((bottom - top) / width);
   const reach = Math.max(LEAST_REACH, softness);
-  let parts: Uint8Array | null = null;
-  let hasLarge = false;
+  const parts = new Uint8Array(width * height);
+  let [hasParts, hasLarge] = [false, false];
+  const mark = (pixels: Int32Array, kind: number) => {
+    for (const pixel of pixels) parts[pixel] = kind;
+    hasParts = true;
+    if (kind === LARGE) hasLarge = true;
+  };
+  const markSmall = (pixels: Int32Array) => {
+    markWithEdge(parts, pixels, reach, width);
+    hasParts = true;
+  };
+  const coloursOfLarge = () => (hasLarge ? coloursAt(picture, (pixel) => parts[pixel] === LARGE) : null);
+  const shades: (FlatShade & { isLarge: boolean })[] = [];
+  const holes: Hole[] = [];
   const queue = new Int32Array(width * height);
   for (let start = 0; start < isLikeKey.length; start++) {
     if (isLikeKey[start] !== 1) continue;
@@ -96,21 +113,34 @@ export function drawnParts(
       return true;
     });
     const piece = { pixels: queue.subarray(0, count), marks: isLikeKey, reach };
-    if (isCastShadow(picture, piece, feet, keyHue)) {
-      parts ??= new Uint8Array(width * height);
-      for (const pixel of piece.pixels) parts[pixel] = SHADOW;
-    } else if (count >= least && endsSharply(picture, piece) && !isGlow(picture, piece, backdrop.colour)) {
-      parts ??= new Uint8Array(width * height);
-      for (const pixel of piece.pixels) parts[pixel] = LARGE;
-      hasLarge = true;
-    } else if (isInside(picture, piece, isBackdrop, backdrop.colour)) {
-      parts ??= new Uint8Array(width * height);
-      markWithEdge(parts, piece, width);
+    const isLarge = count >= least && endsSharply(picture, piece) && !isGlow(picture, piece, backdrop.colour);
+    const shape = flatShape(picture, piece, keyHue);
+    const border = shape && borderOf(picture, piece, isBackdrop, INK_REACH * reach);
+    if (shape && border === "none") {
+      shades.push({ pixels: piece.pixels.slice(), shape, isLarge });
+    } else if (isLarge) {
+      mark(piece.pixels, LARGE);
+    } else if (border === "ink" || isInside(picture, piece, isBackdrop, backdrop.colour)) {
+      if (isShade(picture, piece.pixels, keyHue)) holes.push(holeOf(picture, piece.pixels.slice()));
+      else markSmall(piece.pixels);
     }
     for (const pixel of piece.pixels) isLikeKey[pixel] = 3;
   }
-  return { colours: hasLarge ? coloursAt(picture, (pixel) => parts?.[pixel] === LARGE) : null, parts };
+  for (const { pixels } of paintedHoles(holes, backdrop.colour)) markSmall(pixels);
+  if (shades.length > 0) {
+    const known = joinColours(own, coloursOfLarge());
+    const ground = { isBackdrop, figures: shown, top: Math.floor(top / width), bottom: Math.floor(bottom / width) };
+    const isShadow = shadowTeller(picture, { ...ground, reach: INK_REACH * reach, shades, queue });
+    for (const shade of shades) {
+      if (isShadow(shade, known)) mark(shade.pixels, SHADOW);
+      else if (shade.isLarge) mark(shade.pixels, LARGE);
+    }
+  }
+  return { colours: coloursOfLarge(), parts: hasParts ? parts : null };
 }
+
+/** In how many widths of a soft edge a line of ink is looked for. */
+const INK_REACH = 5;
 
 /** How far from the key's colour a small part must be. Nearer ones may be the key, a little tinted. */
 const CLEARLY_OFF = 48;
@@ -149,11 +179,11 @@ function isInside(picture: Raster, { pixels, marks, reach }: Piece, isBackdrop: 
 }
 
 /** Marks a small part, and the soft edge in which its colour is mixed into others. */
-function markWithEdge(parts: Uint8Array, { pixels, reach }: Piece, width: number): void {
+function markWithEdge(parts: Uint8Array, pixels: Int32Array, reach: number, width: number): void {
   for (const pixel of pixels) {
     for (let row = -reach; row <= reach; row++) {
       const middle = pixel + row * width;
-      parts.fill(PART, middle - reach, middle + reach + 1);
+      parts.fill(PART, Math.max(0, middle - reach), Math.max(0, middle + reach + 1));
     }
   }
 }
@@ -168,20 +198,27 @@ function isShadeOf(data: Uint8Array, pixel: number, keyHue: number): boolean {
   return s > 0.85 && hueGap(h, keyHue) < 12;
 }
 
-/** Whether a piece is the key with a shadow on it: flat, at the figure's feet, and the key's colour but for its brightness. */
-function isCastShadow({ width, data }: Raster, { pixels, reach }: Piece, feet: number, keyHue: number): boolean {
-  let [left, right, top, bottom, pure] = [width, 0, Number.POSITIVE_INFINITY, 0, 0];
-  for (const pixel of pixels) {
-    const x = pixel % width;
-    const y = (pixel - x) / width;
-    left = Math.min(left, x);
-    right = Math.max(right, x);
-    top = Math.min(top, y);
-    bottom = Math.max(bottom, y);
-    if (isShadeOf(data, pixel, keyHue)) pure++;
+/** How many of a piece's pixels tell its colour. */
+const SAMPLES = 2000;
+
+/** Whether a piece is the key's colour but for its brightness. */
+function isShade({ data }: Raster, pixels: Int32Array, keyHue: number): boolean {
+  const step = Math.ceil(pixels.length / SAMPLES);
+  let [shades, others] = [0, 0];
+  for (let n = 0; n < pixels.length; n += step) {
+    if (isShadeOf(data, pixels[n]!, keyHue)) shades++;
+    else others++;
   }
-  const isLine = pixels.length < 1.5 * reach * (right - left);
-  return top >= feet && right - left > 2.5 * (bottom - top) && pure > 0.8 * pixels.length && !isLine;
+  return shades > 4 * others;
+}
+
+/** The shape of a piece that may be the key with a shadow on it: flat, and the key's colour but for its brightness. */
+function flatShape(picture: Raster, { pixels, reach }: Piece, keyHue: number): Shape | null {
+  if (pixels.length < reach * reach || !isShade(picture, pixels, keyHue)) return null;
+  const shape = shapeOf(picture, pixels);
+  const width = shape.right - shape.left;
+  const isLine = pixels.length < 1.5 * reach * width;
+  return width > 2.5 * (shape.bottom - shape.top) && !isLine ? shape : null;
 }
 
 /** Whether most of a piece's edge is sharp. */

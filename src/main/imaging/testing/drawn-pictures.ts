@@ -58,6 +58,27 @@ export function witch(robe: string): string {
     <circle cx="470" cy="375" r="10" fill="#101018"/><circle cx="535" cy="375" r="10" fill="#101018"/>`;
 }
 
+/** A witch whose robe has a gold band above its hem. */
+export function bandedWitch(robe: string): string {
+  return `${witch(robe)}<path d="M291 850 Q500 880 706 850 L713 885 Q500 918 285 885 Z" fill="#e0b030" ${INK}/>`;
+}
+
+/** A hero in flat shoes of his shirt's colour. */
+export function shod(colour: string): string {
+  return `${hero(colour)}<g ${INK} fill="${colour}"><ellipse cx="425" cy="915" rx="75" ry="22"/><ellipse cx="590" cy="915" rx="75" ry="22"/></g>`;
+}
+
+/** Someone in a blue robe with a hem of another colour. */
+export function hemmed(hem: string): string {
+  return `<g ${INK}><path d="M420 380 H580 L700 930 H300 Z" fill="#3050b0"/><path d="M312 870 H688 L700 930 H300 Z" fill="${hem}"/>
+    <circle cx="500" cy="270" r="120" fill="#f0c090"/></g>`;
+}
+
+/** A car without an outline. */
+export function car(colour: string): string {
+  return `<path d="M100 600 Q110 530 300 520 L400 470 H620 L720 520 Q900 535 900 600 Z" fill="${colour}"/>`;
+}
+
 /** A pale ghost without an outline. */
 export function ghost(eyes: string): string {
   return `<path d="M300 900 Q290 400 350 250 Q500 60 650 250 Q710 400 700 900 Q660 830 620 900 Q580 960 540 890 Q500 830 460 900 Q420 960 380 890 Q340 830 300 900 Z" fill="#f6f6fa"/>
@@ -72,12 +93,12 @@ export function slime(colour: string, softness: number): string {
     <circle cx="410" cy="615" r="22" fill="#101018"/><circle cx="610" cy="615" r="22" fill="#101018"/>`;
 }
 
-type Fist = { x: number; size?: number; glove?: string; sleeve?: string; marker?: string };
+type Fist = { x: number; size?: number; skin?: string; glove?: string; sleeve?: string; marker?: string };
 
 /** A hero whose front hand is a fist as large as its marker, in front of his body or beside it. */
-export function fisted({ x, size = 56, glove = "#f0c090", sleeve = "#f0c090", marker }: Fist): string {
+export function fisted({ x, size = 56, skin = "#f0c090", glove = skin, sleeve = skin, marker }: Fist): string {
   const fist = { x, y: 600 };
-  return `${hero("#c8453c")}<g ${INK}>
+  return `${hero("#c8453c").replaceAll(/#f0c090|#f4c89c/g, skin)}<g ${INK}>
     <path d="M560 400 Q${x + 40} 430 ${x + 24} 580 L${x - 24} 580 Q${x - 10} 480 560 470 Z" fill="${sleeve}"/>
     <rect x="${x - size / 2}" y="${600 - size / 2}" width="${size}" height="${size}" rx="18" fill="${glove}"/></g>${marker ? square(fist, 46, marker) : ""}`;
 }
