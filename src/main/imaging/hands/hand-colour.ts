@@ -12,6 +12,8 @@ const MIXED = 2;
 
 /** Darker than this it may be the outline that a hand is drawn with. */
 const INK = 64;
+/** Skin darker than this is told from an outline by its hue, and by how wide it is. */
+const DARK_SKIN = 80;
 /** As a share of the dot's width. What is dark further out than that is a glove, or a shadow. */
 const THICKEST_LINE = 0.35;
 /** How bright an outline is at most, as a share of what lies beyond. */
@@ -30,8 +32,8 @@ const ALIKE = 56;
  * The colour of the hand that a marker covers. `rings` are the figure's pixels around the dot, from the inside out.
  *
  * A hand that is larger than its dot shows all around it. Else there is but an outline, and beyond it the arm and the clothes
- * that the hand is in front of. Then it has the face's colour, if the arm has it too or there is more skin, as on the other
- * hand. Where all is dark, so is the hand.
+ * that the hand is in front of. Then it has the face's colour, if the arm has it too or there is more of it, as on the
+ * other hand. An orc's is green. Where all is dark, so is the hand.
  */
 export function handColour(figure: Raster, rings: readonly number[][], dot: Dot): Rgb | null {
   const { data } = figure;
@@ -63,15 +65,30 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
 
   const face = faceColour(figure);
   if (!face) return colour;
-  const isLikeFace = (pixel: number) => distance(data, pixel * 4, face.colour) < ALIKE && tells(pixel);
+  const isDark = Math.max(...face.colour) < DARK_SKIN;
+  const isLikeFace = (pixel: number) =>
+    distance(data, pixel * 4, face.colour) < (isDark ? ALIKE / 2 : ALIKE) &&
+    (isDark ? !isTinted(pixel) && isPlain(figure, pixel) : tells(pixel));
   const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
   const arm = likest(data, beside.filter(isLikeFace), face.colour, enough);
-  if (arm || !isSkin(face.colour)) return arm ?? colour;
+  if (arm) return arm;
   const skin: number[] = [];
-  for (let pixel = face.end; pixel < data.length / 4 && skin.length < dot.side ** 2; pixel++) {
+  let body = 0;
+  for (let pixel = face.end; pixel < data.length / 4; pixel++) {
+    if (data[pixel * 4 + 3]! < SOLID) continue;
+    body++;
     if (isLikeFace(pixel)) skin.push(pixel);
   }
-  return likest(data, skin, face.colour, dot.side ** 2 / 4) ?? colour;
+  if (!isHuman(face.colour) && skin.length > MOST_SKIN * body) return colour;
+  return likest(data, skin.slice(0, dot.side ** 2), face.colour, dot.side ** 2 / 4) ?? colour;
+}
+
+/** What covers more of a body, and isn't the colour of people, is a robe with its hood. */
+const MOST_SKIN = 0.3;
+
+function isHuman(colour: Rgb): boolean {
+  const { h, s, v } = hsv(...colour);
+  return h > 8 && h < 45 && s > 0.1 && s < 0.75 && v > 0.3;
 }
 
 /** In how many rows a head is looked at. */
@@ -97,11 +114,6 @@ function faceColour(figure: Raster): { colour: Rgb; end: number } | null {
     );
   }
   return colour && { colour, end: Math.min(height, Math.round(1.3 * head)) * width };
-}
-
-function isSkin(colour: Rgb): boolean {
-  const { h, s, v } = hsv(...colour);
-  return h > 8 && h < 45 && s > 0.1 && s < 0.75 && v > 0.3;
 }
 
 /** The middle of the `count` pixels that are most like a colour; null when fewer are like it at all. */
