@@ -127,11 +127,13 @@ test("what is paid for and on its way isn't lost by closing the studio", async (
   const { page, quit } = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
   const id = await page.evaluate("plumora.projects.create().then((game) => game.id)");
   let answer = () => {};
+  const mayAnswer = new Promise<void>((go) => {
+    answer = go;
+  });
   server.next("POST /images", async (response, request) => {
-    await new Promise<void>((go) => {
-      answer = go;
-    });
-    await madePicture(await paint(request.body))(response, request);
+    const picture = await paint(request.body); // beforehand: the studio doesn't wait long for what is on its way
+    await mayAnswer;
+    await madePicture(picture)(response, request);
   });
   void page.evaluate(`plumora.project.generateCover("${id}")`).catch(() => {}); // the window is closed before it is there
   await vi.waitFor(() => expect(server.count("POST /images")).toBe(1), { timeout: 10_000 });
