@@ -44,6 +44,7 @@ test.each([
   ["half a tile", "#808080", strokes("M60 720H940", "#8a5a34", 440)],
   ["a platform", "#e8dcc0", strokes("M80 500H920", "#8a5a34", 180)],
   ["a crate", "#808080", strokes("M150 500H850", "#a87040", 700)],
+  ["a fence on a green screen", "#00ff00", strokes("M0 300H1000M0 520H1000M0 740H1000", "#a87040", 70)],
   ["fence posts", "#a0c8e8", strokes("M220 250V900M500 250V900M780 250V900", "#a87040", 140)],
   [
     "a torch and its sparks",

@@ -32,6 +32,12 @@ const TEXTURE = 0.85;
 /** How much more a piece may be stretched one way than the other. */
 const MOST_STRETCH = 1.5;
 
+/** What else pictures are cut off that come from elsewhere. */
+const OTHER_KEYS: Rgb[] = [
+  [0, 255, 0],
+  [0, 0, 255],
+];
+
 /**
  * A tile's drawing without its backdrop. One that fills its picture to the edges would pass for a backdrop itself: of a calm
  * sea nothing would be left. So a floor loses only the key, and a wall keeps the ground that is its own. On the key and on
@@ -45,7 +51,8 @@ export function cutTile(picture: Raster, { seamless, open }: Pick<TileOptions, "
   if (seamless && backdrop && !isOnKey) return picture;
   const cutOut = removeBackground(picture);
   if (!cutOut || !bounds(cutOut)) return picture;
-  const isCut = !backdrop || open || isOnKey || isOn([255, 255, 255], 6);
+  const isOnOtherKey = OTHER_KEYS.some((key) => isOn(key, 49));
+  const isCut = !backdrop || open || isOnKey || isOnOtherKey || isOn([255, 255, 255], 6);
   return isCut || !hasOwnGround(picture, cutOut, backdrop.colour) ? cutOut : picture;
 }
 
