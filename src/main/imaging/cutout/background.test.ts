@@ -241,6 +241,12 @@ describe("figures drawn on the key", () => {
     const cutOut = removeBackground(dark.picture) as Raster;
     show(cutOut);
     expect(faults((await drawn(wizard, 512)).figure, cutOut).left).toBeLessThan(1);
+
+    const six = (svg: string) => drawn(strip(Array.from({ length: 6 }, () => svg)), 1024);
+    const pale = shadow.replace("200", "220").replace("0.4", "0.25");
+    const heroes = removeBackground((await six(`${pale}/>${FIGURES.hero}`)).picture) as Raster;
+    show(heroes);
+    expect(faults((await six(FIGURES.hero)).figure, heroes).left).toBeLessThan(0.5);
   });
 
   test("a key that isn't quite the colour asked for, or darker at its border, leaves nothing", async () => {

@@ -121,7 +121,7 @@ export function drawnParts(
     } else if (isLarge) {
       mark(piece.pixels, LARGE);
     } else if (border === "ink" || isInside(picture, piece, isBackdrop, backdrop.colour)) {
-      if (isShade(picture, piece.pixels, keyHue)) holes.push(holeOf(picture, piece.pixels.slice()));
+      if (isShade(picture, piece.pixels, keyHue, TINTED)) holes.push(holeOf(picture, piece.pixels.slice()));
       else markSmall(piece.pixels);
     }
     for (const pixel of piece.pixels) isLikeKey[pixel] = 3;
@@ -130,9 +130,11 @@ export function drawnParts(
   if (shades.length > 0) {
     const known = joinColours(own, coloursOfLarge());
     const ground = { isBackdrop, figures: shown, top: Math.floor(top / width), bottom: Math.floor(bottom / width) };
+    const isOfKey = (pixel: number) => isShadeOf(data, pixel, keyHue);
     const isShadow = shadowTeller(picture, { ...ground, reach: INK_REACH * reach, shades, queue });
     for (const shade of shades) {
-      if (isShadow(shade, known)) mark(shade.pixels, SHADOW);
+      if (isShadow(shade, known))
+        mark(shade.pixels.filter(isOfKey), SHADOW); // shoes of nearly its colour stand in it
       else if (shade.isLarge) mark(shade.pixels, LARGE);
     }
   }
@@ -192,21 +194,25 @@ function colourStep(data: Uint8Array, a: number, b: number): number {
   return distance(data, a * 4, [data[b * 4]!, data[b * 4 + 1]!, data[b * 4 + 2]!]);
 }
 
+/** How saturated the key is at least: in a shadow, and in a gap, where it is often drawn a little off. */
+const PURE = 0.85;
+const TINTED = 0.75;
+
 /** Whether a pixel is the key's colour but for its brightness. */
-function isShadeOf(data: Uint8Array, pixel: number, keyHue: number): boolean {
+function isShadeOf(data: Uint8Array, pixel: number, keyHue: number, least = PURE): boolean {
   const { h, s } = hsv(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
-  return s > 0.85 && hueGap(h, keyHue) < 12;
+  return s > least && hueGap(h, keyHue) < 12;
 }
 
 /** How many of a piece's pixels tell its colour. */
 const SAMPLES = 2000;
 
 /** Whether a piece is the key's colour but for its brightness. */
-function isShade({ data }: Raster, pixels: Int32Array, keyHue: number): boolean {
+function isShade({ data }: Raster, pixels: Int32Array, keyHue: number, least = PURE): boolean {
   const step = Math.ceil(pixels.length / SAMPLES);
   let [shades, others] = [0, 0];
   for (let n = 0; n < pixels.length; n += step) {
-    if (isShadeOf(data, pixels[n]!, keyHue)) shades++;
+    if (isShadeOf(data, pixels[n]!, keyHue, least)) shades++;
     else others++;
   }
   return shades > 4 * others;
@@ -216,9 +222,7 @@ function isShade({ data }: Raster, pixels: Int32Array, keyHue: number): boolean 
 function flatShape(picture: Raster, { pixels, reach }: Piece, keyHue: number): Shape | null {
   if (pixels.length < reach * reach || !isShade(picture, pixels, keyHue)) return null;
   const shape = shapeOf(picture, pixels);
-  const width = shape.right - shape.left;
-  const isLine = pixels.length < 1.5 * reach * width;
-  return width > 2.5 * (shape.bottom - shape.top) && !isLine ? shape : null;
+  return shape.right - shape.left > 2.5 * (shape.bottom - shape.top) ? shape : null;
 }
 
 /** Whether most of a piece's edge is sharp. */
