@@ -1,12 +1,12 @@
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
+import { brightness } from "./edges.ts";
 import { type OwnColours, ownCell } from "./own-colours.ts";
 import type { Shape } from "./shapes.ts";
 
 /** A shadow lies in this lowest part of its figure. */
 const FEET = 0.2;
 
-/** How much darker than what it surrounds a line of ink is at least, and than what lies inside a figure's outline. */
-const INK_STEP = 16;
+/** How much darker a figure's outline is at least than what lies inside it. */
 const OUTLINE_STEP = 32;
 
 /** A figure is drawn in ink when this share of its edge is. */
@@ -107,10 +107,6 @@ function hasColours({ data }: Raster, pixels: Int32Array, colours: OwnColours | 
   return 2 * known > pixels.length;
 }
 
-function brightness(data: Uint8Array, pixel: number): number {
-  return Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
-}
-
 /** Whether there is a dark line along a figure's edge, with something lighter behind it. */
 function hasLine(data: Uint8Array, edge: number, step: number, reach: number): boolean {
   let darkest = 255;
@@ -120,34 +116,4 @@ function hasLine(data: Uint8Array, edge: number, step: number, reach: number): b
     darkest = Math.min(darkest, light);
   }
   return false;
-}
-
-/** What is between a piece and the backdrop: a line of ink, nothing, or the rest of the figure all around. */
-export type Border = "ink" | "none" | "figure";
-
-/** `marks` has 2 for the piece's pixels. */
-export function borderOf(
-  { width, data }: Raster,
-  { pixels, marks }: { pixels: Int32Array; marks: Uint8Array },
-  isBackdrop: Uint8Array,
-  reach: number,
-): Border {
-  let light = 0;
-  for (const pixel of pixels) light += brightness(data, pixel) / pixels.length;
-  let [bare, inked] = [0, 0];
-  for (const pixel of pixels) {
-    for (const step of [1, -1, width, -width]) {
-      let darkest = 255;
-      for (let n = 1, beyond = pixel + step; n <= reach && marks[beyond] !== 2; n++, beyond += step) {
-        if (isBackdrop[beyond] === 1) {
-          if (darkest < light - INK_STEP) inked++;
-          else bare++;
-          break;
-        }
-        darkest = Math.min(darkest, brightness(data, beyond));
-      }
-    }
-  }
-  if (bare + inked === 0) return "figure";
-  return inked > 2 * bare ? "ink" : "none";
 }

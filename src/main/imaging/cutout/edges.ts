@@ -16,6 +16,11 @@ export function distance(data: Uint8Array, at: number, [red, green, blue]: Rgb):
   return Math.sqrt((data[at]! - red) ** 2 + (data[at + 1]! - green) ** 2 + (data[at + 2]! - blue) ** 2);
 }
 
+/** A pixel's brightest channel. */
+export function brightness(data: Uint8Array, pixel: number): number {
+  return Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
+}
+
 /**
  * The figure's pixels in rings from the outside in: 1 for those beside a seed, 2 for those beside ring 1, and so on. The
  * seeds are the backdrop, or the part of it whose edge is looked for.

@@ -1,5 +1,6 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
+import { brightness } from "./edges.ts";
 import { type Shape, shapeOf } from "./shapes.ts";
 
 /** A small piece inside a figure that is the key's colour but for its brightness: the key in a shadow, or an eye or a gem. */
@@ -7,10 +8,7 @@ export type Hole = { pixels: Int32Array; shape: Shape; brightness: number };
 
 export function holeOf(picture: Raster, pixels: Int32Array): Hole {
   let sum = 0;
-  for (const pixel of pixels) {
-    const at = pixel * 4;
-    sum += Math.max(picture.data[at]!, picture.data[at + 1]!, picture.data[at + 2]!);
-  }
+  for (const pixel of pixels) sum += brightness(picture.data, pixel);
   return { pixels, shape: shapeOf(picture, pixels), brightness: sum / pixels.length };
 }
 

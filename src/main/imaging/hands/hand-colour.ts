@@ -1,6 +1,6 @@
 import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
-import { distance } from "../cutout/edges.ts";
+import { brightness, distance } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/figure-mask.ts";
 import { measureBuild } from "../measures/body-build.ts";
 
@@ -37,8 +37,7 @@ const ALIKE = 56;
  */
 export function handColour(figure: Raster, rings: readonly number[][], dot: Dot): Rgb | null {
   const { data } = figure;
-  const brightness = (pixel: number) => Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
-  const isInk = (pixel: number) => brightness(pixel) < INK;
+  const isInk = (pixel: number) => brightness(data, pixel) < INK;
   const isTinted = (pixel: number) => isMarkerPixel(figure, pixel, dot.hue, false);
   const tells = (pixel: number) => !isInk(pixel) && !isTinted(pixel) && isPlain(figure, pixel);
   const enough = dot.side / 2;
@@ -59,7 +58,7 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
     const clean = beside.filter((pixel) => !isTinted(pixel));
     return medianOf(data, clean.length > 0 ? clean : beside);
   }
-  const isLine = (pixel: number) => brightness(pixel) < OUTLINE * Math.max(...colour);
+  const isLine = (pixel: number) => brightness(data, pixel) < OUTLINE * Math.max(...colour);
   const isOutlined = rings.slice(0, reach).some((ring) => 2 * ring.filter(isLine).length > ring.length);
   if (!isOutlined && likest(data, nearest, colour, 0.9 * nearest.length)) return colour;
 
