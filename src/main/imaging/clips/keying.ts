@@ -92,7 +92,13 @@ export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFra
 /** The part of a frame that isn't backdrop, and a little around it: all that the dear steps have to look at. */
 function areaOf({ width, height, data }: Raster, colour: Rgb): Box | null {
   let [left, right, top, bottom] = [width, -1, -1, -1];
-  const isFigure = (pixel: number) => distance(data, pixel * 4, colour) >= NEAR;
+  const [red, green, blue] = colour;
+  const isFigure = (pixel: number) => {
+    const at = pixel * 4;
+    // Most of a frame has the backdrop's colour in the upper half of every channel, which is told at once.
+    const isAlike = (((data[at]! ^ red) | (data[at + 1]! ^ green) | (data[at + 2]! ^ blue)) & 0xf0) === 0;
+    return !isAlike && distance(data, at, colour) >= NEAR;
+  };
   for (let y = 0; y < height; y++) {
     const row = y * width;
     let x = 0;

@@ -4,12 +4,13 @@ import { layOver } from "../resize.ts";
 import { type Backdrop, backdropMask, findBackdrop, isCutOut, isMagenta } from "./backdrop.ts";
 import { drawnParts } from "./drawn-parts.ts";
 import { edgeWidth, NEAR, unmixEdges } from "./edges.ts";
-import { BACKDROP, FIGURE, type Known, MARKER, type Owners, ownersOf } from "./figure-mask.ts";
-import { defringe, unmixGlows } from "./fringes.ts";
+import { defringe } from "./fringes.ts";
+import { unmixGlows } from "./glows.ts";
 import { coloursAt, joinColours, type OwnColours } from "./own-colours.ts";
+import { BACKDROP, type Cutting, FIGURE, type Known, MARKER, type Owners, ownersOf } from "./owners.ts";
 import { keepPalePaint } from "./pale-paint.ts";
 import { CRUMB, clearPockets } from "./pockets.ts";
-import { type Part, takeBackRim } from "./rims.ts";
+import { takeBackRim } from "./rims.ts";
 
 /** The key that pictures are drawn on. */
 export const KEY_RGB: Rgb = [255, 0, 255];
@@ -141,7 +142,7 @@ const OWN_EDGE = 2;
 const SOFTEST = 24;
 
 /** The picture with its backdrop clear, and taken out of the figure's edge. */
-function clearAround(part: Part, { key, isKey, edge, pockets }: Cleaning): Raster {
+function clearAround(part: Cutting, { key, isKey, edge, pockets }: Cleaning): Raster {
   const { picture, background, owners } = part;
   const blends = background.slice(); // with the rim, which can't tell the figure's colour
   if (isKey) takeBackRim(part, blends, pockets);
@@ -215,10 +216,11 @@ function fillFromBorder({ width, height }: Raster, owners: Owners, isShade: (pix
 }
 
 /** Adds the key that shows inside the figure to the backdrop, and gives the pockets among it. */
-function openHoles({ picture, background, owners, queue }: Part, key: Rgb): Uint8Array {
+function openHoles(part: Cutting, key: Rgb): Uint8Array {
+  const { background, owners } = part;
   const outer = background.slice();
   for (let pixel = 0; pixel < background.length; pixel++) if (owners[pixel] === BACKDROP) background[pixel] = 1;
-  const pockets = clearPockets(picture, { background, outer, keyHue: hue(...key), owners, queue });
+  const pockets = clearPockets(part, outer, hue(...key));
   // A crumb of figure in a pocket is backdrop for good, though it doesn't look like it.
   for (let pixel = 0; pixel < pockets.length; pixel++) if (pockets[pixel] === CRUMB) owners[pixel] = BACKDROP;
   return pockets;

@@ -4,8 +4,8 @@ import { type Backdrop, backdropMask } from "./backdrop.ts";
 import { type FlatShade, shadowTeller } from "./cast-shadows.ts";
 import { countTall } from "./checks.ts";
 import { edgeWidth } from "./edges.ts";
-import { PART, SHADOW } from "./figure-mask.ts";
 import { coloursAt, joinColours, type OwnColours } from "./own-colours.ts";
+import { PART, SHADOW } from "./owners.ts";
 import { type Hole, holeOf, paintedHoles } from "./painted-holes.ts";
 import {
   borderOf,

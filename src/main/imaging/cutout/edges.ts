@@ -164,54 +164,61 @@ function figureColours(
     (_, n) => (Math.floor(n / side) - LOOK) * width + (n % side) - LOOK,
   );
   const next = new Uint8Array(width * height); // which step leads on from a pixel, from 1 on; 0 when not yet known
+  const lengths = new Int32Array(width * height); // how far colours are from the backdrop's, squared; 0 for blends
+  for (let pixel = 0, at = 0; pixel < lengths.length; pixel++, at += 4) {
+    if (blends[pixel] === 1) continue;
+    const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
+    lengths[pixel] = red * red + green * green + blue * blue;
+  }
 
   /** The colour of a place nearby that a pixel is a blend of, and that is at least so far from the backdrop's. */
   const purerThan = (pixel: number, least: number): number => {
     const at = pixel * 4;
     const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
+    const own = red * red + green * green + blue * blue;
     const x = pixel % width;
     const y = (pixel - x) / width;
     const [left, right] = [Math.max(0, x - LOOK), Math.min(width - 1, x + LOOK)];
     const bottom = Math.min(height - 1, y + LOOK);
-    const leastSquared = least * least;
+    const leastLength = least * least;
     let found = 0;
-    let leastOff = OFF_LINE;
+    // How far the pixel lies from the nearest line, and how far it may lie from another one; both squared.
+    let [leastOff, mostOff] = [OFF_LINE * OFF_LINE, OFF_LINE * OFF_LINE];
     for (let row = Math.max(0, y - LOOK); row <= bottom; row++) {
       for (let other = row * width + left; other <= row * width + right; other++) {
-        if (blends[other] === 1) continue;
+        const length = lengths[other]!;
+        if (length < leastLength) continue;
         const i = other * 4;
-        const [r, g, b] = [data[i]! - keyRed, data[i + 1]! - keyGreen, data[i + 2]! - keyBlue];
-        const length = r * r + g * g + b * b;
-        if (length < leastSquared) continue;
-        const share = Math.min(1, Math.max(0, (red * r + green * g + blue * b) / length));
-        const [offRed, offGreen, offBlue] = [red - share * r, green - share * g, blue - share * b];
-        const squared = offRed * offRed + offGreen * offGreen + offBlue * offBlue;
-        if (squared > OFF_LINE * OFF_LINE) continue;
-        const off = Math.sqrt(squared);
-        if (off > leastOff + SAME_LINE) continue;
-        if (off < leastOff) leastOff = off;
+        const along = red * (data[i]! - keyRed) + green * (data[i + 1]! - keyGreen) + blue * (data[i + 2]! - keyBlue);
+        let off = own;
+        if (along >= length) off += length - 2 * along;
+        else if (along > 0) off -= (along * along) / length;
+        if (off > mostOff) continue;
+        if (off < leastOff) {
+          leastOff = off;
+          mostOff = Math.min(mostOff, (Math.sqrt(Math.max(0, off)) + SAME_LINE) ** 2);
+        }
         choices.places[found] = other;
-        choices.lengths[found] = length;
         choices.offs[found++] = off;
       }
     }
     let best = -1;
     for (let n = 0; n < found; n++) {
-      if (choices.offs[n]! > leastOff + SAME_LINE) continue;
-      if (best < 0 || choices.lengths[n]! > choices.lengths[best]!) best = n;
+      const other = choices.places[n]!;
+      if (choices.offs[n]! <= mostOff && (best < 0 || lengths[other]! > lengths[best]!)) best = other;
     }
-    return best < 0 ? -1 : choices.places[best]!;
+    return best;
   };
 
   return (pixel) => {
     const isOutermost = blends[pixel] === 1;
     const first = isOutermost ? purerThan(pixel, NEAR) : pixel;
     // Further in, what has the backdrop's colour is the figure's, such as the white of an eye.
-    if (first < 0 || distance(data, first * 4, key) < NEAR) return -1;
+    if (first < 0 || lengths[first]! < NEAR * NEAR) return -1;
     let place = first;
     for (let step = isOutermost ? 1 : 0; step < mostSteps; step++) {
       if (next[place] === 0) {
-        const purer = purerThan(place, distance(data, place * 4, key) + LEAST_RISE);
+        const purer = purerThan(place, Math.sqrt(lengths[place]!) + LEAST_RISE);
         next[place] = steps.indexOf(purer < 0 ? 0 : purer - place) + 1;
       }
       const onwards = steps[next[place]! - 1]!;
@@ -224,11 +231,7 @@ function figureColours(
 
 /** The places that one pixel may have its colour from. Kept from one to the next, since there are many thousands. */
 const MOST_CHOICES = (2 * LOOK + 1) ** 2;
-const choices = {
-  places: new Int32Array(MOST_CHOICES),
-  lengths: new Float64Array(MOST_CHOICES),
-  offs: new Float64Array(MOST_CHOICES),
-};
+const choices = { places: new Int32Array(MOST_CHOICES), offs: new Float64Array(MOST_CHOICES) };
 
 /** How much of a colour there is in a blend with the backdrop; null when it isn't one. */
 function coverOf(data: Uint8Array, at: number, figure: number, [keyRed, keyGreen, keyBlue]: Rgb): number | null {

@@ -1,7 +1,7 @@
 import { hue, hueGap } from "../../../shared/pictures/colours.ts";
-import { type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+import { SOLID, spread } from "../../../shared/pictures/raster.ts";
 import { isMagenta } from "./backdrop.ts";
-import { FIGURE, type Owners } from "./figure-mask.ts";
+import { type Cutting, FIGURE } from "./owners.ts";
 
 /** The largest crumb of figure that goes with the pocket around it. */
 const ISLAND = 16;
@@ -10,22 +10,13 @@ const ISLAND = 16;
 const TINTED = 1;
 export const CRUMB = 2;
 
-type Pockets = {
-  /** 1 for the backdrop. Pockets are added to it. */
-  background: Uint8Array;
-  /** The backdrop that reaches the picture's border. */
-  outer: Uint8Array;
-  keyHue: number;
-  owners: Owners;
-  /** For `spread`, as long as the picture. */
-  queue: Int32Array;
-};
-
 /**
  * Clears the magenta that is seen through a figure, between its arm and its body or among leaves. It is tinted by what is
- * around it, so it doesn't pass for the backdrop's colour. Gives a mask of what was cleared.
+ * around it, so it doesn't pass for the backdrop's colour. Adds it to the backdrop, and gives a mask of what was cleared.
+ * `outer` is the backdrop that reaches the picture's border.
  */
-export function clearPockets(picture: Raster, { background, outer, keyHue, owners, queue }: Pockets): Uint8Array {
+export function clearPockets(part: Cutting, outer: Uint8Array, keyHue: number): Uint8Array {
+  const { picture, background, owners, queue } = part;
   const { width, height, data } = picture;
   const pockets = new Uint8Array(width * height);
   if (!isMagenta(keyHue)) return pockets;
@@ -98,14 +89,12 @@ export function clearPockets(picture: Raster, { background, outer, keyHue, owner
     background[pixel] = 1;
     pockets[pixel] = TINTED;
   }
-  if (cleared.length > 0) clearCrumbs(picture, { background, pockets, cleared, queue });
+  if (cleared.length > 0) clearCrumbs(part, pockets, cleared);
   return pockets;
 }
 
-type Cleared = Pick<Pockets, "background" | "queue"> & { pockets: Uint8Array; cleared: readonly number[] };
-
 /** Clears the small pieces of figure that are left beside a pocket. */
-function clearCrumbs(picture: Raster, { background, pockets, cleared, queue }: Cleared): void {
+function clearCrumbs({ picture, background, queue }: Cutting, pockets: Uint8Array, cleared: readonly number[]): void {
   const { width, height } = picture;
   const pieces = new Int32Array(width * height); // the piece that a pixel was found in
   const small: Int32Array[] = [];

@@ -1,15 +1,5 @@
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
-import { BACKDROP, type Owners } from "./figure-mask.ts";
-
-/** A figure with a little around it, and whose its pixels are. */
-export type Part = {
-  picture: Raster;
-  /** What the cut has found of the backdrop so far. */
-  background: Uint8Array;
-  owners: Owners;
-  /** For `spread`: one for all passes, since it is large. */
-  queue: Int32Array;
-};
+import { BACKDROP, type Cutting } from "./owners.ts";
 
 /** How wide the soft edge of a dark outline is taken to be. */
 const RIM = 2;
@@ -25,7 +15,7 @@ const OUTLINE = 4;
  * `blends` has all that was taken for the backdrop. What stays in it is a blend, until it shows how much of the figure is in
  * it. Pockets are known to be the key's.
  */
-export function takeBackRim(part: Part, blends: Uint8Array, pockets?: Uint8Array): void {
+export function takeBackRim(part: Cutting, blends: Uint8Array, pockets?: Uint8Array): void {
   const { picture, background, owners } = part;
   const shades: number[] = [];
   for (let pixel = 0; pixel < background.length; pixel++) {
@@ -75,7 +65,7 @@ function stepsFrom(
 }
 
 /** Marks the shades of the backdrop that reach the key. */
-function shadowsOn({ picture, background, owners, queue }: Part, shades: number[], fromKey: Uint8Array): Uint8Array {
+function shadowsOn({ picture, background, owners, queue }: Cutting, shades: number[], fromKey: Uint8Array): Uint8Array {
   const shadows = new Uint8Array(background.length);
   let count = 0;
   for (const pixel of shades) {

@@ -1,7 +1,7 @@
 import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { brightness, distance } from "../cutout/edges.ts";
-import { isMarkerPixel } from "../cutout/figure-mask.ts";
+import { isMarkerPixel } from "../cutout/owners.ts";
 import { measureBuild } from "../measures/body-build.ts";
 
 /** A marker on a hand: its middle, its width and the hue it was painted in. */

@@ -4,7 +4,7 @@ import { hexRgb, hue } from "../../../shared/pictures/colours.ts";
 import { detectGrip, gripAngle } from "../../../shared/pictures/grip.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { removeBackground } from "../cutout/background.ts";
-import { isMarkerPixel } from "../cutout/figure-mask.ts";
+import { isMarkerPixel } from "../cutout/owners.ts";
 import { drawn, FIGURES, HERO_HAND, MARKER, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { estimateHand, handFrames } from "./hand-frames.ts";

@@ -12,7 +12,7 @@ import {
 } from "../../../shared/pictures/raster.ts";
 import { overKey, removeBackground } from "../cutout/background.ts";
 import { edgeBand } from "../cutout/edges.ts";
-import { isMarkerPixel } from "../cutout/figure-mask.ts";
+import { isMarkerPixel } from "../cutout/owners.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
 import { handColour } from "./hand-colour.ts";
 

@@ -13,6 +13,16 @@ export const BACKDROP = 1; // as `backdropMask` has it
 export const FIGURE = 2;
 export const MARKER = 3;
 
+/** What a cut works on: a figure with a little around it, and whose its pixels are. */
+export type Cutting = {
+  picture: Raster;
+  /** What the cut has found of the backdrop so far. */
+  background: Uint8Array;
+  owners: Owners;
+  /** For `spread`: one for all passes, since it is large. */
+  queue: Int32Array;
+};
+
 /** What a drawing tells of single pixels, whatever their colour: that they are the figure's, or the key in its shadow. */
 export const PART = 1;
 export const SHADOW = 2;
