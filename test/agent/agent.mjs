@@ -220,6 +220,8 @@ async function claude() {
 }
 
 async function codex() {
+  const { STAND_IN_CODEX_REFUSES: unknown } = process.env;
+  if (unknown && args.includes(unknown)) return die(1, `Error: unknown setting ${unknown}`);
   if (args.includes("features")) return process.stdout.write("shell_tool  stable  true\nhooks  stable  true\n");
   if (args[0] === "login" && args[1] === "status") {
     return process.stderr.write(

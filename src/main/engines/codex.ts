@@ -116,20 +116,28 @@ function codexLimits(exe: string): Promise<string[]> {
   return asked;
 }
 
-/** Codex says which of its features can be turned off, and takes or refuses a setting in the same breath. */
+/**
+ * Codex says which of its features can be turned off, and takes or refuses settings in the same breath. Only one that
+ * refuses them together is asked about each.
+ */
 async function askLimits(exe: string, onSilence: () => void): Promise<string[]> {
-  const ask = (args: string[]) => runCli(codexProgram(exe, [...args, "features", "list"]), { timeoutMs: ASK_MS });
-  const [features, ...answers] = await Promise.all([ask([]), ...NEWER_SETTINGS.map((setting) => ask(["-c", setting]))]);
+  const ask = (settings: string[]) => {
+    const args = [...settings.flatMap((setting) => ["-c", setting]), "features", "list"];
+    return runCli(codexProgram(exe, args), { timeoutMs: ASK_MS });
+  };
+  const together = await ask(NEWER_SETTINGS);
+  const hasRefused = together.code !== 0 && together.code !== null;
+  const [features = together, ...answers] = hasRefused
+    ? await Promise.all([[], ...NEWER_SETTINGS.map((setting) => [setting])].map(ask))
+    : [];
   // One that doesn't answer gets them all: it may refuse to start, but never does more than it should.
   const isSilent = features.code !== 0 || answers.some(({ code }) => code === null);
   if (isSilent) onSilence();
   const names = new Set(features.stdout.split("\n").map((line) => line.split(" ")[0]));
+  const isTaken = (index: number) => isSilent || !hasRefused || answers[index]?.code === 0;
   return [
     ...CODEX_OFF.filter((name) => isSilent || names.has(name)).flatMap((name) => ["--disable", name]),
-    ...NEWER_SETTINGS.filter((_, index) => isSilent || answers[index]?.code === 0).flatMap((setting) => [
-      "-c",
-      setting,
-    ]),
+    ...NEWER_SETTINGS.filter((_, index) => isTaken(index)).flatMap((setting) => ["-c", setting]),
   ];
 }
 

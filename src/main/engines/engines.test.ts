@@ -278,6 +278,13 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test.skipIf(process.platform === "win32")("an older Codex starts with the settings alone that it knows", async () => {
+  vi.stubEnv("STAND_IN_CODEX_REFUSES", "agents.enabled=false");
+  expect((await say(await begin("codex"), { text: "Hello?" })).told).toEqual(["Hello."]);
+  const args = (await agents.heard())[0]?.args;
+  expect(args).toEqual(expect.arrayContaining(["shell_tool", "project_root_markers=[]"]));
+});
+
 test.skipIf(process.platform === "win32")(
   "Gemini CLI hears the user's own variables, and none of a game's",
   async () => {

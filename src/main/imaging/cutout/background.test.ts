@@ -1,11 +1,11 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterAll, describe, expect, test } from "vitest";
-import { crop, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { crop, filledRaster, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { drawnFigures } from "../clips/first-frame.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { takeMarkerOut, withoutMarker } from "../hands/marker.ts";
 import { prepareFigure, preparePieces } from "../prepare.ts";
-import { boardSheet, layOver } from "../resize.ts";
+import { boardSheet, layOver, resize } from "../resize.ts";
 import { lastFrame } from "../sheets/frame-pictures.ts";
 import { processStrips } from "../sheets/strips.ts";
 import { cutTile } from "../sheets/tiles.ts";
@@ -19,7 +19,6 @@ import {
   ghost,
   hemmed,
   KEY,
-  laidOn,
   MARKER,
   SEA,
   scarved,
@@ -38,8 +37,8 @@ type Faults = { lost: number; recoloured: number; keyed: number; left: number };
 /** How much of a figure a cut-out lost or recoloured, how much has the key's colour, how much backdrop stayed; in percent. */
 function faults(figure: Raster, cutOut: Raster): Faults {
   const cast = ({ data }: Raster, at: number) => Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
-  const apart = (at: number) =>
-    Math.max(...[0, 1, 2].map((c) => Math.abs(figure.data[at + c]! - cutOut.data[at + c]!)));
+  const apartIn = (at: number) => Math.abs(figure.data[at]! - cutOut.data[at]!);
+  const apart = (at: number) => Math.max(apartIn(at), apartIn(at + 1), apartIn(at + 2));
   let [total, lost, recoloured, keyed, left] = [0, 0, 0, 0, 0];
   for (let at = 0; at < figure.data.length; at += 4) {
     const [before, after] = [figure.data[at + 3]!, cutOut.data[at + 3]!];
@@ -55,21 +54,25 @@ function faults(figure: Raster, cutOut: Raster): Faults {
 
 describe("figures drawn on the key", () => {
   const sheet: Raster[] = [];
+  const SHOWN = 512;
 
   /** For people to look at: every cut-out on a light and on a dark ground. */
   afterAll(async () => {
     if (sheet.length === 0) return;
     await mkdir("test/.artifacts", { recursive: true });
-    await writeFile("test/.artifacts/cut-outs.png", await encodePng(boardSheet(sheet, 512)));
+    await writeFile("test/.artifacts/cut-outs.png", await encodePng(boardSheet(sheet, SHOWN)));
   });
 
   function show(cutOut: Raster): void {
+    const { width, height } = cutOut;
+    const scale = Math.min(1, SHOWN / Math.max(width, height));
+    const shown = scale === 1 ? cutOut : resize(cutOut, Math.round(width * scale), Math.round(height * scale));
     for (const colour of [
       [232, 236, 228],
       [30, 32, 40],
     ] as const) {
-      const ground = laidOn({ ...cutOut, data: new Uint8Array(cutOut.data.length) }, colour, 0);
-      layOver(ground, cutOut, 0, 0);
+      const ground = filledRaster(shown.width, shown.height, colour);
+      layOver(ground, shown, 0, 0);
       sheet.push(ground);
     }
   }

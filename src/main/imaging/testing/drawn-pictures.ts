@@ -264,21 +264,22 @@ async function render(svg: string, width: number, height: number, view = "0 0 10
   return { width: info.width, height: info.height, data: new Uint8Array(data) };
 }
 
-/** From -1 to 1, for the colours of as many pixels as were asked for so far. */
-let unevenness = new Float64Array();
+/** From 0 to 200, for the colours of as many pixels as were asked for so far. */
+let unevenness = new Uint8Array();
 
 /** A figure laid on a backdrop, with the slight unevenness that drawn pictures have. */
 export function laidOn({ width, height, data }: Raster, backdrop: Rgb, noise = 3): Raster {
   const out = new Uint8Array(data.length);
   if (unevenness.length < data.length) {
     const pick = numbers(3);
-    unevenness = new Float64Array(data.length).map((_, at) => (at % 4 === 3 ? 0 : pick(201) / 100 - 1));
+    unevenness = new Uint8Array(data.length).map((_, at) => (at % 4 === 3 ? 0 : pick(201)));
   }
+  const uneven = unevenness;
   for (let i = 0; i < data.length; i += 4) {
     const alpha = data[i + 3]! / 255;
     for (let c = 0; c < 3; c++) {
-      const value = data[i + c]! * alpha + backdrop[c]! * (1 - alpha) + unevenness[i + c]! * noise;
-      out[i + c] = Math.min(255, Math.max(0, Math.round(value)));
+      const value = data[i + c]! * alpha + backdrop[c]! * (1 - alpha) + (uneven[i + c]! / 100 - 1) * noise;
+      out[i + c] = value > 0 ? Math.min(255, value + 0.5) : 0; // a byte takes the whole number below
     }
     out[i + 3] = 255;
   }
