@@ -3,10 +3,8 @@ import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { type AccountServer, startAccountServer } from "./account/server.ts";
+import { waitFor } from "./hands.ts";
 import { type Folders, newUser, startStudio } from "./studio.ts";
-
-const sees = (page: Page, text: string) =>
-  page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(text)})`, { polling: 20 });
 
 /** Moves by Tab to what is called so, and presses it. */
 async function press(page: Page, name: string): Promise<void> {
@@ -38,14 +36,14 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
   await press(one.page, "Cancel");
   await press(one.page, "Not signed in");
   await press(one.page, "Settings");
-  await sees(one.page, "Signing in was cancelled.");
+  await waitFor(one.page, "Signing in was cancelled.");
   await press(one.page, "Sign in");
   await expect
     .poll(async () => (await readFile(join(ann.userData, "..", "opened"), "utf8")).split("\n").length)
     .toBe(3);
   await fetch(`${await one.opened()}&as=plan`);
-  await sees(one.page, "pia@example.com");
-  await sees(one.page, "Pro plan");
+  await waitFor(one.page, "pia@example.com");
+  await waitFor(one.page, "Pro plan");
   await press(one.page, "Done");
 
   await one.page.evaluate(async () => {
@@ -54,7 +52,7 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
     await plumora.projects.close();
     dispatchEvent(new Event("focus"));
   });
-  await sees(one.page, "Last Light");
+  await waitFor(one.page, "Last Light");
   await press(one.page, "More");
   await press(one.page, "Keep in your account");
   await one.page.waitForSelector("[aria-label='Kept in your account']");

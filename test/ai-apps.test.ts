@@ -25,7 +25,7 @@ test("an AI app makes a game while the user watches, and is told so when the stu
   await client.callTool({ name: "new_game", arguments: { title: "Last Light" } });
   const section = { title: "Pitch", body: "A keeper stays when everyone leaves." };
   await client.callTool({ name: "write_concept_section", arguments: section });
-  await page.waitForFunction(`document.body.innerText.includes(${JSON.stringify(section.body)})`, { polling: 20 });
+  await waitFor(page, section.body);
 
   await press(page, "Control+,");
   await waitFor(page, "Connected: Codex.");

@@ -1,18 +1,16 @@
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
-import { press, waitFor } from "./hands.ts";
+import { openTab, press, waitFor } from "./hands.ts";
+import { comeHome, openNewGame, sharedStudio } from "./shared-studio.ts";
 import { newUser, startStudio } from "./studio.ts";
 
+const studio = sharedStudio(startStudio);
+
 /** A new game with a document, opened as a user opens it. */
-async function openGame(page: Page, sections: { title: string; body: string }[]): Promise<string> {
-  const id = await page.evaluate(async (sections) => {
-    const { id } = await plumora.projects.create();
-    await plumora.project.edit(id, { type: "concept.set", sections });
-    return id;
-  }, sections);
-  await page.reload(); // home lists it
-  await page.waitForSelector(`[data-games=tiles] [data-game=${id}]`);
-  await page.click(`[data-games=tiles] [data-game=${id}]`, { count: 2 });
+async function openDocument(page: Page, sections: { title: string; body: string }[]): Promise<string> {
+  const id = await openNewGame(page, { type: "concept.set", sections });
   await page.waitForSelector("[contenteditable] h1");
   return id;
 }
@@ -31,7 +29,7 @@ const paste = (page: Page, text: string) =>
 test("a document is written in while others change it, and nothing is lost when the window closes on it", async () => {
   await using user = await newUser();
   const { page, ended } = await startStudio(user);
-  const id = await openGame(page, [
+  const id = await openDocument(page, [
     { title: "Gameplay", body: "Run." },
     { title: "Audio", body: "Drums." },
   ]);
@@ -68,20 +66,17 @@ test("a document is written in while others change it, and nothing is lost when 
   await page.close({ runBeforeUnload: true });
   expect(await ended).toBe(0);
 
-  const again = await startStudio(user);
-  const { design } = await again.page.evaluate((id) => plumora.projects.open(id), id);
-  expect(design.concept.map(({ title, body }) => `${title}: ${body}`)).toEqual([
+  const { concept } = JSON.parse(await readFile(join(user.projects, id, ".plumora", "design.json"), "utf8"));
+  expect(concept.map(({ title, body }: Record<string, string>) => `${title}: ${body}`)).toEqual([
     "Gameplay: Run and **jump**.",
     "Audio: Bells.",
     "Levels: Ten, each harder. No two alike.灯台!",
   ]);
-  await again.quit();
 });
 
 test("a new game gets its name and then an outline, and the next words stand under its first heading", async () => {
-  await using user = await newUser();
-  const { page, quit } = await startStudio(user);
-  await waitFor(page, "Make your first game");
+  const { page } = studio;
+  await comeHome(page);
   await press(page, "Control+n");
   await page.waitForSelector('[aria-label="The game\'s title"]:focus');
   await page.keyboard.type("Moon Farm");
@@ -91,19 +86,15 @@ test("a new game gets its name and then an outline, and the next words stand und
   await page.keyboard.type("Plants sing.");
   expect(((await lines(page)) as string[]).slice(0, 3)).toEqual(["The game", "Plants sing.", "Signature"]);
 
-  for (const tab of ["Story", "Game document"]) {
-    await page.locator(`::-p-xpath(//*[@role="tab"][contains(., "${tab}")])`).click();
-  }
+  for (const tab of ["Story", "Game document"]) await openTab(page, tab);
   await page.waitForSelector("[contenteditable] h1");
   // Or the next key would take the place of the game's name.
   expect(await page.evaluate(() => document.activeElement?.ariaLabel)).not.toBe("The game's title");
-  await quit();
 });
 
 test("parts are cut and joined under the writer's hands as if there were only lines", async () => {
-  await using user = await newUser();
-  const { page, quit } = await startStudio(user);
-  await openGame(page, [
+  const { page } = studio;
+  await openDocument(page, [
     { title: "One", body: "a\n\nb" },
     { title: "Two", body: "c\n\n- l" },
   ]);
@@ -135,5 +126,4 @@ test("parts are cut and joined under the writer's hands as if there were only li
   await page.locator("::-p-xpath(//td[.='E'])").click();
   await paste(page, "run\n\njump\n\n- high");
   expect(await page.$$eval("td", (cells) => cells.map((cell) => cell.textContent))).toEqual(["Erunjumphigh", "?"]);
-  await quit();
 });

@@ -37,6 +37,10 @@ export async function click(page: Page, name: string): Promise<void> {
   await (button as ElementHandle<Element>).click();
 }
 
+export async function openTab(page: Page, name: string): Promise<void> {
+  await page.locator(`::-p-xpath(//*[@role="tab"][contains(., "${name}")])`).click();
+}
+
 export async function press(page: Page, keys: string): Promise<void> {
   const held = keys.split("+");
   const last = held.pop() as "Enter";

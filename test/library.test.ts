@@ -1,46 +1,34 @@
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { ElementHandle, Page } from "puppeteer-core";
+import type { ElementHandle } from "puppeteer-core";
 import sharp from "sharp";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { dataPath } from "../src/main/games/game-folder.ts";
+import type { NewNode } from "../src/shared/edits/nodes.ts";
 import type { ProjectState } from "../src/shared/games.ts";
-import { startAccountServer } from "./account/server.ts";
-import { signIn } from "./account/sign-in.ts";
 import { press, settled, tabTo, waitFor } from "./hands.ts";
-import { newUser, startStudio } from "./studio.ts";
+import { addGame, openGame, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
-afterEach(() => {
-  vi.unstubAllEnvs();
-});
+/** A clip is filmed, cut and drawn: that takes minutes on a computer with other things to do. */
+const DRAWN = { timeout: 180_000, interval: 200 };
 
-const EDITS = { style: { type: "style.set", preset: "painted", camera: "side" } };
+const studio = sharedStudioWithAccount();
 
-/** A new game on screen, with some objects in it. */
-async function openGame(
-  page: Page,
-  ...objects: { name: string; kind: string }[]
-): Promise<() => Promise<ProjectState>> {
-  const { id } = (await page.evaluate("plumora.projects.create()")) as ProjectState;
-  for (const edit of [EDITS.style, ...objects.map((node) => ({ type: "node.add", node }))]) {
-    await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`);
-  }
-  await page.reload();
-  const tile = await page.waitForSelector(`[data-games=tiles] [data-game="${id}"]`);
-  await settled(page);
-  await tile?.click({ count: 2 });
-  await page.waitForSelector("nav [role=tab]");
+/** A new game on screen, with some objects in its library; gives what asks how it is. */
+async function openLibrary(...objects: NewNode[]): Promise<() => Promise<ProjectState>> {
+  const { page } = studio;
+  const id = await openNewGame(
+    page,
+    { type: "style.set", preset: "painted", camera: "side" },
+    ...objects.map((node) => ({ type: "node.add", node }) as const),
+  );
   await press(page, "Control+2");
-  return () => page.evaluate(`plumora.projects.open("${id}")`) as Promise<ProjectState>;
+  return () => page.evaluate((id) => plumora.projects.open(id), id);
 }
 
 test("a hero is made by keyboard alone: named, described, drawn, animated, tuned and sized", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  await signIn(user, server);
-  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
   const { page } = studio;
-  const state = await openGame(page);
+  const state = await openLibrary();
   const hero = async () => (await state()).design.board[0];
 
   await tabTo(page, "New");
@@ -59,7 +47,7 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
     [...document.querySelectorAll<HTMLElement>("[data-section=concept] button")].find(isDraw)?.focus();
   });
   await press(page, "Enter");
-  await vi.waitFor(async () => expect((await hero())?.image?.sprite).toBeDefined(), { timeout: 15_000 });
+  await vi.waitFor(async () => expect((await hero())?.image?.sprite).toBeDefined(), DRAWN);
   expect((await hero())?.image?.prompt).toContain("A keeper in a long coat");
 
   // The words that a press saves put the picture out of date, and what says so doesn't push the button from under it.
@@ -72,7 +60,7 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
     ),
   );
   await (redraw as ElementHandle<Element>).click({ delay: 150 });
-  await vi.waitFor(async () => expect((await hero())?.versions[0]?.id).toBe(first), { timeout: 15_000 });
+  await vi.waitFor(async () => expect((await hero())?.versions[0]?.id).toBe(first), DRAWN);
   expect((await hero())?.image?.prompt).toContain("coat Red");
 
   await tabTo(page, "idle · needed");
@@ -81,7 +69,9 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
   expect(await page.evaluate(() => document.activeElement?.closest("article")?.ariaLabel)).toBe("idle");
   await tabTo(page, "Animate 1· ~15 credits");
   await press(page, "Enter");
-  await vi.waitFor(async () => expect((await hero())?.animations[0]?.sheet).toBeDefined(), { timeout: 60_000 });
+  // The mannequin is out of sight meanwhile: without a graphics card it takes much of what the clip needs.
+  await page.$eval("[data-section=brief]", (brief) => brief.scrollIntoView());
+  await vi.waitFor(async () => expect((await hero())?.animations[0]?.sheet).toBeDefined(), DRAWN);
   await tabTo(page, "Add numbers· free");
   await press(page, "Enter");
   await page.waitForSelector("[aria-label=Value]");
@@ -103,15 +93,12 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
   await page.keyboard.type("3");
   await press(page, "Enter");
   await vi.waitFor(async () => expect((await state()).design.style.scale.player.h).toBe(3));
-  expect(await studio.quit()).toBe(0);
 });
 
 test("cards stay where they are when they are selected, and only Escape on the page lets them go", async () => {
-  await using user = await newUser();
-  const studio = await startStudio(user);
   const { page } = studio;
+  await openLibrary(...["Wolf", "Hare", "Owl"].map((name) => ({ name, kind: "creature" }) as const));
   await page.setViewport({ width: 1100, height: 680 });
-  await openGame(page, ...["Wolf", "Hare", "Owl"].map((name) => ({ name, kind: "creature" })));
   const place = async (name: string) => (await page.waitForSelector(`[aria-label^="${name}"]`))?.boundingBox();
   const selected = () => page.$$eval("[data-card] [aria-pressed=true]", (cards) => cards.length);
   const before = [await place("Wolf"), await place("Owl")];
@@ -153,17 +140,14 @@ test("cards stay where they are when they are selected, and only Escape on the p
   await settled(page);
   await press(page, "Enter");
   await focused("Hare");
-  await studio.quit();
 });
 
 test("the user's own picture takes the place of the former one, a file that is none is named, and so is a lost one", async () => {
-  await using user = await newUser();
-  const studio = await startStudio(user);
   const { page } = studio;
-  const state = await openGame(page, { name: "Lamp", kind: "prop" });
+  const state = await openLibrary({ name: "Lamp", kind: "prop" });
   await page.click('[aria-label^="Lamp"]');
   const upload = async (name: string, content: Buffer) => {
-    const file = join(user.projects, name);
+    const file = join(studio.user.projects, name);
     await writeFile(file, content);
     const button = await page.waitForSelector("[data-section=concept] header button:enabled");
     const [chooser] = await Promise.all([page.waitForFileChooser(), button?.click()]);
@@ -193,18 +177,15 @@ test("the user's own picture takes the place of the former one, a file that is n
   await vi.waitFor(async () => expect((await lamp())?.grip?.y).toBeCloseTo(from - 10));
 
   const { id } = await state();
-  await rm(join(dataPath(join(user.projects, id)), "images"), { recursive: true });
+  await rm(join(dataPath(join(studio.user.projects, id)), "images"), { recursive: true });
   await page.reload();
   await (await page.waitForSelector(`[data-game="${id}"]`))?.click({ count: 2 });
   await waitFor(page, "This picture's file is gone. Re-cut its art from the menu above, or redraw it below.");
-  await studio.quit();
 });
 
 test("what was undone comes back from the history, also over what was changed since", async () => {
-  await using user = await newUser();
-  const studio = await startStudio(user);
   const { page } = studio;
-  const state = await openGame(page, { name: "Lamp", kind: "prop" }, { name: "Owl", kind: "creature" });
+  const state = await openLibrary({ name: "Lamp", kind: "prop" }, { name: "Owl", kind: "creature" });
   const { id, design } = await state();
   const lamp = async () => (await state()).design.board[0];
   const change = async (patch: object) => {
@@ -219,14 +200,11 @@ test("what was undone comes back from the history, also over what was changed si
   await page.locator("::-p-text(Redo):is(button)").click();
   await page.locator("::-p-text(Restore anyway):is(button)").click();
   await vi.waitFor(async () => expect((await lamp())?.description).toBe("Brass"));
-  await studio.quit();
 });
 
 test("an animation named by keyboard is added, and its menu doesn't open again", async () => {
-  await using user = await newUser();
-  const studio = await startStudio(user);
   const { page } = studio;
-  const state = await openGame(page, { name: "Blob", kind: "creature" });
+  const state = await openLibrary({ name: "Blob", kind: "creature" });
   await page.click('[aria-label^="Blob"]');
   await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
   await page.locator('[aria-label="The new state\'s name"]').fill("Big Jump");
@@ -235,16 +213,11 @@ test("an animation named by keyboard is added, and its menu doesn't open again",
   await settled(page);
   expect(await page.$$("[role=dialog], [role=menu]")).toEqual([]);
   expect((await state()).design.board[0]?.animations.map(({ name }) => name)).toEqual(["big_jump"]);
-  await studio.quit();
 });
 
 test("Enter adds the move whose name was typed, not one that it is also said of", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  await signIn(user, server);
-  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
   const { page } = studio;
-  const state = await openGame(page, { name: "Mira", kind: "character" });
+  const state = await openLibrary({ name: "Mira", kind: "character" });
   await page.click('[aria-label^="Mira"]');
   await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
   await page.waitForSelector('[aria-label="Search animations"]');
@@ -253,14 +226,11 @@ test("Enter adds the move whose name was typed, not one that it is also said of"
   await vi.waitFor(async () =>
     expect((await state()).design.board[0]?.animations.map(({ move }) => move)).toEqual(["idle"]),
   );
-  await studio.quit();
 });
 
 test("a light that is still being set when the window closes is kept", async () => {
-  await using user = await newUser();
-  const studio = await startStudio(user);
   const { page } = studio;
-  const state = await openGame(page, { name: "Lamp", kind: "prop" });
+  const state = await openLibrary({ name: "Lamp", kind: "prop" });
   await page.click('[aria-label^="Lamp"]');
   await page.waitForSelector("[data-section=details]");
   await page.$$eval("[data-section=details] [aria-expanded]", (folds) => (folds[2] as HTMLElement).click());
@@ -289,20 +259,14 @@ test("a light that is still being set when the window closes is kept", async () 
   await page.mouse.move(box.x + box.width - 1, box.y + box.height / 2, { steps: 20 });
   await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
   expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
-  await studio.quit();
 });
 
 test("in a game that can only be read, nothing on an object's page looks as if it changed something", async () => {
-  await using user = await newUser();
-  const folder = dataPath(join(user.projects, "newer"));
-  await mkdir(folder, { recursive: true });
+  const { page } = studio;
   const sword = { id: "n_sword", key: "sword", name: "Sword", kind: "creature", held: "swing", animateBy: "video" };
   const board = [{ ...sword, animations: [{ id: "a_swing", name: "swing" }] }];
-  await writeFile(join(folder, "design.json"), JSON.stringify({ version: 3, schemaRev: 99, board }));
-  const studio = await startStudio(user);
-  const { page } = studio;
-  await page.locator("[data-game=newer]").click({ count: 2 });
-  await page.waitForSelector("nav [role=tab]");
+  await addGame(studio.user, "newer", { version: 3, schemaRev: 99, board });
+  await openGame(page, "newer");
   await press(page, "Control+2");
   await page.locator('[aria-label^="Sword"]').click();
   await page.waitForSelector("[data-section=details]");
@@ -316,5 +280,4 @@ test("in a game that can only be read, nothing on an object's page looks as if i
       all.map(({ ariaLabel, textContent }) => ariaLabel ?? textContent),
     ),
   ).toEqual(["cells", "px"]); // in which its height is read
-  await studio.quit();
 });

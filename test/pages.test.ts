@@ -1,23 +1,19 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
+import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
-import { join } from "node:path";
 import type { AxeResults } from "axe-core";
 import { expect, test } from "vitest";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
 import { click, press, settled, tabTo, waitFor } from "./hands.ts";
-import { type Folders, newUser, startStudio } from "./studio.ts";
+import { addGame, comeHome, openGame, sharedStudio } from "./shared-studio.ts";
+import { newUser, startStudio } from "./studio.ts";
 
-async function addGame({ projects }: Folders): Promise<void> {
-  const folder = join(projects, "fox", ".plumora");
-  await mkdir(folder, { recursive: true });
-  await writeFile(join(folder, "design.json"), JSON.stringify(smallGame));
-}
+const studio = sharedStudio(startStudio);
 
 test("no page breaks a public accessibility rule, in a large window or a small one", async () => {
-  await using user = await newUser();
+  const { page, user } = studio;
   const rules = await readFile(createRequire(import.meta.url).resolve("axe-core/axe.min.js"), "utf8");
-  await addGame(user);
-  const { page, quit } = await startStudio(user);
+  await addGame(user, "fox");
+  await comeHome(page);
   await page.evaluate(rules);
   const roads: Record<string, string[]> = {
     home: [],
@@ -55,13 +51,25 @@ test("no page breaks a public accessibility rule, in a large window or a small o
     await click(page, "Plumora"); // home
   }
   expect(broken).toEqual([]);
-  await quit();
+});
+
+test("a page that breaks leaves the rest of the studio, and the set-up's problems are told there too", async () => {
+  const { page, user } = studio;
+  const [section, ...others] = smallGame.concept;
+  await addGame(user, "deep", { ...smallGame, concept: [{ ...section, body: `${">".repeat(2000)} deep` }, ...others] });
+  await openGame(page, "deep");
+  await waitFor(page, "This page can't be shown");
+  await click(page, "Style");
+  await waitFor(page, "Moodboard");
+  expect(await page.evaluate("document.body.innerText")).not.toContain("can't be shown");
+  await page.locator("footer ::-p-text(to fix)").click(); // games in a temporary folder are a problem
+  await page.waitForSelector("[role=dialog]");
 });
 
 test("a text that doesn't fit waits in its field, also over a restart, and a mechanic can be read and changed", async () => {
   await using user = await newUser();
   const long = "Nell keeps the light. ".repeat(273).trim();
-  await addGame(user);
+  await addGame(user, "fox");
   const first = await startStudio(user);
   await click(first.page, "Open");
   await press(first.page, "Control+1");

@@ -1,12 +1,14 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
-import { waitFor } from "./hands.ts";
-import { newUser, startStudio } from "./studio.ts";
+import { click, openTab, settled, waitFor } from "./hands.ts";
+import { addGame, openGame, sharedStudio } from "./shared-studio.ts";
+import { startStudio } from "./studio.ts";
 
 /** Takes the keyboard as soon as it runs, as games in the engine's web builds do, and counts its frames. */
-const GAME = `<!doctype html><html><head></head><body><div id="status">Loading</div><canvas tabindex="0"></canvas><script>
+const GREEDY = `<!doctype html><html><head></head><body><div id="status">Loading</div><canvas tabindex="0"></canvas><script>
   let frames = 0;
   let keys = 0;
   addEventListener("keydown", () => keys++);
@@ -16,55 +18,85 @@ const GAME = `<!doctype html><html><head></head><body><div id="status">Loading</
   setInterval(() => parent.postMessage({ frames, keys }, "*"), 30);
 </script></body></html>`;
 
-const tab = (page: Page, name: string) => page.locator(`::-p-xpath(//*[@role="tab"][contains(., "${name}")])`).click();
-const told = (page: Page) => page.evaluate("game") as Promise<{ frames: number; keys: number }>;
-const pause = (ms: number) => new Promise((over) => setTimeout(over, ms));
+/** Keeps a save, says what it found, and calls for the next part of the window all the time. */
+const SAVING = `<head></head><script>
+  document.title = localStorage.save ?? "no save";
+  localStorage.save = "a save";
+  setInterval(() => parent.postMessage({ type: "plumora:leave" }, "*"), 50);
+</script>`;
+
+const studio = sharedStudio(startStudio);
+
+/** A game on screen that was built earlier. */
+async function openBuilt(id: string, html: string): Promise<Page> {
+  const { page, user } = studio;
+  await addGame(user, id);
+  const build = join(user.projects, id, "build", "web");
+  await mkdir(build, { recursive: true });
+  await writeFile(join(build, "index.html"), html);
+  await openGame(page, id);
+  await page.waitForSelector("[contenteditable]");
+  return page;
+}
 
 test("a game plays in the window, stands still when asked, and gives the keyboard to whoever writes or leaves", async () => {
-  await using user = await newUser();
-  const { page, quit } = await startStudio(user);
-  const { id, dir } = await page.evaluate(() => plumora.projects.create());
-  await mkdir(join(dir, "build", "web"), { recursive: true });
-  await writeFile(join(dir, "build", "web", "index.html"), GAME);
-  await quit();
+  const page = await openBuilt("greedy", GREEDY);
+  await page.evaluate(`addEventListener("message", ({ data }) => { if (data.frames) globalThis.game = data; })`);
+  const told = () => page.evaluate("game") as Promise<{ frames: number; keys: number }>;
+  expect(await page.$("iframe")).toBeNull(); // nobody has asked for it yet
 
-  const again = await startStudio(user);
-  const window = again.page;
-  await window.evaluate(`addEventListener("message", ({ data }) => { if (data.frames) globalThis.game = data; })`);
-  await window.locator(`[data-games=tiles] [data-game=${id}]`).click({ count: 2 });
-  await window.waitForSelector("[contenteditable]");
-  expect(await window.$("iframe")).toBeNull(); // nobody has asked for it yet
-
-  await tab(window, "Play");
-  await waitFor(window, "Loading the game…");
-  await window.click("header input"); // someone renames the game while it loads
-  await window.waitForFunction("!document.body.innerText.includes('Loading the game')");
-  await window.keyboard.type("Dusk");
-  expect((await told(window)).keys).toBe(0);
+  await openTab(page, "Play");
+  await waitFor(page, "Loading the game…");
+  await page.click("header input"); // someone renames the game while it loads
+  await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
+  await page.keyboard.type("Dusk");
+  expect((await told()).keys).toBe(0);
 
   const still = async () => {
-    await pause(150);
-    const { frames } = await told(window);
-    await pause(150);
-    return (await told(window)).frames === frames;
+    await wait(150);
+    const { frames } = await told();
+    await wait(150);
+    return (await told()).frames === frames;
   };
   expect(await still()).toBe(false);
-  await window.locator("::-p-text(Pause)").click();
-  await waitFor(window, "Paused: click to resume");
+  await page.locator("::-p-text(Pause)").click();
+  await waitFor(page, "Paused: click to resume");
   await expect.poll(still).toBe(true);
-  await window.locator("::-p-text(Paused: click to resume)").click();
+  await page.locator("::-p-text(Paused: click to resume)").click();
   expect(await still()).toBe(false);
 
-  const focus = () => window.evaluate("document.activeElement.title || document.activeElement.localName");
+  const focus = () => page.evaluate("document.activeElement.title || document.activeElement.localName");
   await expect.poll(focus).toBe("iframe");
-  await window.keyboard.press("F6"); // no other key leads out of a game
+  await page.keyboard.press("F6"); // no other key leads out of a game
   await expect.poll(focus).toContain("open the setup check"); // in the line under the game
-  await window.keyboard.press("F6");
+  await page.keyboard.press("F6");
   expect(await focus()).toBe("All games");
-  await window.keyboard.press("F6");
+  await page.keyboard.press("F6");
   expect(await focus()).toContain("Design"); // the rail's first step
 
-  await tab(window, "Design");
+  await openTab(page, "Design");
   await expect.poll(still).toBe(true);
-  await again.quit();
+});
+
+test("a game that isn't looked at leaves the keyboard alone, and finds its save again", async () => {
+  const page = await openBuilt("saving", SAVING);
+  /** Looks at the game, and gives what it says. */
+  const play = async () => {
+    await openTab(page, "Play");
+    const frame = await page.waitForFrame((frame) => /^http:..game\./.test(frame.url()));
+    return frame.title();
+  };
+  expect(await play()).toBe("no save");
+  await openTab(page, "Design");
+  await settled(page);
+  await page.click("[contenteditable]");
+  for (const letter of "A keeper of the light") {
+    await page.keyboard.type(letter);
+    await wait(20);
+  }
+  await waitFor(page, "A keeper of the light");
+  await page.reload();
+  await click(page, "Open");
+  await page.waitForSelector("[contenteditable]");
+  expect(await play()).toBe("a save");
 });

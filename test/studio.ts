@@ -12,17 +12,18 @@ const START_LIMIT_MS = 60_000;
 
 export type Folders = { userData: string; projects: string };
 
-/** What a test that failed half-way leaves behind. */
-const running = new Set<ChildProcess>();
+/** What a test that failed half-way leaves behind, by its folder. */
+const running = new Map<ChildProcess, string>();
 
 /** Folders of a user who has never started the studio. */
 export async function newUser(): Promise<Folders & AsyncDisposable> {
   const folder = await mkdtemp(join(tmpdir(), "studio-"));
+  const userData = join(folder, "data");
   return {
-    userData: join(folder, "data"),
+    userData,
     projects: join(folder, "games"),
     async [Symbol.asyncDispose]() {
-      for (const child of running) child.kill("SIGKILL");
+      for (const [child, owner] of running) if (owner === userData) child.kill("SIGKILL");
       await rm(folder, { recursive: true, force: true, maxRetries: 5, retryDelay: 50 });
     },
   };
@@ -63,12 +64,13 @@ export function runStudio(
       PLUMORA_MOCK_KEYCHAIN: "1",
       PLUMORA_USER_DATA: userData,
       PLUMORA_PROJECTS_DIR: projects,
+      PLUMORA_LIBRARY_DIR: join(userData, "library"),
       XDG_DATA_HOME: join(userData, "share"), // the trash, on Linux
       ...env,
     },
     stdio: ["ignore", "pipe", "pipe"],
   });
-  running.add(child);
+  running.set(child, userData);
   let output = "";
   for (const stream of [child.stdout, child.stderr]) stream.on("data", (text) => (output += text));
   const ended = once(child, "close").then(() => {

@@ -24,8 +24,38 @@ export async function beginTalking(user: Folders, { builds = false } = {}): Prom
   return { ...studio, agents };
 }
 
+export const COMPOSER = "Message to the Design partner";
+
 export async function say(page: Page, text: string): Promise<void> {
-  await page.focus('[aria-label="Message to the Design partner"]');
+  await page.focus(`[aria-label="${COMPOSER}"]`);
   await page.keyboard.type(text);
   await press(page, "Enter");
 }
+
+export const composer = (page: Page) =>
+  page.$eval(`[aria-label="${COMPOSER}"]`, (field) => (field as HTMLTextAreaElement).value);
+/** The document, a line a block. */
+export const lines = (page: Page) =>
+  page.$$eval("[contenteditable] > section > *", (blocks) => blocks.map((block) => block.textContent));
+export const isOver = (page: Page) => page.waitForFunction("!document.querySelector('[aria-label=Stop]')");
+/** The words of each message that reached an agent. */
+export const heard = async (agents: Agents) =>
+  (await agents.heard()).map(({ text }) => text.split("\n\n").slice(1).join());
+
+/** The agent writes a part of the document. */
+export const section = (title: string, body: string, more = {}) => ({
+  call: "write_concept_section",
+  input: { title, body },
+  ...more,
+});
+/** A button in the row of a list that tells of something. */
+export const button = (row: string, name: string) =>
+  `::-p-xpath(//li[contains(., "${row}")]//button[starts-with(@aria-label, "${name}") or contains(., "${name}")])`;
+/** The agent's last words. */
+export const END = [{ call: "finish_request", input: { summary: "Written." } }, { say: "Written." }];
+/** A question of the agent's. */
+export const CAMERA = {
+  header: "Camera",
+  question: "How does the player see the island?",
+  options: [{ label: "From the side" }, { label: "From above" }],
+};

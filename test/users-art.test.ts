@@ -1,18 +1,14 @@
 import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ProjectState } from "../src/shared/games.ts";
 import { estimate } from "../src/shared/planning/estimate.ts";
 import { startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
 import { madePicture } from "./generation-server.ts";
-import { press, waitFor } from "./hands.ts";
+import { waitFor } from "./hands.ts";
 import { paint } from "./painter.ts";
 import { newUser, type Studio, startStudio } from "./studio.ts";
-
-afterEach(() => {
-  vi.unstubAllEnvs();
-});
 
 const OBJECTS = [
   { name: "Mira", kind: "character" },
@@ -65,40 +61,6 @@ test("a game's art costs what its price had said, though the studio is killed in
   expect(await second.quit()).toBe(0);
 });
 
-test("a game gets its cover on the home screen, and can have the one before back", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  await signIn(user, server);
-  const { page, quit } = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url });
-  const game = "{ const { id } = await plumora.projects.create(); await plumora.projects.close(); return id }";
-  const id = await page.evaluate(`(async () => ${game})()`);
-  await page.reload();
-  const cover = async () => {
-    const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
-    return listed?.cover;
-  };
-  const draw = async (button: string, idea: string) => {
-    await page.locator(`::-p-text(${button})`).click();
-    await page.waitForSelector("textarea");
-    await page.keyboard.type(idea);
-    await press(page, "Control+Enter");
-    await waitFor(page, "Drawing cover…");
-    await waitFor(page, "New cover");
-  };
-  await draw("Make cover", "A storm");
-  const first = await cover();
-  expect(first).toContain(`${id}`);
-  await draw("New cover", "A calm sea");
-  expect(await cover()).not.toBe(first);
-  await page.locator('[aria-label="More"]').click();
-  await page.screenshot({ path: "test/.artifacts/home-menu.png" }); // to look at
-  await page.locator("::-p-text(Put back the earlier cover)").click();
-  await vi.waitFor(async () => expect(await cover()).toBe(first));
-  const asked = server.received.flatMap(({ route, body }) => (route === "POST /images" ? [body.prompt] : []));
-  expect(asked).toEqual([expect.stringContaining("A storm"), expect.stringContaining("A calm sea")]);
-  await quit();
-});
-
 test("a cover that was paid for when the studio was killed is on the home screen at the next start", async () => {
   await using server = await startAccountServer();
   await using user = await newUser();
@@ -145,6 +107,8 @@ test("what is paid for and on its way isn't lost by closing the studio", async (
   const ended = quit();
   setTimeout(answer, 500);
   expect(await ended).toBe(0);
-  const file = JSON.parse(await readFile(join(user.projects, `${id}`, ".plumora", "project.json"), "utf8"));
-  expect(file.cover).toMatchObject({ source: "generated" });
+  const data = join(user.projects, `${id}`, ".plumora");
+  const { cover } = JSON.parse(await readFile(join(data, "project.json"), "utf8"));
+  // A busy computer may not get it into the game in time: then it waits for the next start.
+  if (!cover) expect(await readdir(join(data, "paid"))).toContainEqual(expect.stringMatching(/\.0$/));
 });

@@ -1,36 +1,26 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterEach, expect, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { sound } from "../src/main/sound/testing/sounds.ts";
 import { encodePcmWav } from "../src/main/sound/wav.ts";
-import type { ProjectState } from "../src/shared/games.ts";
-import { type AccountServer, startAccountServer } from "./account/server.ts";
-import { signIn } from "./account/sign-in.ts";
 import { figureOnKey, problem } from "./generation-server.ts";
-import { click, press, settled, tabTo, waitFor } from "./hands.ts";
-import { type Folders, newUser, startStudio } from "./studio.ts";
+import { click, press, tabTo, waitFor } from "./hands.ts";
+import { comeHome, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
-afterEach(() => {
-  vi.unstubAllEnvs();
-});
+const studio = sharedStudioWithAccount();
 
-/** A new game on screen at one of its pages, for a user with credits. */
-async function openGame(user: Folders, server: AccountServer, tab: string, page: string, env = {}) {
-  await signIn(user, server);
-  const studio = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url, ...env });
-  await waitFor(studio.page, "Make your first game");
-  await settled(studio.page);
-  await press(studio.page, "Control+n");
-  await studio.page.waitForSelector("h1 :focus");
-  const [{ id }] = (await studio.page.evaluate("plumora.projects.list()")) as [{ id: string }];
-  await click(studio.page, tab);
-  await click(studio.page, page);
+/** A new game on screen at one of its pages. */
+async function openGameAt(tab: string, name: string) {
+  const { page } = studio;
+  const id = await openNewGame(page);
+  await click(page, tab);
+  await click(page, name);
   return {
-    ...studio,
-    design: async () => ((await studio.page.evaluate(`plumora.projects.open("${id}")`)) as ProjectState).design,
+    page,
+    design: async () => (await page.evaluate((id) => plumora.projects.open(id), id)).design,
     /** As the AI partner changes the game meanwhile. */
-    partner: (edit: unknown) => studio.page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`),
+    partner: (edit: unknown) => page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(edit)})`),
   };
 }
 
@@ -55,19 +45,18 @@ function paste(page: Page, count: number): Promise<unknown> {
 }
 
 test("a world is written from nothing, drawn, pinned and sent to the game, while the partner writes along", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  const { page, design, partner, quit } = await openGame(user, server, "Design", "Story");
+  const { page, design, partner } = await openGameAt("Design", "Story");
   await click(page, "New character");
   await page.waitForFunction(`document.activeElement.value === "New character"`);
   await page.keyboard.type("Mira");
   await press(page, "Enter");
 
   // The click right after the typing pays for the new words.
+  const before = studio.server.received.length;
   await write(page, "Appearance", "a brass lantern");
   await click(page, "Generate concept");
   await waitFor(page, "Draw again");
-  expect(server.received.filter(({ route }) => route === "POST /images")).toMatchObject([
+  expect(studio.server.received.slice(before).filter(({ route }) => route === "POST /images")).toMatchObject([
     { body: { prompt: expect.stringContaining("a brass lantern") } },
   ]);
 
@@ -139,13 +128,10 @@ test("a world is written from nothing, drawn, pinned and sent to the game, while
   await page.keyboard.sendCharacter("lighthouse"); // Enter comes before the list has followed
   await press(page, "Enter");
   await waitFor(page, "Click where lighthouse is");
-  await quit();
 });
 
 test("pictures are pasted on the moodboard, moved, noted and taken off; what lies over it keeps its keys to itself", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  const { page, design, partner, quit } = await openGame(user, server, "Design", "Style");
+  const { page, design, partner } = await openGameAt("Design", "Style");
   const pins = async () => (await design()).style.moodboard;
   await waitFor(page, "Drop pictures you like here");
   await page.evaluate("document.activeElement.blur()");
@@ -186,18 +172,15 @@ test("pictures are pasted on the moodboard, moved, noted and taken off; what lie
   await press(page, "Delete");
   await waitFor(page, "Took a picture off the board");
   expect(await pins()).toEqual([under]);
-  await quit();
 });
 
 test("pictures of the user's library come onto the moodboard without a mouse, and one that is taken off comes back", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  const library = join(user.userData, "library");
+  const library = join(studio.user.userData, "library");
   await mkdir(join(library, "harbor"), { recursive: true });
   await writeFile(join(library, "index.json"), '{ "games": [{ "id": "harbor", "title": "Harbor" }] }');
   await writeFile(join(library, "harbor", "labels.json"), '{ "categories": { "ui": ["menu.png", "map.png"] } }');
   for (const name of ["menu.png", "map.png"]) await writeFile(join(library, "harbor", name), await figureOnKey(40, 90));
-  const { page, design, quit } = await openGame(user, server, "Design", "Style", { PLUMORA_LIBRARY_DIR: library });
+  const { page, design } = await openGameAt("Design", "Style");
   const pins = async () => (await design()).style.moodboard;
   await click(page, "From library");
   await waitFor(page, "menu");
@@ -217,17 +200,14 @@ test("pictures of the user's library come onto the moodboard without a mouse, an
   await press(page, "Control+z");
   await vi.waitFor(async () => expect(await pins()).toHaveLength(2));
   expect(await pins()).toEqual([first, { ...second, x: (second?.x ?? 0) + 20 }]);
-  await quit();
 });
 
 test("sounds are described, made, heard and tuned; a failure says why, and costs no recording", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  const { page, design, quit } = await openGame(user, server, "Library", "Sounds");
+  const { page, design } = await openGameAt("Library", "Sounds");
   await click(page, "Effect");
   await page.waitForSelector("textarea:focus");
   await page.keyboard.type("a heavy door slams");
-  server.next("POST /sounds", problem(400, { message: "That can't be made." }));
+  studio.server.next("POST /sounds", problem(400, { message: "That can't be made." }));
   await click(page, "Make it");
   await page.waitForSelector("section[aria-label=Sound] [role=alert]");
   await click(page, "Make it");
@@ -236,16 +216,16 @@ test("sounds are described, made, heard and tuned; a failure says why, and costs
 
   await click(page, "Add all 12");
   await click(page, "Jump");
-  const recording = join(user.userData, "jump.wav");
+  const recording = join(studio.user.userData, "jump.wav");
   await writeFile(recording, encodePcmWav(sound(0.2, (t) => Math.sin(3000 * t))));
   const [chooser] = await Promise.all([page.waitForFileChooser(), click(page, "Upload a file")]);
   await chooser.accept([recording]);
   await waitFor(page, "using the wav file");
-  const asked = server.count("POST /sounds");
+  const asked = studio.server.count("POST /sounds");
   await click(page, "Make 11");
   const silent = async () => (await design()).sounds.filter(({ source }) => source === "none");
   await vi.waitFor(async () => expect([(await design()).sounds.length, await silent()]).toEqual([13, []]), 15_000);
-  expect(server.count("POST /sounds")).toBe(asked + 11);
+  expect(studio.server.count("POST /sounds")).toBe(asked + 11);
   await click(page, "Effect");
   await click(page, "Remove sound");
   await waitFor(page, "Remove the sound");
@@ -256,13 +236,10 @@ test("sounds are described, made, heard and tuned; a failure says why, and costs
   await page.focus("[aria-label=Volume]");
   await press(page, "ArrowLeft");
   await vi.waitFor(async () => expect((await design()).sounds[0]?.volume).toBe(-0.5));
-  await quit();
 });
 
 test("a world of hundreds that aren't in the game yet is crossed in a few steps, also in a narrow window", async () => {
-  await using server = await startAccountServer();
-  await using user = await newUser();
-  const { page, partner, quit } = await openGame(user, server, "Design", "Story");
+  const { page, partner } = await openGameAt("Design", "Story");
   const entries = Array.from({ length: 200 }, (_, n) => ({ key: `beast_${n}`, name: `Beast ${n}`, kind: "creature" }));
   await partner({ type: "batch", edits: entries.map((entry) => ({ type: "lore.upsert", entry })) });
   await click(page, "Creatures");
@@ -277,5 +254,40 @@ test("a world of hundreds that aren't in the game yet is crossed in a few steps,
   await page.waitForFunction(
     '[...document.querySelectorAll("[role=tab]")].every((tab) => tab.getBoundingClientRect().right <= innerWidth)',
   );
-  await quit();
+});
+
+test("a game gets its cover on the home screen, and can have the one before back", async () => {
+  const { page, server } = studio;
+  const before = server.received.length;
+  const id = await page.evaluate(async () => {
+    const { id } = await plumora.projects.create();
+    await plumora.projects.close();
+    return id;
+  });
+  await comeHome(page);
+  const cover = async () => {
+    const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
+    return listed?.cover;
+  };
+  const draw = async (button: string, idea: string) => {
+    await page.locator(`::-p-text(${button})`).click();
+    await page.waitForSelector("textarea");
+    await page.keyboard.type(idea);
+    await press(page, "Control+Enter");
+    await waitFor(page, "Drawing cover…");
+    await waitFor(page, "New cover");
+  };
+  await draw("Make cover", "A storm");
+  const first = await cover();
+  expect(first).toContain(id);
+  await draw("New cover", "A calm sea");
+  expect(await cover()).not.toBe(first);
+  await page.locator('[aria-label="More"]').click();
+  await page.screenshot({ path: "test/.artifacts/home-menu.png" }); // to look at
+  await page.locator("::-p-text(Put back the earlier cover)").click();
+  await vi.waitFor(async () => expect(await cover()).toBe(first));
+  const asked = server.received
+    .slice(before)
+    .flatMap(({ route, body }) => (route === "POST /images" ? [body.prompt] : []));
+  expect(asked).toEqual([expect.stringContaining("A storm"), expect.stringContaining("A calm sea")]);
 });

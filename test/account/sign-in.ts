@@ -1,14 +1,13 @@
 import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
-import { vi } from "vitest";
 import { secretStore } from "../../src/main/desktop/secrets.ts";
 import { Settings } from "../../src/main/settings/settings.ts";
 import type { Folders } from "../studio.ts";
 import type { AccountServer } from "./server.ts";
 
-/** As if the user had signed in earlier. Unstub the environment after the test. */
+/** As if the user had signed in earlier. */
 export async function signIn({ userData }: Folders, server: AccountServer): Promise<void> {
-  vi.stubEnv("PLUMORA_MOCK_KEYCHAIN", "1");
+  process.env.PLUMORA_MOCK_KEYCHAIN = "1"; // or the secret would go into this computer's own
   await mkdir(userData, { recursive: true });
   const defaults = { projectsDir: "", updateChannel: "stable" } as const;
   const settings = await Settings.load(join(userData, "settings.json"), defaults, secretStore(userData), () => "");

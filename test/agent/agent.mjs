@@ -2,7 +2,9 @@
 // A stand-in for the three command-line agents. Started as "claude", "codex" or "gemini", it takes their arguments, reads
 // what they read and answers in their events. What it does next is laid out for it: see install.ts.
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { appendFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { request as post } from "node:http";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { createInterface } from "node:readline";
@@ -70,23 +72,42 @@ function keep(id) {
   writeFileSync(join(folder, "conversations", id), "");
 }
 
-/** Calls a tool of the studio, as every agent does, and gives its result. */
+/**
+ * Calls a tool of the studio, as every agent does, and gives its result. In plain requests: the protocol's own package takes
+ * longer to load than most turns last.
+ */
 async function callTool({ url, headers }, name, input) {
-  const [{ Client }, { StreamableHTTPClientTransport }] = await Promise.all([
-    import("@modelcontextprotocol/sdk/client/index.js"),
-    import("@modelcontextprotocol/sdk/client/streamableHttp.js"),
-  ]);
-  const client = new Client({
-    name: { claude: "claude-code", codex: "codex-mcp-client", gemini: "gemini-cli-mcp-client" }[agent],
-    version: "1",
-  });
+  let session;
+  const send = async (method, params, id) => {
+    const request = post(url, {
+      headers: {
+        ...headers,
+        Accept: "application/json, text/event-stream",
+        "Content-Type": "application/json",
+        ...(session && { "Mcp-Session-Id": session }),
+      },
+      method: "POST",
+    });
+    request.end(JSON.stringify({ jsonrpc: "2.0", id, method, params }));
+    const [response] = await once(request, "response");
+    const answer = await textOf(response);
+    if (response.statusCode >= 300) throw new Error(answer);
+    session ??= response.headers["mcp-session-id"];
+    const messages = answer
+      .split("\n")
+      .flatMap((line) => (line.startsWith("data: {") ? [JSON.parse(line.slice(6))] : []));
+    const { result, error } = messages.find((message) => message.id === id) ?? {};
+    if (error || (id !== undefined && !result)) throw new Error(error?.message ?? "The connection ended.");
+    return result;
+  };
+  const clientName = { claude: "claude-code", codex: "codex-mcp-client", gemini: "gemini-cli-mcp-client" }[agent];
   try {
-    await client.connect(new StreamableHTTPClientTransport(new URL(url), { requestInit: { headers } }));
-    return await client.callTool({ name, arguments: input }, undefined, { timeout: 900_000 });
+    const clientInfo = { name: clientName, version: "1" };
+    await send("initialize", { protocolVersion: "2025-06-18", capabilities: {}, clientInfo }, 0);
+    await send("notifications/initialized");
+    return await send("tools/call", { name, arguments: input }, 1);
   } catch (error) {
     return { isError: true, content: [{ type: "text", text: error.message }] };
-  } finally {
-    await client.close().catch(() => {});
   }
 }
 

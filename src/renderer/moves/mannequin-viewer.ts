@@ -84,9 +84,13 @@ const OWN_CLIPS_KEPT = 60;
 const LONGEST_STEP = 0.1;
 /** After so long in one frame of the page, the figures that are left wait for the next. */
 const BUDGET_MS = 12;
+/** Without a graphics card a figure that is drawn in every frame of the page takes a whole core: 20 times a second is enough. */
+const SOFTWARE_STEP = 0.04;
 
 let mannequin: Promise<GLTF | null> | undefined;
 let renderer: WebGLRenderer | null | undefined;
+/** Seconds from one picture of a figure to the next, at least. */
+let step = 0;
 /** The least recently used first. */
 const ownClips = new Map<string, AnimationClip>();
 const readingClips = new Map<string, Promise<AnimationClip | null>>();
@@ -144,21 +148,22 @@ export function attach(canvas: HTMLCanvasElement, show: MannequinShow): Mannequi
 function sharedRenderer(): WebGLRenderer | null {
   if (renderer !== undefined) return renderer;
   renderer = newRenderer(true);
-  // Without a graphics card smooth edges are what takes longest, and the page waits for every picture.
+  // Without a graphics card smooth edges and shadows are what takes longest, and the page waits for every picture.
   if (renderer && isSoftware(renderer)) {
     renderer.forceContextLoss();
     renderer.dispose();
     renderer = newRenderer(false);
+    step = SOFTWARE_STEP;
   }
   return renderer;
 }
 
-function newRenderer(antialias: boolean): WebGLRenderer | null {
+function newRenderer(isFine: boolean): WebGLRenderer | null {
   try {
-    const made = new WebGLRenderer({ alpha: true, antialias });
+    const made = new WebGLRenderer({ alpha: true, antialias: isFine });
     made.setClearColor(0x000000, 0);
     made.setScissorTest(true);
-    made.shadowMap.enabled = true;
+    made.shadowMap.enabled = isFine;
     return made;
   } catch {
     return null; // no WebGL here, which the caller says in the picture's place
@@ -243,7 +248,8 @@ function tick(now: number): void {
   for (const viewer of [...shown]) {
     if (!viewer.seen) continue;
     viewer.waited = Math.min(LONGEST_STEP, viewer.waited + seconds);
-    if (performance.now() - start > BUDGET_MS) continue;
+    const isDue = viewer.waited === 0 || viewer.waited >= step; // a new one at once
+    if (!isDue || performance.now() - start > BUDGET_MS) continue;
     draw(viewer, gl, now, viewer.waited);
     viewer.waited = 0;
     // To the end of the row: where a frame isn't enough for all, each has its turn.
