@@ -3,7 +3,7 @@ import { monitorEventLoopDelay } from "node:perf_hooks";
 import { removeBackground } from "../../src/main/imaging/cutout/background.ts";
 import { decodePng, encodePng } from "../../src/main/imaging/files.ts";
 import { PicturePool } from "../../src/main/imaging/pool.ts";
-import { fillTransparent } from "../../src/main/imaging/sheets/tiles.ts";
+import { fillTransparent } from "../../src/main/imaging/sheets/textures.ts";
 import {
   drawn,
   FIGURES,

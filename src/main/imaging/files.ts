@@ -7,12 +7,14 @@ const PNG_START = [137, 80, 78, 71, 13, 10, 26, 10];
 /** Reads a PNG of any kind, as eight bits a channel. Fails on bytes that are none. */
 export async function decodePng(png: Uint8Array): Promise<Raster> {
   if (PNG_START.some((byte, i) => png[i] !== byte)) throw new Error("this is not a PNG picture");
-  return readRaster(sharp(png));
+  const { data, info } = await sharp(png).ensureAlpha().raw().toBuffer({ resolveWithObject: true });
+  return { width: info.width, height: info.height, data: plainBytes(data) };
 }
 
 /** A lower level (1 to 9) is written faster and larger: for what is read again at once. */
-export async function encodePng(raster: Raster, compressionLevel = 6): Promise<Uint8Array> {
-  return plainBytes(await fromRaster(raster).png({ compressionLevel }).toBuffer());
+export async function encodePng({ width, height, data }: Raster, compressionLevel = 6): Promise<Uint8Array> {
+  const picture = sharp(data, { raw: { width, height, channels: 4 } });
+  return plainBytes(await picture.png({ compressionLevel }).toBuffer());
 }
 
 /** A PNG whose longer side is at most `max`. It is never enlarged. */
@@ -20,17 +22,8 @@ export async function thumbnail(png: Uint8Array, max: number): Promise<Uint8Arra
   return plainBytes(await within(sharp(png), max).png().toBuffer());
 }
 
-function fromRaster({ width, height, data }: Raster): Sharp {
-  return sharp(data, { raw: { width, height, channels: 4 } });
-}
-
 function within(picture: Sharp, max: number): Sharp {
   return picture.resize(max, max, { fit: "inside", withoutEnlargement: true });
-}
-
-async function readRaster(picture: Sharp): Promise<Raster> {
-  const { data, info } = await picture.ensureAlpha().raw().toBuffer({ resolveWithObject: true });
-  return { width: info.width, height: info.height, data: plainBytes(data) };
 }
 
 /** A Buffer comes out of another thread as plain bytes, and would answer `toString("base64")` otherwise there. */

@@ -1,6 +1,16 @@
 /** Pictures of the user's library of game art, as the AI and the window are shown them. */
+import { clamp } from "../../shared/numbers.ts";
 import type { Rgb } from "../../shared/pictures/colours.ts";
-import { blank, bounds, crop, filledRaster, paste, type Raster, wholeOf } from "../../shared/pictures/raster.ts";
+import {
+  around,
+  blank,
+  bounds,
+  crop,
+  filledRaster,
+  paste,
+  type Raster,
+  wholeOf,
+} from "../../shared/pictures/raster.ts";
 import { decodePng, encodePng } from "./files.ts";
 import { layOver, resize, scaleImage } from "./resize.ts";
 
@@ -44,14 +54,8 @@ async function framesTogether(pngs: readonly Uint8Array[]): Promise<Raster | nul
   if (!first) return null;
   const visible = frames.map((frame) => bounds(frame));
   const isSameSize = frames.every(({ width, height }) => width === first.width && height === first.height);
-  const boxes = visible.filter((box) => box !== null);
-  const x = Math.min(...boxes.map((box) => box.x));
-  const y = Math.min(...boxes.map((box) => box.y));
-  const w = Math.max(...boxes.map((box) => box.x + box.w)) - x;
-  const h = Math.max(...boxes.map((box) => box.y + box.h)) - y;
-  const cropped = frames.map((frame, i) =>
-    crop(frame, isSameSize && boxes.length > 0 ? { x, y, w, h } : (visible[i] ?? wholeOf(frame))),
-  );
+  const common = isSameSize ? around(visible.filter((box) => box !== null)) : null;
+  const cropped = frames.map((frame, i) => crop(frame, common ?? visible[i] ?? wholeOf(frame)));
   const width = cropped.reduce((sum, frame) => sum + frame.width + FRAME_GAP, -FRAME_GAP);
   const strip = blank(width, Math.max(...cropped.map(({ height }) => height)));
   let left = 0;
@@ -73,7 +77,7 @@ export async function libraryPicture(pngs: readonly Uint8Array[], grow = false):
 
 /** A numbered sheet of entries, given as the frames of each. */
 export async function librarySheet(entries: readonly (readonly Uint8Array[])[], cell = 300): Promise<Uint8Array> {
-  const columns = Math.min(COLUMNS, Math.max(1, entries.length));
+  const columns = clamp(entries.length, 1, COLUMNS);
   const rows = Math.max(1, Math.ceil(entries.length / columns));
   const sheet = filledRaster(columns * (cell + GAP) + GAP, rows * (cell + GAP) + GAP, GROUND);
   for (const [index, frames] of entries.entries()) {
@@ -87,7 +91,7 @@ export async function librarySheet(entries: readonly (readonly Uint8Array[])[], 
       const scale = Math.min(room / width, room / height, MOST_GROWTH);
       const [w, h] = [width, height].map((side) => Math.max(1, Math.round(side * scale))) as [number, number];
       const [x, y] = [left + Math.round((cell - w) / 2), top + Math.round((cell - h) / 2)];
-      layOver(sheet, w === width && h === height ? picture : resize(picture, w, h), x, y);
+      layOver(sheet, resize(picture, w, h), x, y);
     }
     drawNumber(sheet, index + 1, left, top);
   }

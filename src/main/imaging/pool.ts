@@ -1,6 +1,7 @@
 import { availableParallelism } from "node:os";
 import { setImmediate as turn } from "node:timers/promises";
 import { Worker } from "node:worker_threads";
+import { clamp } from "../../shared/numbers.ts";
 import type { PictureJobs } from "./jobs.ts";
 
 /** What a thread is told to do, and what it answers. Its first word, `ready`, says that it could start. */
@@ -46,7 +47,7 @@ export class PicturePool {
 
   constructor({ script, threads, limitMs = 300_000, idleMs = 30_000 }: Options) {
     this.#script = script;
-    this.#threads = threads ?? Math.min(4, Math.max(1, availableParallelism() - 1)); // one is left for the studio
+    this.#threads = threads ?? clamp(availableParallelism() - 1, 1, 4); // one is left for the studio
     this.#limitMs = limitMs;
     this.#idleMs = idleMs;
   }

@@ -5,12 +5,14 @@ import { drawnOnCard, figuresIn } from "./cutout/checks.ts";
 import { decodePng, encodePng, THUMB, thumbnail } from "./files.ts";
 import { takeMarkersOut } from "./hands/marker.ts";
 import type { CutSpec } from "./sheets/compose.ts";
+import { cutPieces } from "./sheets/cut-pieces.ts";
 import { framesOf, sizedToGuide, stripOf } from "./sheets/frame-pictures.ts";
+import type { PixelArt } from "./sheets/palette.ts";
 import type { Aspects } from "./sheets/piece-order.ts";
-import { cutPieces, sliceRows } from "./sheets/slice-pieces.ts";
-import { processFull, processSpriteWithHand, processTurnaround } from "./sheets/sprites.ts";
+import { sliceRows } from "./sheets/slice-pieces.ts";
+import { processSpriteWithHand, processTurnaround } from "./sheets/sprites.ts";
 import { processStrips, type StripOptions, type StripSheet } from "./sheets/strips.ts";
-import { cutTile, processTile, type TileOptions } from "./sheets/tiles.ts";
+import { cutTile, processFull, processTile, type TileOptions } from "./sheets/tiles.ts";
 
 /** A picture ready for the game, as a file. */
 export type Prepared = {
@@ -89,7 +91,7 @@ export async function prepareBackground(
   png: Uint8Array,
   width: number,
   height: number,
-  pixel?: { colours: number },
+  pixel?: PixelArt,
 ): Promise<Prepared> {
   return prepared(processFull(await decodePng(png), width, height, pixel));
 }

@@ -1,3 +1,4 @@
+import { clamp } from "../../shared/numbers.ts";
 import { cellSpan } from "../../shared/pictures/pixel-art.ts";
 import { blank, filledRaster, type Raster } from "../../shared/pictures/raster.ts";
 
@@ -55,7 +56,7 @@ function taps(cell: number, cells: number, pixels: number): Taps {
     const [from, to] = cellSpan(cell, cells, pixels);
     return { first: from, weights: new Array(to - from).fill(1), total: to - from };
   }
-  const centre = Math.min(pixels - 1, Math.max(0, ((cell + 0.5) * pixels) / cells - 0.5));
+  const centre = clamp(((cell + 0.5) * pixels) / cells - 0.5, 0, pixels - 1);
   const first = Math.floor(centre);
   const next = centre - first;
   return { first, weights: next === 0 ? [1] : [1 - next, next], total: 1 };
@@ -93,7 +94,7 @@ export function boardSheet(pictures: readonly Raster[], cell = 384, gap = 8): Ra
     const h = Math.max(1, Math.round(picture.height * scale));
     const left = gap + (k % columns) * (cell + gap) + Math.floor((cell - w) / 2);
     const top = gap + Math.floor(k / columns) * (cell + gap) + Math.floor((cell - h) / 2);
-    layOver(sheet, w === picture.width && h === picture.height ? picture : resize(picture, w, h), left, top);
+    layOver(sheet, resize(picture, w, h), left, top);
   });
   return sheet;
 }

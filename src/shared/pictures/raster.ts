@@ -79,6 +79,20 @@ export function bounds(raster: Raster, above = VISIBLE, area: Box = wholeOf(rast
   return top < 0 ? null : { x: left, y: top, w: right - left + 1, h: bottom - top + 1 };
 }
 
+/** The smallest box around all of these; null without any. */
+export function around(boxes: readonly Box[]): Box | null {
+  if (boxes.length === 0) return null;
+  const [x, y] = [Math.min(...boxes.map((box) => box.x)), Math.min(...boxes.map((box) => box.y))];
+  const right = Math.max(...boxes.map((box) => box.x + box.w));
+  const bottom = Math.max(...boxes.map((box) => box.y + box.h));
+  return { x, y, w: right - x, h: bottom - y };
+}
+
+/** The box of a figure's solid pixels; null when there are none. */
+export function opaqueBox(raster: Raster, area?: Box): Box | null {
+  return bounds(raster, SOLID - 1, area);
+}
+
 /** How much of a picture is see-through, from 0 to 1. */
 export function transparentShare({ width, height, data }: Raster): number {
   let clear = 0;

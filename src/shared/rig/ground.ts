@@ -3,7 +3,7 @@ import type { RigAnim, RigEase, RigKey } from "../design/records/rig.ts";
 import type { RigPart } from "../design/records/rig-part.ts";
 import { round4 } from "../numbers.ts";
 import { roleOf } from "./bodies/plans.ts";
-import { type ChannelMap, channelsAt, ease, type PartChannels } from "./channels.ts";
+import { type ChannelMap, channelsAt, ease, keyedChannels, type PartChannels } from "./channels.ts";
 import { cos, type Poses, posesOf, sin, turnAbout } from "./clips.ts";
 import { apply, bendPoint, limbOf, type Pair } from "./limbs.ts";
 import { composeRig, rigHeight } from "./pose.ts";
@@ -103,6 +103,25 @@ export function keptOnFeet(rig: Posed, clip: RigAnim, feet: Outline): RigAnim {
 }
 
 /**
+ * A clip that plays over others, with the legs moved up or down so that they stand where they did: the whole figure may
+ * lean and stretch, while they go on walking.
+ */
+export function keptStanding(rig: Posed, clip: RigAnim, feet: Outline): RigAnim {
+  const legs = rig.parts.filter((part) => roleOf(part) === "leg");
+  if (clip.layer !== "over" || legs.length === 0 || !keyedChannels(clip).has("")) return clip;
+  const rest = channelsAt(rig, undefined, 0);
+  const legsAt = (t: number): Poses => {
+    const channels = channelsAt(rig, clip, t);
+    const placed = legs.map((leg) => {
+      const own = onlyOf(feet, [leg]);
+      return [leg.name, raised(rig, channels, leg.name, lowestOf(rig, channels, own) - lowestOf(rig, rest, own))];
+    });
+    return Object.fromEntries(placed);
+  };
+  return { ...clip, keys: keysAlong(rig, clip, legsAt) };
+}
+
+/**
  * The clip with the whole rig lifted, at each moment, by what it would sink into the ground that it first stands on. What
  * is limp doesn't prop it up: a thing slides in the hand and tips over if it is long, and an arm slides on the body. Who
  * `falls` never hangs in the air either, however it turns over.
@@ -144,20 +163,26 @@ export function keptAboveGround(
     return Object.fromEntries([whole, ...slid]);
   };
 
-  const keys = clip.keys.flatMap((key, i): RigKey[] => {
+  const keys = keysAlong(rig, clip, liftedAt);
+  return sinks ? { ...clip, keys } : clip;
+}
+
+/** The clip's keys with poses that hold at every moment, and as many keys between them as these need. */
+function keysAlong(rig: Posed, clip: RigAnim, posesAt: (t: number) => Poses): RigKey[] {
+  const slack = SLACK * rigHeight(rig);
+  return clip.keys.flatMap((key, i): RigKey[] => {
     const from = clip.keys[i - 1]?.t ?? key.t;
     const count = Math.floor(((key.t - from) * MOMENTS) / clip.length);
     const moments = Array.from({ length: count + 1 }, (_, k) => {
       const t = count === 0 ? key.t : round4(from + ((key.t - from) * k) / count);
-      return { t, poses: liftedAt(t) };
+      return { t, poses: posesAt(t) };
     });
-    const between = turningPoints(moments, key.ease, { x: SLACK * height, y: SLACK * height, r: TURN_SLACK });
+    const between = turningPoints(moments, key.ease, { x: slack, y: slack, r: TURN_SLACK });
     return [
       ...between.map(({ t, poses }): RigKey => ({ t, ease: "linear", poses: posesOf(poses) })),
       keyWith(key, moments.at(-1)?.poses ?? {}),
     ];
   });
-  return sinks ? { ...clip, keys } : clip;
 }
 
 /** A key that sets some channels too. */

@@ -3,6 +3,7 @@ import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.
 import { brightness, distance } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
 import { measureBuild } from "../measures/body-build.ts";
+import { estimateHand } from "./hand-frames.ts";
 
 /** A marker on a hand: its middle, its width and the hue it was painted in. */
 export type Dot = Point & { side: number; hue: number };
@@ -33,13 +34,11 @@ const ALIKE = 56;
  *
  * A hand that is larger than its dot shows all around it. Else there is but an outline, and beyond it the arm and the clothes
  * that the hand is in front of. Then it has the face's colour, if the arm has it too or there is more of it, as on the
- * other hand. An orc's is green. Where all is dark, so is the hand.
+ * other hand. An orc's is green. Else it wears a glove. Where all is dark, so is the hand.
  */
 export function handColour(figure: Raster, rings: readonly number[][], dot: Dot): Rgb | null {
   const { data } = figure;
-  const isInk = (pixel: number) => brightness(data, pixel) < INK;
-  const isTinted = (pixel: number) => isMarkerPixel(figure, pixel, dot.hue, false);
-  const tells = (pixel: number) => !isInk(pixel) && !isTinted(pixel) && isPlain(figure, pixel);
+  const { isInk, isTinted, tells } = pixelsOf(figure, dot);
   const enough = dot.side / 2;
 
   const nearest: number[] = [];
@@ -61,25 +60,50 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
   const isLine = (pixel: number) => brightness(data, pixel) < OUTLINE * Math.max(...colour);
   const isOutlined = rings.slice(0, reach).some((ring) => 2 * ring.filter(isLine).length > ring.length);
   if (!isOutlined && likest(data, nearest, colour, 0.9 * nearest.length)) return colour;
+  const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
+  return hiddenHand(figure, beside, dot, colour);
+}
 
+/** What single pixels are, and whether they tell a colour. */
+function pixelsOf(figure: Raster, { hue }: Dot) {
+  const isInk = (pixel: number) => brightness(figure.data, pixel) < INK;
+  const isTinted = (pixel: number) => isMarkerPixel(figure, pixel, hue, false);
+  const tells = (pixel: number) => !isInk(pixel) && !isTinted(pixel) && isPlain(figure, pixel);
+  return { isInk, isTinted, tells };
+}
+
+/** The colour of a hand of which only the outline shows: what is `around` it, unless the rest of the figure tells better. */
+function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around: Rgb): Rgb {
+  const { data } = figure;
+  const { isTinted, tells } = pixelsOf(figure, dot);
+  const enough = dot.side / 2;
   const face = faceColour(figure);
-  if (!face) return colour;
+  if (!face) return around;
   const isDark = Math.max(...face.colour) < DARK_SKIN;
   const isLikeFace = (pixel: number) =>
     distance(data, pixel * 4, face.colour) < (isDark ? ALIKE / 2 : ALIKE) &&
     (isDark ? !isTinted(pixel) && isPlain(figure, pixel) : tells(pixel));
-  const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
   const arm = likest(data, beside.filter(isLikeFace), face.colour, enough);
   if (arm) return arm;
-  const skin: number[] = [];
-  let body = 0;
-  for (let pixel = face.end; pixel < data.length / 4; pixel++) {
-    if (data[pixel * 4 + 3]! < SOLID) continue;
-    body++;
-    if (isLikeFace(pixel)) skin.push(pixel);
-  }
-  if (!isHuman(face.colour) && skin.length > MOST_SKIN * body) return colour;
-  return likest(data, skin.slice(0, dot.side ** 2), face.colour, dot.side ** 2 / 4) ?? colour;
+  const body: number[] = [];
+  for (let pixel = face.end; pixel < data.length / 4; pixel++) if (data[pixel * 4 + 3]! >= SOLID) body.push(pixel);
+  const skin = body.filter(isLikeFace);
+  if (!isHuman(face.colour) && skin.length > MOST_SKIN * body.length) return around;
+  const bare = likest(data, skin.slice(0, dot.side ** 2), face.colour, dot.side ** 2 / 4);
+  if (bare) return bare;
+  // A glove then: what the arm beside the dot and the other hand have in common, as long as that isn't the clothes.
+  const hand = otherHand(figure, body.filter(tells), dot.side);
+  const glove = hand && likest(data, beside.filter(tells), hand, enough);
+  const amountOf = (own: Rgb) => body.filter((pixel) => distance(data, pixel * 4, own) < ALIKE / 2).length;
+  return glove && amountOf(glove) < amountOf(around) ? glove : around;
+}
+
+/** The colour of the hand without a marker, if that is what reaches out furthest. Side views face right. */
+function otherHand(figure: Raster, body: readonly number[], side: number): Rgb | null {
+  const hand = estimateHand(figure, -1);
+  const isOnHand = (pixel: number) =>
+    hand && Math.abs((pixel % figure.width) - hand.x) < side && Math.abs(pixel / figure.width - hand.y) < side / 2;
+  return medianOf(figure.data, body.filter(isOnHand));
 }
 
 /** What covers more of a body, and isn't the colour of people, is a robe with its hood. */

@@ -1,6 +1,6 @@
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import { round2 } from "../../../shared/numbers.ts";
-import { alpha, type Box, bounds, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { alpha, opaqueBox, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** A figure's shoulder lies this share of its height below its top. */
 const SHOULDER = 0.3;
@@ -8,11 +8,6 @@ const SHOULDER = 0.3;
 const HANDS_END = 0.65;
 
 type FoundHand = Point & Pick<HandFrame, "source">;
-
-/** The box of a figure's solid pixels. */
-function opaqueBox(picture: Raster): Box | null {
-  return bounds(picture, SOLID - 1);
-}
 
 /** The x of the column that has half of a figure's pixels up to it. */
 export function centreLine({ width, height, data }: Raster): number {
@@ -39,7 +34,7 @@ export function estimateHand(cell: Raster, facing = 1): Point | null {
   if (!box) return null;
   const first = Math.floor(box.y + SHOULDER * box.h);
   const last = Math.max(first, Math.ceil(box.y + HANDS_END * box.h) - 1);
-  const band = bounds(cell, SOLID - 1, { x: 0, y: first, w: cell.width, h: Math.min(cell.height, last + 1) - first });
+  const band = opaqueBox(cell, { x: 0, y: first, w: cell.width, h: Math.min(cell.height, last + 1) - first });
   if (!band) return null;
   const x = facing > 0 ? band.x + band.w - 1 : band.x;
   const rows: number[] = [];

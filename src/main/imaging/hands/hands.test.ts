@@ -1,11 +1,10 @@
 import { expect, test } from "vitest";
 import { MARKER_COLOURS } from "../../../shared/design/node-facts.ts";
 import { hexRgb, hue } from "../../../shared/pictures/colours.ts";
-import { detectGrip, gripAngle } from "../../../shared/pictures/grip.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { removeBackground } from "../cutout/background.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
-import { drawn, FIGURES, HERO_HAND, MARKER, WHITE } from "../testing/drawn-pictures.ts";
+import { drawn, FIGURES, fisted, HERO_HAND, MARKER, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { estimateHand, handFrames } from "./hand-frames.ts";
 import { takeMarkerOut, withoutMarker } from "./marker.ts";
@@ -30,6 +29,17 @@ test.each(MARKER_COLOURS)("a hand marker in %s is found within 2 px, and leaves 
     expect(most).toBeLessThan(36);
   }
 });
+
+test.each([500, 700])(
+  "steel gauntlets stay steel where the marker was, in front of a red tunic or beside it",
+  async (x) => {
+    const { picture } = await drawn(fisted({ x, arms: "#8a949e", marker: MARKER }), 512);
+    const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
+    const at = (Math.round(0.6 * 512) * 512 + Math.round(0.512 * x)) * 4;
+    const off = [0x8a, 0x94, 0x9e].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
+    expect(Math.max(...off)).toBeLessThan(24);
+  },
+);
 
 test("a drawing is shown to a model again without its markers, in its own size", async () => {
   const { picture } = await drawn(FIGURES["hero with a marker"], 512);
@@ -85,22 +95,4 @@ test("frames without a marker take their hand from those beside them", () => {
     [31.5, "estimated"],
     [20, "estimated"],
   ]);
-});
-
-test("an item is held where its use says", () => {
-  const line = (...points: [number, number][]) => {
-    return fromRects(20, 20, ...points.map(([x, y]): [number, number, number, number, string] => [x, y, 1, 1, "R"]));
-  };
-  const sword = line(...Array.from({ length: 20 }, (_, i): [number, number] => [i, 19 - i]));
-  const torch = fromRects(20, 20, [9, 2, 3, 18, "R"]);
-  const gun = fromRects(20, 20, [2, 4, 16, 4, "R"], [3, 8, 3, 8, "R"]);
-  const grips = [
-    [sword, "swing", { x: 2.02, y: 17.98, tipX: 19.5, tipY: 0.5 }],
-    [torch, "hold", { x: 10.5, y: 19.5, tipX: 10.5, tipY: 2.5 }],
-    [gun, "aim", { x: 4.5, y: 11.5, tipX: 17.5, tipY: 6.5 }],
-    [fromRects(20, 20, [4, 4, 8, 8, "R"]), "throw", { x: 8, y: 8, tipX: 11.5, tipY: 8 }],
-    [fromRects(20, 20), "swing", { x: 10, y: 10, tipX: 11, tipY: 10 }],
-  ] as const;
-  for (const [sprite, use, grip] of grips) expect(detectGrip(sprite, use), use).toEqual({ ...grip, source: "auto" });
-  expect(gripAngle(detectGrip(sword, "swing"))).toBe(-45);
 });

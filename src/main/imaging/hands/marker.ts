@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { hexRgb, hue, type Rgb } from "../../../shared/pictures/colours.ts";
 import {
   type Box,
@@ -70,7 +71,7 @@ function paintOut(picture: Raster, hit: MarkerHit, skin: Rgb | null): { raster: 
   const side = Math.round(Math.sqrt(hit.area));
   const dot = new Uint8Array(width * height);
   for (const pixel of hit.pixels) dot[pixel] = 1;
-  const rings: number[][] = Array.from({ length: SOFT_EDGE + Math.min(200, Math.max(2, side)) + 1 }, () => []);
+  const rings: number[][] = Array.from({ length: SOFT_EDGE + clamp(side, 2, 200) + 1 }, () => []);
   const band = edgeBand(width, height, dot, dot, rings.length - 1);
   for (let pixel = 0; pixel < band.length; pixel++) if (band[pixel] !== 0) rings[band[pixel]!]!.push(pixel);
 

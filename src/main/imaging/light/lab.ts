@@ -1,3 +1,5 @@
+import { clamp } from "../../../shared/numbers.ts";
+
 /** Colours as the eye sees them: lightness from 0 to 100, then how red against green, and how yellow against blue. */
 type Lab = [L: number, a: number, b: number];
 
@@ -45,7 +47,7 @@ export function toLab(red: number, green: number, blue: number): Lab {
 export function fromLab(L: number, a: number, b: number): [red: number, green: number, blue: number] {
   const fy = (L + 16) / 116;
   const [x, y, z] = [uncurve(fy + a / 500) * WHITE[0], uncurve(fy), uncurve(fy - b / 200) * WHITE[2]];
-  const channel = (v: number) => BYTES[Math.min(FINE, Math.max(0, Math.round(v * FINE)))]!;
+  const channel = (v: number) => BYTES[clamp(Math.round(v * FINE), 0, FINE)]!;
   return [
     channel(3.2406 * x - 1.5372 * y - 0.4986 * z),
     channel(-0.9689 * x + 1.8758 * y + 0.0415 * z),

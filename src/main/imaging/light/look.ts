@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { copyOf, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { fromLab, toLab } from "./lab.ts";
 
@@ -62,7 +63,7 @@ const MOST_CONTRAST = 1.5;
 /** Moves colours from one look towards another, by the strength: their mean all the way, their spread within bounds. */
 function colourFit(from: LabStats, to: LabStats, strength: number): ColourMap {
   const spread = (own: number, wanted: number) => {
-    const ratio = own < 0.01 ? 1 : Math.min(MOST_CONTRAST, Math.max(1 / MOST_CONTRAST, wanted / own));
+    const ratio = own < 0.01 ? 1 : clamp(wanted / own, 1 / MOST_CONTRAST, MOST_CONTRAST);
     return 1 + strength * (ratio - 1);
   };
   const [light, colour] = [spread(from.sL, to.sL), spread(from.sC, to.sC)];
@@ -71,7 +72,7 @@ function colourFit(from: LabStats, to: LabStats, strength: number): ColourMap {
   return (red, green, blue) => {
     const own = toLab(red, green, blue);
     return fromLab(
-      Math.min(100, Math.max(0, L + (own[0] - from.L) * light)),
+      clamp(L + (own[0] - from.L) * light, 0, 100),
       a + (own[1] - from.a) * colour,
       b + (own[2] - from.b) * colour,
     );

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { luma } from "../../../shared/pictures/colours.ts";
 import { blank, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
 
@@ -10,7 +11,7 @@ const BEVEL_SCREEN_PX = 6;
 
 /** The radius that gives a bevel its width on the screen; `scale` is how many screen pixels one of the picture takes. */
 export function bevelRadius(scale: number): number {
-  return Math.max(2, Math.min(32, Math.round(BEVEL_SCREEN_PX / Math.max(0.05, scale))));
+  return clamp(Math.round(BEVEL_SCREEN_PX / Math.max(0.05, scale)), 2, 32);
 }
 
 /** A field of numbers blurred twice over. Outside it is 0, so that it fades towards its borders. */

@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { type Box, bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
 import { fromLab, toLab } from "./lab.ts";
 
@@ -60,9 +61,8 @@ export function paintedLight({ width, height, data }: Raster): LightPlanes | nul
 
 function planeOf(field: Field, most: number): Plane {
   const { values, columns, rows } = field;
-  const clamp = (slope: number) => Math.min(most, Math.max(-most, slope));
-  const u = clamp(slopeOf(field, columns, 1));
-  const v = clamp(slopeOf(field, rows, columns));
+  const u = clamp(slopeOf(field, columns, 1), -most, most);
+  const v = clamp(slopeOf(field, rows, columns), -most, most);
   let [sum, count] = [0, 0];
   values.forEach((value, cell) => {
     if (Number.isNaN(value)) return;
@@ -119,7 +119,7 @@ export function neutralize(
         const slope = ([, u, v]: Plane) => s * (u * x + v * y);
         let even = L - slope(light.L);
         if (even > light.high) even = light.high + (even - light.high) * (1 - 0.6 * s);
-        out.data.set(fromLab(Math.min(100, Math.max(0, even)), a - slope(light.a), b - slope(light.b)), at);
+        out.data.set(fromLab(clamp(even, 0, 100), a - slope(light.a), b - slope(light.b)), at);
       }
     }
   }

@@ -1,4 +1,4 @@
-import { round1, round3 } from "../../../shared/numbers.ts";
+import { clamp, round1, round3 } from "../../../shared/numbers.ts";
 import { luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { KEY_RGB } from "../cutout/background.ts";
@@ -38,7 +38,7 @@ type PieceOptions = { region?: Rect; flipH?: boolean; flipV?: boolean };
 export function pieceMask(texture: Raster, w: number, h: number, options: PieceOptions = {}): Uint8Array {
   const [left, top, width, height] = options.region ?? [0, 0, texture.width, texture.height];
   const texel = (start: number, place: number, size: number, cells: number, most: number) =>
-    Math.min(most - 1, Math.max(0, Math.floor(start + ((place + 0.5) * size) / cells)));
+    clamp(Math.floor(start + ((place + 0.5) * size) / cells), 0, most - 1);
   const mask = new Uint8Array(w * h);
   for (let y = 0; y < h; y++) {
     const row = texel(top, options.flipV ? h - 1 - y : y, height, h, texture.height) * texture.width;

@@ -55,7 +55,7 @@ function lumaField({ data }: Raster): Int32Array {
 type Line = Omit<Seam, "axis">;
 
 /** The seams that run along the rows of a field. */
-function linesOf(field: Int32Array, width: number, height: number, options: SeamOptions = {}): Line[] {
+function linesOf(field: Int32Array, width: number, height: number, options: SeamOptions): Line[] {
   const threshold = options.step ?? SEAM_STEP;
   const leastRun = Math.max(8, Math.round((options.run ?? SEAM_RUN) * width));
   const largestGap = Math.max(3, Math.round(0.06 * width));

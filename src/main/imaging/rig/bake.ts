@@ -1,8 +1,8 @@
 import type { AnimEvent } from "../../../shared/design/records/animation.ts";
 import type { Rig, RigAnim } from "../../../shared/design/records/rig.ts";
-import { round2 } from "../../../shared/numbers.ts";
+import { round1, round2 } from "../../../shared/numbers.ts";
 import type { Palette } from "../../../shared/pictures/colours.ts";
-import { blank, bounds, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { around, blank, bounds, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { resolveAnim } from "../../../shared/rig/channels.ts";
 import { apply, bendAngle, bendMesh, bentPoints, limbOf, partCorners } from "../../../shared/rig/limbs.ts";
 import { pixelParts } from "../../../shared/rig/pixels/parts.ts";
@@ -85,13 +85,10 @@ export function bakeRig(
     }),
   );
 
-  const boxes = drawn.flat().flatMap((frame) => bounds(frame, 8) ?? []);
-  const [left, right] = [Math.min(...boxes.map(({ x }) => x)), Math.max(...boxes.map(({ x, w }) => x + w))];
-  const [top, bottom] = [Math.min(...boxes.map(({ y }) => y)), Math.max(...boxes.map(({ y, h }) => y + h))];
-  const isEmpty = boxes.length === 0;
-  const w = isEmpty ? 2 * middle : 2 * (Math.max(middle - left, right - middle) + 1);
-  const y = isEmpty ? 0 : Math.max(0, top - 1);
-  const h = (isEmpty ? height : Math.min(height, bottom + 1)) - y;
+  const box = around(drawn.flat().flatMap((frame) => bounds(frame, 8) ?? []));
+  const w = box ? 2 * (Math.max(middle - box.x, box.x + box.w - middle) + 1) : 2 * middle;
+  const y = box ? Math.max(0, box.y - 1) : 0;
+  const h = (box ? Math.min(height, box.y + box.h + 1) : height) - y;
   const feet = line - y;
 
   const onPixel = palette ? Math.round : round2;
@@ -115,7 +112,7 @@ export function bakeRig(
       ...(hands.length === poses.length && { hands }),
       events: eventsOf(clip, loop, poses.length),
       use: isUse(name) || isUse(clip.name),
-      ...(loop && clip.stride && { pace: Math.round((10 * clip.stride) / clip.length) / 10 }),
+      ...(loop && clip.stride && { pace: round1(clip.stride / clip.length) }),
     };
   });
   return { w, h, feet, anims };

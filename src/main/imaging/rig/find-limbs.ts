@@ -1,5 +1,5 @@
 import { round2 } from "../../../shared/numbers.ts";
-import { bounds, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { bounds, opaqueBox, type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { resize } from "../resize.ts";
 import type { FoundPart } from "./find-parts.ts";
 import { endsOf } from "./measure-part.ts";
@@ -55,7 +55,7 @@ export function findLimbs(
   limbs: readonly LimbToFind[],
 ): Map<string, LimbFound> {
   const found = new Map<string, LimbFound>();
-  const box = bounds(base, SOLID - 1);
+  const box = opaqueBox(base);
   if (!box) return found;
   const scale = Math.min(1, HEIGHT / box.h);
   const field = fieldOf(base, claimed, scale);

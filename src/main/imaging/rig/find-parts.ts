@@ -1,6 +1,6 @@
 import { round2 } from "../../../shared/numbers.ts";
 import { luma, type Palette } from "../../../shared/pictures/colours.ts";
-import { type Box, bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
+import { type Box, copyOf, opaqueBox, type Raster, wholeOf } from "../../../shared/pictures/raster.ts";
 import { cropPadded } from "../clips/frames.ts";
 import { resize } from "../resize.ts";
 import { paletteOf } from "../sheets/palette.ts";
@@ -56,7 +56,7 @@ type Search = { coarse: Canvas; fine: Canvas; taken: Flags };
  * they cover can't speak against the others.
  */
 export function findParts(base: Raster, wanted: readonly PartToFind[]): FoundParts {
-  const box = bounds(base, SOLID - 1) ?? wholeOf(base);
+  const box = opaqueBox(base) ?? wholeOf(base);
   const pad = Math.round(0.2 * box.h);
   const [left, top] = [box.x - pad, box.y - pad];
   const padded = cropPadded({ picture: base, x: 0, y: 0 }, { x: left, y: top, w: box.w + 2 * pad, h: box.h + 2 * pad });

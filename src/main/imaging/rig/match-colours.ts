@@ -1,4 +1,4 @@
-import { upperMedian } from "../../../shared/numbers.ts";
+import { clamp, upperMedian } from "../../../shared/numbers.ts";
 import { hsv, hueGap } from "../../../shared/pictures/colours.ts";
 import { copyOf, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
@@ -79,7 +79,7 @@ export function matchColours(
   let turn = nearest.hue - own.hue;
   if (turn > 180) turn -= 360;
   else if (turn < -180) turn += 360;
-  const factor = (to: number, from: number) => Math.min(1.8, Math.max(0.55, to / from));
+  const factor = (to: number, from: number) => clamp(to / from, 0.55, 1.8);
   const [richer, brighter] = [factor(nearest.s, own.s), factor(nearest.v, own.v)];
   const raster = copyOf(part);
   const { data } = raster;

@@ -56,8 +56,8 @@ function middleOf({ width, data }: Raster, above: number, area: Box): Point {
 }
 
 /** Where a part turns that sticks out to a side at its end, as a leg's foot does. */
-function ankleOf({ width, data }: Raster, { x, y, w, h }: Box, clear: number): number | undefined {
-  const isDrawn = (column: number, row: number) => data[(row * width + column) * 4 + 3]! > clear;
+function ankleOf({ width, data }: Raster, { x, y, w, h }: Box, above: number): number | undefined {
+  const isDrawn = (column: number, row: number) => data[(row * width + column) * 4 + 3]! > above;
   const edges = Array.from({ length: h }, (_, i) => {
     let [left, right] = [x, x + w - 1];
     while (left < right && !isDrawn(left, y + i)) left++;
@@ -71,6 +71,6 @@ function ankleOf({ width, data }: Raster, { x, y, w, h }: Box, clear: number): n
   const most = Math.max(...out.slice(lower));
   if (lower >= h || most <= FOOT * (right - left + 1)) return undefined;
   const toe = out.lastIndexOf(most);
-  const above = out.findLastIndex((far, row) => row < toe && far <= FOOT * most);
-  return y + Math.max(above + 1, lower) - ABOVE_FOOT * h;
+  const shinEnd = out.findLastIndex((far, row) => row < toe && far <= FOOT * most);
+  return y + Math.max(shinEnd + 1, lower) - ABOVE_FOOT * h;
 }

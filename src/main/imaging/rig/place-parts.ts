@@ -3,7 +3,7 @@ import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Rig } from "../../../shared/design/records/rig.ts";
 import type { RigPlan } from "../../../shared/design/records/rig-part.ts";
 import { round2 } from "../../../shared/numbers.ts";
-import { bounds, copyOf, type Raster, SOLID, wholeOf } from "../../../shared/pictures/raster.ts";
+import { copyOf, opaqueBox, type Raster, wholeOf } from "../../../shared/pictures/raster.ts";
 import { PIECE_VIEW, type PlanView, planDef, viewDef } from "../../../shared/rig/bodies/definitions.ts";
 import { fitRig, fitRigView, sheetSizes } from "../../../shared/rig/bodies/fit.ts";
 import type { PartMeasure } from "../../../shared/rig/bodies/fit-measures.ts";
@@ -64,7 +64,7 @@ export function placeParts(base: Raster | null, parts: PartPictures, request: Pl
 export function placePiece(picture: Raster, height: number): PlacedParts {
   const { width, height: tall } = picture;
   const { main } = PIECE_VIEW;
-  const box = bounds(picture, SOLID - 1) ?? wholeOf(picture);
+  const box = opaqueBox(picture) ?? wholeOf(picture);
   const whole = { x: 0, y: 0, w: width, h: tall, score: 1 };
   return {
     measures: new Map([[main, measurePart(picture)]]),

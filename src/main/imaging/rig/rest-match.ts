@@ -1,6 +1,6 @@
 import type { Rig } from "../../../shared/design/records/rig.ts";
 import { round3 } from "../../../shared/numbers.ts";
-import { blank, bounds, crop, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { blank, crop, opaqueBox, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { channelsAt } from "../../../shared/rig/channels.ts";
 import { composeRig } from "../../../shared/rig/pose.ts";
 import { resize } from "../resize.ts";
@@ -11,7 +11,7 @@ const HEIGHT = 128;
 
 /** How closely a rig at rest covers the object's own picture, from 0 to 1. */
 export function restPoseMatch(rig: Rig, pictures: PartPictures, base: Raster): number {
-  const box = bounds(base, SOLID - 1);
+  const box = opaqueBox(base);
   if (!box || !rig.height) return 0;
   const height = Math.min(HEIGHT, box.h);
   const scale = height / rig.height;

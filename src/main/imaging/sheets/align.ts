@@ -1,3 +1,4 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** A figure's outline, coarse enough to compare many times. */
@@ -85,7 +86,7 @@ export function bodyShift(frame: Raster, reference: Raster): number {
 /** How much larger a frame should be to hold as much as its reference, which is in another pose. */
 export function areaScale(frame: Raster, reference: Raster): number {
   const own = maskOf(frame, 1).count;
-  return own === 0 ? 1 : Math.min(2.5, Math.max(0.4, Math.sqrt(maskOf(reference, 1).count / own)));
+  return own === 0 ? 1 : clamp(Math.sqrt(maskOf(reference, 1).count / own), 0.4, 2.5);
 }
 
 /** How many pixels a figure stands on. */

@@ -1,18 +1,13 @@
-import { round2 } from "../../../shared/numbers.ts";
-import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
-import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
+import type { Palette } from "../../../shared/pictures/colours.ts";
 import { blank, bounds, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
-import { centreLine } from "../hands/hand-frames.ts";
-import { takeMarker } from "../hands/marker.ts";
 import { resize } from "../resize.ts";
-import { paletteOf } from "./palette.ts";
+import { type PixelArt, toPixelArt } from "./palette.ts";
 
 /** How an object's art is cut for the game. */
 export type CutSpec = {
   /** The figure's height in pixels. */
   height: number;
-  /** For pixel art: how many colours a sprite may have. */
-  pixel?: { colours: number };
+  pixel?: PixelArt;
   /** What stands on the ground is placed by its feet, effects and ui by their middle. */
   anchor: "bottom" | "center";
 };
@@ -34,8 +29,7 @@ export function scaleFrame(frame: Raster, scale: number, spec: CutSpec, palette?
   const height = Math.max(1, Math.round(frame.height * scale));
   let scaled = frame;
   if (spec.pixel) {
-    scaled = pixelDownsample(frame, width, height);
-    applyPalette(scaled, palette ?? paletteOf(scaled, spec.pixel.colours));
+    scaled = toPixelArt(frame, width, height, palette ?? spec.pixel.colours);
   } else if (scale !== 1) {
     scaled = resize(frame, width, height);
   }
@@ -111,19 +105,4 @@ export function sheetFrame({ sheet, frameWidth, frameHeight }: Omit<FrameSheet, 
 /** All pictures of a sheet. */
 export function sheetCells(sheet: FrameSheet): Raster[] {
   return Array.from({ length: sheet.frames }, (_, i) => sheetFrame(sheet, i));
-}
-
-export type Sprite = { sprite: Raster; hand?: Point };
-
-/** One figure as the game shows it, its body in the middle, and where its hand is if it was drawn with a marker. */
-export function spriteFrom(figure: Raster, scale: number, spec: CutSpec, marker?: string, palette?: Palette): Sprite {
-  const { raster, hand } = takeMarker(figure, marker);
-  const scaled = scaleFrame(raster, scale, spec, palette);
-  const { width, height } = scaled.raster;
-  const anchor =
-    spec.anchor === "bottom" ? { x: centreLine(scaled.raster), y: height } : { x: width / 2, y: height / 2 };
-  const { sheet, offsets } = compose([scaled.raster], [anchor], spec.anchor);
-  if (!hand) return { sprite: sheet };
-  const { x, y } = mapPoint(hand, scaled);
-  return { sprite: sheet, hand: { x: round2(x + offsets[0]!.x), y: round2(y + offsets[0]!.y) } };
 }

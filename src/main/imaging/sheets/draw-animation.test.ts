@@ -2,16 +2,10 @@ import { expect, test } from "vitest";
 import { bounds, type Raster } from "../../../shared/pictures/raster.ts";
 import { removeBackground } from "../cutout/background.ts";
 import { decodePng, encodePng } from "../files.ts";
-import { pictureJobs } from "../jobs.ts";
+import { picturesHere } from "../testing/pictures-here.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { drawAnimationFrames, drawAnimationStrips, type StripRequest } from "./draw-animation.ts";
 import { sliceFrames } from "./slice-frames.ts";
-
-/** The jobs as threads do them, but here. */
-const here = {
-  run: (job: string, ...args: unknown[]) =>
-    (pictureJobs as unknown as Record<string, (...given: unknown[]) => unknown>)[job]!(...args) as never,
-};
 
 /** Blocks of these heights side by side on the key, as a model draws the frames of a strip. */
 function blocks(heights: readonly number[], width = 30): Promise<Uint8Array> {
@@ -36,7 +30,7 @@ test("a long animation is drawn in two strips, the second from where the first e
     asked.push(strip);
     return blocks(Array.from({ length: strip.to - strip.from }, (_, i) => 60 + 5 * i));
   };
-  const { raws, counts } = await drawAnimationStrips(here, 12, draw);
+  const { raws, counts } = await drawAnimationStrips(picturesHere, 12, draw);
   expect([raws.length, counts]).toEqual([2, [8, 4]]);
   expect(asked.map(({ index, from, to }) => [index, from, to])).toEqual([
     [0, 0, 8],
@@ -45,7 +39,7 @@ test("a long animation is drawn in two strips, the second from where the first e
   expect(asked[0]!.previous).toBeUndefined();
   const last = await decodePng(asked[1]!.previous!);
   expect([last.width, last.height, bounds(last)!.h]).toEqual([38, 103, 95]);
-  const nothing = drawAnimationStrips(here, 9, empty);
+  const nothing = drawAnimationStrips(picturesHere, 9, empty);
   await expect(nothing).rejects.toThrow("couldn't find the frames of the first strip to continue from");
 });
 
@@ -54,7 +48,7 @@ test("frames drawn one by one keep the heights of their poses, and become strips
   const drawnHeights = [50, 50, 50, 51, 140]; // the second forgot to crouch, the last is far too large
   const seen: [boolean, boolean][] = [];
   const { raws, counts } = await drawAnimationFrames(
-    here,
+    picturesHere,
     5,
     async () => ({ raws: [await blocks(poses)], counts: [5] }),
     async ({ index, pose, previous }) => {
@@ -73,7 +67,7 @@ test("frames drawn one by one keep the heights of their poses, and become strips
   // Most were drawn at 0.51 of the poses' size. Nothing is shrunk by more than a quarter.
   expect(heightsIn(await decodePng(raws[0]!), 5)).toEqual([51, 38, 51, 51, 105].map((h) => expect.closeTo(h, -0.5)));
   const missing = drawAnimationFrames(
-    here,
+    picturesHere,
     2,
     async () => ({ raws: [], counts: [] }),
     async ({ index }) => (index === 0 ? blocks([40]) : empty()),

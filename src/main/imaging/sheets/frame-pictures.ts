@@ -1,6 +1,8 @@
+import { clamp } from "../../../shared/numbers.ts";
 import { bounds, crop, filledRaster, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, KEY_RGB, removeBackground } from "../cutout/background.ts";
 import { layOver, scaleImage } from "../resize.ts";
+import { withMargin } from "./cut-pieces.ts";
 import { sliceFrames } from "./slice-frames.ts";
 
 /** What is kept around a frame that the next drawing goes on from. */
@@ -10,10 +12,7 @@ const MARGIN = 4;
 export function lastFrame(strip: Raster, count: number, options?: CutOptions): Raster | null {
   const cutOut = removeBackground(strip, options);
   const box = cutOut && sliceFrames(cutOut, count, { mayBeMore: true }).at(-1);
-  if (!box) return null;
-  const [x, y] = [Math.max(0, box.x - MARGIN), Math.max(0, box.y - MARGIN)];
-  const w = Math.min(cutOut.width - x, box.w + 2 * MARGIN);
-  return crop(cutOut, { x, y, w, h: Math.min(cutOut.height - y, box.h + 2 * MARGIN) });
+  return box ? crop(cutOut, withMargin(box, MARGIN, cutOut)) : null;
 }
 
 /** All frames of a drawn strip, cut out; null when they aren't as many as were asked for. */
@@ -46,7 +45,7 @@ export function sizedToGuide(figures: readonly Raster[], poses: readonly (Raster
   return figures.map((figure, i) => {
     const pose = poses[i];
     if (!pose || common === undefined) return figure;
-    const factor = Math.min(1 + MAX_FIT, Math.max(1 - MAX_FIT, (pose.height * common) / figure.height));
+    const factor = clamp((pose.height * common) / figure.height, 1 - MAX_FIT, 1 + MAX_FIT);
     if (Math.abs(factor - 1) < LEAST_FIT) return figure;
     return scaleImage(figure, Math.round(figure.width * factor), Math.round(figure.height * factor));
   });

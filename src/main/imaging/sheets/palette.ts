@@ -1,4 +1,5 @@
 import {
+  applyPalette,
   colourDistance,
   colourKey,
   coloursOf,
@@ -6,7 +7,18 @@ import {
   type Palette,
   type Rgb,
 } from "../../../shared/pictures/colours.ts";
+import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
 import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+
+/** What a picture becomes in a style of pixel art, by how many colours it may have. */
+export type PixelArt = { colours: number };
+
+/** A picture as pixel art, in a palette or else in so many colours of its own. */
+export function toPixelArt(picture: Raster, width: number, height: number, colours: number | Palette): Raster {
+  const reduced = pixelDownsample(picture, width, height);
+  applyPalette(reduced, typeof colours === "number" ? paletteOf(reduced, colours) : colours);
+  return reduced;
+}
 
 const ROUNDS = 12;
 

@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import type { Box, Raster } from "../../../shared/pictures/raster.ts";
 import { fromRects, toRows } from "../testing/small-pictures.ts";
+import { cutPieces, cutTouching } from "./cut-pieces.ts";
 import { sliceFrames } from "./slice-frames.ts";
-import { cutPieces, cutTouching, slicePieces, sliceRows } from "./slice-pieces.ts";
+import { slicePieces, sliceRows } from "./slice-pieces.ts";
 
 type Rect = [x: number, y: number, w: number, h: number];
 const sheet = (width: number, height: number, ...rects: Rect[]) =>

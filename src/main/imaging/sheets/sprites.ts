@@ -1,11 +1,27 @@
-import { applyPalette } from "../../../shared/pictures/colours.ts";
-import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
-import { type Box, bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
+import { round2 } from "../../../shared/numbers.ts";
+import type { Palette } from "../../../shared/pictures/colours.ts";
+import { bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, removeBackground } from "../cutout/background.ts";
-import { resize } from "../resize.ts";
-import { type CutSpec, type Sprite, spriteFrom } from "./compose.ts";
+import { centreLine } from "../hands/hand-frames.ts";
+import { takeMarker } from "../hands/marker.ts";
+import { type CutSpec, compose, mapPoint, scaleFrame } from "./compose.ts";
 import { paletteOf } from "./palette.ts";
 import { sliceFrames } from "./slice-frames.ts";
+
+type Sprite = { sprite: Raster; hand?: Point };
+
+/** One figure as the game shows it, its body in the middle, and where its hand is if it was drawn with a marker. */
+function spriteFrom(figure: Raster, scale: number, spec: CutSpec, marker?: string, palette?: Palette): Sprite {
+  const { raster, hand } = takeMarker(figure, marker);
+  const scaled = scaleFrame(raster, scale, spec, palette);
+  const { width, height } = scaled.raster;
+  const anchor =
+    spec.anchor === "bottom" ? { x: centreLine(scaled.raster), y: height } : { x: width / 2, y: height / 2 };
+  const { sheet, offsets } = compose([scaled.raster], [anchor], spec.anchor);
+  if (!hand) return { sprite: sheet };
+  const { x, y } = mapPoint(hand, scaled);
+  return { sprite: sheet, hand: { x: round2(x + offsets[0]!.x), y: round2(y + offsets[0]!.y) } };
+}
 
 /**
  * A drawing of one figure as the game's sprite, with its hand when it has a marker. A figure is never enlarged. Null when
@@ -18,7 +34,7 @@ export function processSpriteWithHand(picture: Raster, spec: CutSpec, options: C
   return spriteFrom(crop(cutOut, box), Math.min(1, spec.height / box.h), spec, options.marker);
 }
 
-export type Turnaround = {
+type Turnaround = {
   down: Raster;
   side: Raster;
   up: Raster;
@@ -47,23 +63,4 @@ export function processTurnaround(picture: Raster, spec: CutSpec, options: CutOp
     ...(up.hand && { up: up.hand }),
   };
   return { ...views, hands };
-}
-
-/** A background in the game's size, cut at two sides where its shape is another. */
-export function processFull(picture: Raster, width: number, height: number, pixel?: { colours: number }): Raster {
-  const part = crop(picture, coverBox(picture.width, picture.height, width / height));
-  if (!pixel) return part.width === width && part.height === height ? part : resize(part, width, height);
-  const reduced = pixelDownsample(part, width, height);
-  applyPalette(reduced, paletteOf(reduced, pixel.colours));
-  return reduced;
-}
-
-/** The largest part of a picture, from its middle, whose width is so many times its height. */
-export function coverBox(width: number, height: number, aspect: number): Box {
-  if (width / height > aspect) {
-    const w = Math.round(height * aspect);
-    return { x: Math.floor((width - w) / 2), y: 0, w, h: height };
-  }
-  const h = Math.round(width / aspect);
-  return { x: 0, y: Math.floor((height - h) / 2), w: width, h };
 }

@@ -13,9 +13,9 @@ import {
   scaleFrame,
   sheetCells,
 } from "./compose.ts";
+import { cutTouching } from "./cut-pieces.ts";
 import { paletteOf } from "./palette.ts";
 import { sliceFrames } from "./slice-frames.ts";
-import { cutTouching } from "./slice-pieces.ts";
 
 export type StripOptions = CutOptions & {
   /** Whether every frame shows the figure in the same size, as a walk does. Small differences are then evened out. */

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { hexRgb } from "../../../shared/pictures/colours.ts";
-import { type Raster, transparentShare } from "../../../shared/pictures/raster.ts";
 import { drawn } from "../testing/drawn-pictures.ts";
+import { solidShare } from "./tile-ground.ts";
 import { cutTile } from "./tiles.ts";
 
 const strokes = (path: string, colour: string, width: number, cap = "butt") =>
@@ -11,6 +11,7 @@ const dots = (path: string, colour: string, width: number) => strokes(path, colo
 const BRICKS = Array.from({ length: 8 }, (_, row) => `M20 ${70 + 121 * row}h305m20 0h305m20 0h305`).join("");
 const SIDING = "M0 200H1000M0 400H1000M0 600H1000M0 800H1000";
 const DOOR = strokes("M350 675H650", "#5a3a20", 650);
+const CRATE = strokes("M250 500H750", "#5a3a20", 500) + strokes("M290 500H710", "#a87040", 420);
 
 test.each([
   ["a metal plate with large rivets", "#8a929c", dots("M160 160h1m680 0h1M160 840h1m680 0h1", "#50565e", 156)],
@@ -23,6 +24,7 @@ test.each([
     "#b08050",
     strokes("M250 500H750", "#5a3a20", 500) + strokes("M300 500H700", "#9ad0e8", 400),
   ],
+  ["a door in a plain wall", "#b08050", DOOR],
   ["a door in faint planks", "#b08050", strokes(SIDING, "#a0744a", 8) + DOOR],
   ["an orange block with a sign", "#f09020", strokes("M330 320H670V520H500V620M500 700V790", "#ffffff", 110)],
   ["a blue one with an arrow", "#3060c0", `<path d="M200 420H540V280L820 500L540 720V580H200Z" fill="#fff"/>`],
@@ -43,6 +45,8 @@ test.each([
   ["a wire", "#c08060", strokes("M500 0Q560 500 500 1000", "#202020", 60)],
   ["half a tile", "#808080", strokes("M60 720H940", "#8a5a34", 440)],
   ["a platform", "#e8dcc0", strokes("M80 500H920", "#8a5a34", 180)],
+  ["a small crate on brown", "#b08050", CRATE],
+  ["one on yellow", "#e8c860", CRATE],
   ["a crate", "#808080", strokes("M150 500H850", "#a87040", 700)],
   ["a fence on a green screen", "#00ff00", strokes("M0 300H1000M0 520H1000M0 740H1000", "#a87040", 70)],
   ["fence posts", "#a0c8e8", strokes("M220 250V900M500 250V900M780 250V900", "#a87040", 140)],
@@ -60,11 +64,9 @@ test.each([
   ],
 ])("%s: the thing loses the ground that it was drawn on", async (_, ground, svg) => {
   const { figure, picture } = await drawn(svg, 512, hexRgb(ground));
-  const solid = (raster: Raster) => 1 - transparentShare(raster);
-  expect(solid(cutTile(picture)) / solid(figure)).toBeCloseTo(1, 1);
+  expect(solidShare(cutTile(picture)) / solidShare(figure)).toBeCloseTo(1, 1);
 });
 
-const CRATE = strokes("M250 500H750", "#5a3a20", 500) + strokes("M290 500H710", "#a87040", 420);
 const ROCKS =
   dots("M200 300h1", "#707040", 200) + dots("M460 520h1", "#605040", 120) + dots("M700 700h1", "#806850", 300);
 const VINE = strokes("M500 0Q440 300 540 500Q600 700 480 960", "#2f7a34", 50);

@@ -1,8 +1,12 @@
 import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
-import { bounds, type Raster, SOLID, transparentShare } from "../../../shared/pictures/raster.ts";
+import { bounds, crop, type Raster, SOLID, transparentShare } from "../../../shared/pictures/raster.ts";
 import { drawnOnCard } from "../cutout/checks.ts";
 import { resize } from "../resize.ts";
 import { type Part, partsAt } from "./slice-pieces.ts";
+
+export function solidShare(picture: Raster): number {
+  return 1 - transparentShare(picture);
+}
 
 /** What is left of a tile that was taken for its own backdrop: a crack, some rivets. */
 const LEAST_LEFT = 0.05;
@@ -22,7 +26,7 @@ const WINDOW = 0.6;
  * doubt the ground is a backdrop.
  */
 export function hasOwnGround(picture: Raster, cutOut: Raster, ground: Rgb): boolean {
-  const left = 1 - transparentShare(cutOut);
+  const left = solidShare(cutOut);
   if (left < LEAST_LEFT || linesThrough(cutOut) > 2) return true; // a chain runs through once, a ladder twice
   const parts = partsOf(cutOut);
   const largest = parts.reduce((most, { area }) => Math.max(most, area), 0);
@@ -30,7 +34,8 @@ export function hasOwnGround(picture: Raster, cutOut: Raster, ground: Rgb): bool
   if (pieces.length > 1 && left > MOSTLY_PIECES) return true;
   if (hasRivets(parts, cutOut) || isDrawnOn(picture, cutOut)) return true;
   const { isWarm, isDeep } = paintOf(ground);
-  return (isWarm && (areSpots(pieces) || isWindow(cutOut))) || ((isWarm || isDeep) && isSign(cutOut));
+  if (!isWarm && !isDeep) return false;
+  return isSign(cutOut) || isDoor(cutOut) || (isWarm && (areSpots(pieces) || isWindow(cutOut)));
 }
 
 /**
@@ -88,9 +93,28 @@ function areSpots(pieces: readonly Part[]): boolean {
   return pieces.some((a) => pieces.some((b) => a.x1 < b.x0 && (a.y1 < b.y0 || b.y1 < a.y0)));
 }
 
+/** Whether a small card is let into a wall. One of wood is a crate or a chest: windows show glass, light or the night. */
 function isWindow(cutOut: Raster): boolean {
   const box = bounds(cutOut);
-  return box !== null && box.w < WINDOW * cutOut.width && box.h < WINDOW * cutOut.height && drawnOnCard(cutOut);
+  if (!box || box.w >= WINDOW * cutOut.width || box.h >= WINDOW * cutOut.height) return false;
+  return drawnOnCard(cutOut) && shareOf(cutOut, isWood) < 0.5;
+}
+
+function isWood(red: number, green: number, blue: number): boolean {
+  const { h, s, v } = hsv(red, green, blue);
+  return h > 12 && h < 42 && s > 0.3 && v > 0.15 && v < 0.9;
+}
+
+/** A door is so wide at least, as a share of the tile, and fills so much of its box. A post is narrower, a tree fills less. */
+const LEAST_DOOR = 0.2;
+const DOOR_FILLS = 0.75;
+
+/** Whether what is left is one thing that stands on the tile's lower edge, clear of the others. */
+function isDoor(cutOut: Raster): boolean {
+  const { width, height } = cutOut;
+  const box = bounds(cutOut);
+  if (!box || box.x === 0 || box.y === 0 || box.x + box.w === width || box.y + box.h < height) return false;
+  return box.w >= LEAST_DOOR * width && solidShare(crop(cutOut, box)) > DOOR_FILLS;
 }
 
 /** A sign's paint has no channel below this, in most of it. A thing has colours, light and shade. */
@@ -99,16 +123,21 @@ const MOSTLY_WHITE = 0.9;
 
 /** Whether what is left is a white arrow or question mark, clear of the edges. */
 function isSign(cutOut: Raster): boolean {
-  const { width, height, data } = cutOut;
+  const { width, height } = cutOut;
   const box = bounds(cutOut);
   if (!box || box.x === 0 || box.y === 0 || box.x + box.w === width || box.y + box.h === height) return false;
-  let [solid, white] = [0, 0];
+  return shareOf(cutOut, (...channels) => Math.min(...channels) > WHITE) > MOSTLY_WHITE;
+}
+
+/** How much of what is opaque has a colour. */
+function shareOf({ data }: Raster, isSought: (red: number, green: number, blue: number) => boolean): number {
+  let [solid, sought] = [0, 0];
   for (let at = 0; at < data.length; at += 4) {
     if (data[at + 3] !== 255) continue;
     solid++;
-    if (Math.min(data[at]!, data[at + 1]!, data[at + 2]!) > WHITE) white++;
+    if (isSought(data[at]!, data[at + 1]!, data[at + 2]!)) sought++;
   }
-  return white > MOSTLY_WHITE * solid;
+  return sought / Math.max(1, solid);
 }
 
 /** A ground is looked at in so many cells along its longer side, of at least 8 pixels: the noise of a JPEG is gone there. */

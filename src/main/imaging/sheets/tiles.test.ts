@@ -2,8 +2,8 @@ import { expect, test } from "vitest";
 import { blank, type Raster } from "../../../shared/pictures/raster.ts";
 import { numbers } from "../../../shared/testing/random.ts";
 import { fromRects, fromRows, toRows } from "../testing/small-pictures.ts";
-import { coverBox, processFull } from "./sprites.ts";
-import { fillTransparent, makeSeamless, processTile } from "./tiles.ts";
+import { fillTransparent, makeSeamless } from "./textures.ts";
+import { coverBox, processFull, processTile } from "./tiles.ts";
 
 test("a floor repeats without a seam, however its light falls", () => {
   const slope = blank(64, 48);

@@ -4,7 +4,8 @@ import { clamp } from "../../../shared/numbers.ts";
 import { nearestColour, type Palette, type Rgb } from "../../../shared/pictures/colours.ts";
 import { blank, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { BLOB47, blobAtlasCoord, TERRAIN_ATLAS } from "../../../shared/pictures/terrain-tiles.ts";
-import { outlineColour, type PixelArt, type TerrainParts, terrainParts, terrainPieces } from "./parts.ts";
+import type { PixelArt } from "../sheets/palette.ts";
+import { outlineColour, type TerrainParts, terrainParts, terrainPieces } from "./parts.ts";
 import { type BlobTexel, blobPixel, type TerrainMetrics, type TerrainView, terrainMetrics } from "./texels.ts";
 
 /** The slot of a second tile for the inside, which makes large areas less even. */
@@ -34,7 +35,6 @@ type TerrainInk = {
 
 export type TerrainOptions = {
   view?: TerrainView;
-  /** For pixel art. */
   pixel?: PixelArt;
   blend?: TerrainBlend;
 };

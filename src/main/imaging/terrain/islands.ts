@@ -1,4 +1,5 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
+import { cellSpan } from "../../../shared/pictures/pixel-art.ts";
 import { filledRaster, paste, type Raster } from "../../../shared/pictures/raster.ts";
 import { blobAtlasCoord, blobIndex, blobMask, TERRAIN_SAMPLE } from "../../../shared/pictures/terrain-tiles.ts";
 
@@ -53,8 +54,8 @@ function over(colour: number, ground: number, alpha: number): number {
 /** The texels that one pixel of a cell shows along one side. */
 function spanOf(k: number, cell: number, tile: number, pixel: boolean): { from: number; size: number } {
   if (pixel || cell >= tile) return { from: Math.min(tile - 1, Math.floor(((k + 0.5) * tile) / cell)), size: 1 };
-  const from = Math.floor((k * tile) / cell);
-  return { from, size: Math.max(1, Math.floor(((k + 1) * tile) / cell) - from) };
+  const [from, to] = cellSpan(k, cell, tile);
+  return { from, size: to - from };
 }
 
 /** The mean of some texels. What is clear adds no colour. */

@@ -3,13 +3,10 @@ import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
 import { type Box, blank, bounds, crop, paste, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { removeKey } from "../cutout/background.ts";
 import { resize } from "../resize.ts";
-import { paletteOf } from "../sheets/palette.ts";
+import { type PixelArt, paletteOf } from "../sheets/palette.ts";
 import { slicePieces } from "../sheets/slice-pieces.ts";
 import { processTile } from "../sheets/tiles.ts";
 import { terrainMetrics } from "./texels.ts";
-
-/** For pixel art: how many colours a tile may have. */
-export type PixelArt = { colours: number };
 
 /** The two pieces of a terrain's drawing, as they were drawn. */
 export type TerrainPieces = {

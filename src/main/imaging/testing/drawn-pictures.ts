@@ -93,12 +93,21 @@ export function slime(colour: string, softness: number): string {
     <circle cx="410" cy="615" r="22" fill="#101018"/><circle cx="610" cy="615" r="22" fill="#101018"/>`;
 }
 
-type Fist = { x: number; size?: number; skin?: string; glove?: string; sleeve?: string; marker?: string };
+type Fist = {
+  x: number;
+  size?: number;
+  marker?: string;
+  skin?: string;
+  arms?: string;
+  glove?: string;
+  sleeve?: string;
+};
 
 /** A hero whose front hand is a fist as large as its marker, in front of his body or beside it. */
-export function fisted({ x, size = 56, skin = "#f0c090", glove = skin, sleeve = skin, marker }: Fist): string {
+export function fisted(hand: Fist): string {
+  const { x, size = 56, marker, skin = "#f0c090", arms = skin, glove = arms, sleeve = arms } = hand;
   const fist = { x, y: 600 };
-  return `${hero("#c8453c").replaceAll(/#f0c090|#f4c89c/g, skin)}<g ${INK}>
+  return `${hero("#c8453c").replaceAll("#f0c090", arms).replaceAll("#f4c89c", skin)}<g ${INK}>
     <path d="M560 400 Q${x + 40} 430 ${x + 24} 580 L${x - 24} 580 Q${x - 10} 480 560 470 Z" fill="${sleeve}"/>
     <rect x="${x - size / 2}" y="${600 - size / 2}" width="${size}" height="${size}" rx="18" fill="${glove}"/></g>${marker ? square(fist, 46, marker) : ""}`;
 }

@@ -141,6 +141,7 @@ const BUILDS: [name: string, plan: BodyPlan, parts: Record<string, ReturnType<ty
   ["a wizard with his staff", "biped", { ...ADULT, item: place(14, -110, 8, 110) }],
   ["a knight who holds his sword forward", "biped", { ...ADULT, item: place(2, -52, 46, 12) }],
   ["a wanderer on long legs", "cloaked", { cloak: place(-20, -80, 40, 40), head: place(-15, -100, 30, 30) }],
+  ["a wanderer in a long cloak", "cloaked", { cloak: place(-25, -75, 50, 68), head: place(-15, -100, 30, 32) }],
   ["an ogre on long legs", "brute", { body: place(-25, -100, 50, 60), arm: place(0, -90, 20, 60) }],
   ["an ogre on big feet", "brute", { body: place(-35, -100, 70, 80), arm: place(0, -80, 16, 50) }, 0.9],
   ["a spider", "crawler", { shell: place(-40, -100, 80, 45) }],
@@ -148,7 +149,7 @@ const BUILDS: [name: string, plan: BodyPlan, parts: Record<string, ReturnType<ty
   ["a fat fly", "flyer", { body: place(-50, -70, 100, 70), wing_front: place(-10, -100, 20, 60) }],
 ];
 
-test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, plan, parts, foot) => {
+test.each(BUILDS)("%s is on the ground at rest, at each step, hurt and dead", (_, plan, parts, foot) => {
   const measures = new Map<string, PartMeasure>(parts.item ? [["item", WHOLE]] : []);
   if (foot) measures.set("leg_front", { ...WHOLE, aspect: foot, ends: endsAt(0.3) });
   const rig = fitRig(plan, 100, measures, undefined, undefined, new Map(Object.entries(parts)));
@@ -159,7 +160,7 @@ test.each(BUILDS)("%s is on the ground at rest, at each step and in death", (_, 
       return Math.max(...reachOf(rig, name, (i / 60) * length).map(({ low }) => low));
     });
   };
-  for (const name of plan === "flyer" ? [] : ["idle", "walk"]) {
+  for (const name of plan === "flyer" ? [] : ["idle", "walk", "hurt"]) {
     expect([name, Math.max(...lows(name).map(Math.abs)) < 0.02]).toEqual([name, true]);
   }
   expect(Math.max(...lows("death"))).toBeLessThan(0.02);
@@ -193,7 +194,7 @@ test("seen from the front, a staff falls to the side that the dying fall to, and
 });
 
 const IN_THE_AIR = /jump|fall|dash|wall_slide|death/;
-const STANDING = /idle|talk|use|focus/;
+const STANDING = /idle|talk|use|focus|hurt|cast/;
 
 test.each(PLANS.filter((plan) => plan !== "flyer"))("a %s neither hovers nor sinks in any of its moves", (plan) => {
   for (const rig of sides(plan)) {

@@ -9,25 +9,17 @@ const WANDERER_H = 64;
 /** Degrees to which a weapon is lowered, its tip just above the ground. */
 const REST_NAIL = 38;
 
-type Stretch = { r?: number; sx: number; sy: number };
-
-/** The whole figure leaning and stretched, while its legs reach down to the ground as before. */
-function stretched(pose: Stretch): Poses {
-  const leg = { sy: 1 / (pose.sy * cos((pose.r ?? 0) / 360)) };
-  return { "": pose, leg_back: leg, leg_front: leg };
-}
-
 /**
  * A weapon that only shows while it swings from one angle to another. Between the times of `behind` it is drawn behind the
  * body.
  */
-function swing(name: string, from: number, to: number, body: Stretch, behind?: [number, number]): RigAnim {
+function swing(name: string, from: number, to: number, body: Poses[string], behind?: [number, number]): RigAnim {
   const [start, end] = behind ?? [0, 0];
   const list: Parameters<typeof keys>[0] = [
-    [0, { weapon: { show: true, r: from, z: behind && start === 0 ? -3 : 3 }, ...stretched(body) }, "step"],
+    [0, { weapon: { show: true, r: from, z: behind && start === 0 ? -3 : 3 }, "": body }, "step"],
     [0.04, { weapon: { r: from } }, "linear"],
     ...(start > 0 ? keyOf(start, { weapon: { z: -3 } }) : []),
-    [0.13, { weapon: { r: to }, ...stretched({ r: 0, sx: 1, sy: 1 }) }, "out"],
+    [0.13, { weapon: { r: to }, "": { r: 0, sx: 1, sy: 1 } }, "out"],
     [0.19, { weapon: { r: to } }, "linear"],
     ...(behind ? keyOf(end, { weapon: { z: 3 } }) : []),
     [0.28, { weapon: { r: REST_NAIL, show: true } }],
@@ -174,8 +166,8 @@ export function buildCloaked(fit: Fit): BuiltRig {
         0.28,
         false,
         keys([
-          [0, { ...stretched({ r: -10, sx: 1.08, sy: 0.94 }), cloak: { skew: 17 } }],
-          [0.28, { ...stretched({ r: 0, sx: 1, sy: 1 }), cloak: { skew: 0 } }],
+          [0, { "": { r: -10, sx: 1.08, sy: 0.94 }, cloak: { skew: 17 } }],
+          [0.28, { "": { r: 0, sx: 1, sy: 1 }, cloak: { skew: 0 } }],
         ]),
         { events: [{ t: 0.02, type: "release" }], over: true },
       ),
@@ -192,8 +184,8 @@ export function buildCloaked(fit: Fit): BuiltRig {
       jolt(
         "hurt",
         0.28,
-        { ...stretched({ r: -20, sx: 0.9, sy: 1.08 }), head: { r: -18 }, cloak: { skew: 20 } },
-        { ...stretched({ r: 0, sx: 1, sy: 1 }), head: { r: 0 }, cloak: { skew: 0 } },
+        { "": { r: -20, sx: 0.9, sy: 1.08 }, head: { r: -18 }, cloak: { skew: 20 } },
+        { "": { r: 0, sx: 1, sy: 1 }, head: { r: 0 }, cloak: { skew: 0 } },
       ),
       anim(
         "death",

@@ -7,7 +7,7 @@ import type { RigPart, RigPartImage, RigPlan } from "../../design/records/rig-pa
 import { clamp, round4 } from "../../numbers.ts";
 import type { Point } from "../../pictures/raster.ts";
 import { bodyApart, fallen } from "../dying.ts";
-import { keptAboveGround, keptOnFeet, type Outline, type Posed } from "../ground.ts";
+import { keptAboveGround, keptOnFeet, keptStanding, type Outline, type Posed } from "../ground.ts";
 import { partWidth } from "../limbs.ts";
 import { scaleSide, viewOf } from "../views.ts";
 import { drawnParts, type PlanView, RIG_PLANS, viewDef } from "./definitions.ts";
@@ -168,7 +168,7 @@ function movesOf(
   const hasKnees = parts.some(({ role, bend }) => role === "leg" && bend); // they put each foot in its place
   return built.map((one) => {
     if (one.name === "death") return fallen(one, { rig, body, outline, limp: new Set(limp.map(({ name }) => name)) });
-    const clip = hasKnees ? one : keptOnFeet(rig, one, feet);
+    const clip = hasKnees ? one : keptStanding(rig, keptOnFeet(rig, one, feet), feet);
     if (clip.stride === undefined) return clip;
     return { ...keptAboveGround(rig, clip, things, held), stride: speed(clip.stride) };
   });
