@@ -11,7 +11,8 @@ import { createRequire } from "node:module";
 import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { extname, join } from "node:path";
-import type { Browser, Page } from "puppeteer-core";
+import { setTimeout as wait } from "node:timers/promises";
+import type { Browser, CDPSession, Page } from "puppeteer-core";
 import { type WebSocket, WebSocketServer } from "ws";
 import { findBrowser, noBrowser } from "../../src/main/desktop/browser.ts";
 import { launchBrowser } from "../../src/main/desktop/launch.ts";
@@ -79,17 +80,31 @@ type Playing = { pack: Buffer; input: Input; heard: number; hear(message: Messag
 
 const TYPES: Record<string, string> = { ".js": "text/javascript", ".wasm": "application/wasm" };
 
-const isStopped = (page: Page) =>
-  page.evaluate("stop()").then(
-    () => true,
-    () => false,
-  );
+type GamePage = { page: Page; devtools: CDPSession };
+
+/** Ends the page's game, also one that never gives the word back. False when the page can't be used any more. */
+async function stopGame({ page, devtools }: GamePage): Promise<boolean> {
+  // What runs is broken off, or else the question behind it. A game that prints without end can need a second try.
+  for (let tries = 0; tries < 5; tries++) {
+    const answer = page.evaluate("0").catch(() => null);
+    const [isBusy] = await Promise.all([
+      Promise.race([answer.then(() => false), wait(1000, true, { ref: false })]),
+      devtools.send("Runtime.terminateExecution").catch(() => {}),
+    ]);
+    if (isBusy) continue;
+    return page.evaluate("stop()").then(
+      () => true,
+      () => false,
+    );
+  }
+  return false;
+}
 
 /** Gives the address for players. It keeps no process alive: that is up to whoever plays. */
 async function startHost(): Promise<string> {
   const games = new Map<string, Playing>();
   const waiting: { id: string; count: number; response: ServerResponse }[] = [];
-  const free: Page[] = [];
+  const free: GamePage[] = [];
   const engine = engineForWeb();
   let browser: Promise<Browser> | undefined;
   let started = 0;
@@ -128,7 +143,7 @@ async function startHost(): Promise<string> {
     }
   }
 
-  async function newPage(): Promise<Page> {
+  async function newPage(): Promise<GamePage> {
     browser ??= startBrowser().then((one) =>
       one.once("disconnected", () => {
         browser = undefined; // the next game gets another one
@@ -144,7 +159,7 @@ async function startHost(): Promise<string> {
       games.get(id)?.hear(message);
     });
     await page.goto(`http://127.0.0.1:${port}/`);
-    return page;
+    return { page, devtools };
   }
 
   /** One connection, one game. */
@@ -152,16 +167,15 @@ async function startHost(): Promise<string> {
     const id = `${++started}`;
     const input = new Input();
     let pack: Buffer = Buffer.alloc(0);
-    let page: Promise<Page> | undefined;
+    let page: Promise<GamePage> | undefined;
 
-    /** The page is the next game's when this one has ended by itself. Otherwise it may be stuck, and goes when it can. */
     async function end(last?: Message): Promise<void> {
       if (!games.delete(id)) return;
       input.close();
       answerWaiting();
       const left = await page?.catch(() => null);
-      if (left && last?.[0] === "exit" && (await isStopped(left))) free.push(left);
-      else void left?.close().catch(() => {});
+      if (left && (await stopGame(left))) free.push(left);
+      else void left?.page.close().catch(() => {});
       if (last) player.send(JSON.stringify(last));
     }
 
@@ -181,8 +195,7 @@ async function startHost(): Promise<string> {
       games.set(id, playing);
       const kept = free.pop();
       page = kept ? Promise.resolve(kept) : newPage();
-      const start = `void play(${JSON.stringify({ id, ...told })}).catch((error) => end("crash", String(error)))`;
-      await (await page).evaluate(start);
+      await (await page).page.evaluate(`play(${JSON.stringify({ id, ...told })})`);
     }
 
     player.on("close", () => void end());
@@ -230,6 +243,8 @@ async function startBrowser(): Promise<Browser> {
       "--autoplay-policy=no-user-gesture-required",
       "--disable-background-timer-throttling",
       "--disable-renderer-backgrounding",
+      "--js-flags=--liftoff-only", // games are too short for the engine to be worth a second, better compilation
+      "--disable-gpu-compositing", // nobody looks at the windows: a game's pictures are drawn without
       "about:blank",
     ],
     true,

@@ -20,7 +20,8 @@ const QUIET = [
   "--disable-sync",
   "--disable-extensions",
   "--disable-default-apps",
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication",
+  // The last two are pages that a browser without an address bar would load for it.
+  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
   "--hide-crash-restore-bubble",
   "--password-store=basic",
   "--use-mock-keychain",
