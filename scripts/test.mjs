@@ -15,6 +15,8 @@ const checks = [
 ].map(check); // beside one another, and beside the build
 await setup();
 const codes = await Promise.all(checks);
+// Certificates that every Node process would read first, for 50 ms and more. Tests ask this computer alone.
+delete process.env.NODE_EXTRA_CA_CERTS;
 codes.push(runPackage("vitest", "vitest.mjs", ["run", ...process.argv.slice(2)]));
 process.exit(codes.some((code) => code !== 0) ? 1 : 0);
 

@@ -31,7 +31,7 @@ test("an installed studio brings its next version, keeps what was typed last, an
     await page.evaluate(() => void plumora.updates.install());
     await new Promise<void>((closed) => page.once("close", () => closed()));
     const opened = await studioPage(user, { process: { exitCode: null } as never, output: () => "" });
-    await opened.waitForSelector("#root > *");
+    await opened.waitForSelector("#root > :not(.opening)");
     return opened;
   };
   const version = (page: Page) => page.evaluate(async () => (await plumora.updates.status()).version);
@@ -64,7 +64,7 @@ test("a new version that ends before it has a window leaves the one before, at o
   const first = runStudio(user, { PLUMORA_DEBUG_PORT: "0" }, join(installed, "start.mjs"));
   expect(await first.ended).toBe(1);
   const page = await studioPage(user, { process: { exitCode: null } as never, output: () => "" });
-  await page.waitForSelector("#root > *");
+  await page.waitForSelector("#root > :not(.opening)");
   expect(await page.evaluate(async () => (await plumora.updates.status()).version)).toBe("9.0.0");
   await page.close({ runBeforeUnload: true });
 });

@@ -6,6 +6,7 @@ import { App } from "./app/app.tsx";
 import { beforeClose, beforeReload, mayLose } from "./app/closing.ts";
 import { connectBridge } from "./bridge.ts";
 import { PLATFORM } from "./window/platform.ts";
+import { followSettings } from "./window/settings.ts";
 
 declare global {
   /** The main process calls it before it closes the window. Tells what couldn't be saved, a sentence each. */
@@ -36,5 +37,8 @@ addEventListener("unhandledrejection", ({ reason }) => reportCrash(reason));
 globalThis.plumoraBeforeClose = beforeClose;
 globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
 globalThis.plumoraBeforeReload = beforeReload;
+plumora.onSettingsChanged(followSettings);
+// Until home can be drawn the window shows what its page begins with.
+await plumora.settings.get().then(followSettings, () => {}); // the app asks again, and says why
 // What a page's own boundary caught is still an error that nobody expected.
 createRoot(document.getElementById("root") as HTMLElement, { onCaughtError: reportError }).render(<App />);

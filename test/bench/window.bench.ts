@@ -1,11 +1,14 @@
+import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { mkdir, rm, writeFile } from "node:fs/promises";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { findBrowser } from "../../src/main/desktop/browser.ts";
-import { callWindow } from "../../src/main/desktop/call-window.ts";
-import { FIRST_ADDRESS, type Listening, listen } from "../../src/main/desktop/listen.ts";
+import { AS_ROOT } from "../../src/main/desktop/call-window.ts";
 import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { Design } from "../../src/shared/design/design.ts";
@@ -14,26 +17,30 @@ import { generatedGame } from "./generated-game.ts";
 import { middle, type Report } from "./measure.ts";
 
 const GAMES = 300;
+/** A browser's helpers go after it, and would slow down whatever starts meanwhile. */
+const GONE_MS = 500;
 
 /** The studio as its user feels it: how soon the window is there, and how long its page is held up. */
 export async function bench(report: Report): Promise<void> {
+  delete process.env.NODE_EXTRA_CA_CERTS; // a user's Node has no such file to read first
   await using user = await newUser();
   await addGame(user, "large", generatedGame(2000));
   await addGame(user, "usual", generatedGame(1000));
 
   // In turns with a browser that shows nothing: the machine's own share of it.
-  const nothing = await listen(join(user.projects, "..", "nothing.json"));
-  nothing.answerWith((_, response) => response.setHeader("content-type", "text/html").end("<p>Nothing"));
+  const nothing = createServer((_, response) => response.setHeader("content-type", "text/html").end("<p>Nothing"));
+  await once(nothing.listen(0, "127.0.0.1"), "listening");
+  const address = `http://127.0.0.1:${(nothing.address() as AddressInfo).port}/`;
   const starts: number[] = [];
   const bare: number[] = [];
   for (let round = 0; round < 6; round++) {
-    bare.push(await untilBare(user, nothing));
+    bare.push(await untilBare(user, address));
     const since = Date.now();
     const studio = await startStudio(user);
     starts.push((await seenAt(studio.page)) - since);
     await studio.quit();
   }
-  nothing.server.close();
+  nothing.close();
   report("start.window.cold", starts.shift() as number, "ms");
   report("start.window.warm", middle(starts), "ms");
   report("start.window.bare-browser", middle(bare.slice(1)), "ms");
@@ -72,22 +79,18 @@ async function seenAt(page: Page): Promise<number> {
   return (await drawn.jsonValue()) as number;
 }
 
-/** The window's browser by itself, with the studio's arguments, until its page can be seen. */
-async function untilBare({ userData }: Folders, listening: Listening): Promise<number> {
+/** A browser that is given nothing but a page to show, until that can be seen. */
+async function untilBare({ userData }: Folders, address: string): Promise<number> {
   const profile = join(userData, "bare", "window");
   await rm(join(profile, "DevToolsActivePort"), { force: true });
-  process.env.PLUMORA_DEBUG_PORT = "0";
+  const args = ["--headless=new", "--no-first-run", `--user-data-dir=${profile}`, `--app=${address}`, ...AS_ROOT];
   const since = Date.now();
-  const { program } = await callWindow({ browser: findBrowser() ?? "", profile, listening, headless: true });
-  const page = await studioPage(
-    { userData: join(userData, "bare") },
-    { process: program, output: () => "" },
-    FIRST_ADDRESS,
-  );
+  const program = spawn(findBrowser() ?? "", ["--remote-debugging-port=0", ...args], { stdio: "ignore" });
+  const page = await studioPage({ userData: join(userData, "bare") }, { process: program, output: () => "" }, address);
   const time = (await seenAt(page)) - since;
-  delete process.env.PLUMORA_DEBUG_PORT;
   program.kill("SIGKILL");
   await once(program, "exit");
+  await wait(GONE_MS);
   return time;
 }
 
@@ -97,7 +100,7 @@ async function untilBrowser(user: Folders): Promise<number> {
   await writeFile(browser, `#!/bin/sh\ntouch "${browser}-called"\nexec sleep 5\n`, { mode: 0o755 });
   const since = performance.now();
   const studio = runStudio(user, { PLUMORA_BROWSER: browser });
-  while (!existsSync(`${browser}-called`)) await new Promise((again) => setTimeout(again, 1));
+  while (!existsSync(`${browser}-called`)) await wait(1);
   const time = performance.now() - since;
   studio.process.kill("SIGKILL");
   await studio.ended;

@@ -20,8 +20,11 @@ const QUIET = [
   "--disable-sync",
   "--disable-extensions",
   "--disable-default-apps",
-  // The last two are pages that a browser without an address bar would load for it.
-  "--disable-features=Translate,MediaRouter,OptimizationHints,AutofillServerCommunication,WebUIOmniboxPopup,WebUIOmniboxAimPopup",
+  `--disable-features=${[
+    ...["Translate", "MediaRouter", "OptimizationHints", "AutofillServerCommunication"],
+    ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup"], // pages for the address bar, which there is none of
+    "SpareRendererForSitePerProcess", // a process for the next website
+  ]}`,
   "--hide-crash-restore-bubble",
   "--password-store=basic",
   "--use-mock-keychain",
@@ -113,6 +116,8 @@ export async function callWindow({ browser, profile, listening, ...options }: Wi
     ...(headless || !hasPlace ? [`--window-size=${SIZE}`] : []),
     // The page's preferences belong to its origin, which a port that is another one each time would change.
     `--host-resolver-rules=${["localhost", "*.localhost"].map((host) => `MAP ${host}:80 127.0.0.1:${listening.port}`)}`,
+    // Its pages come from this computer alone. It saves a process, and time. Other systems' browsers keep theirs apart more.
+    ...(process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : []),
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start

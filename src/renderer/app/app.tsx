@@ -16,6 +16,13 @@ import styles from "./app.module.css";
 import { createOpenGame } from "./open-game.ts";
 import { UpdateNotice } from "./update-notice.tsx";
 
+const AT_REST_MS = 500;
+
+/** The games come first: until they are on screen, whatever else the window reads would hold them up. */
+function whenAtRest(job: () => void): void {
+  setTimeout(() => requestIdleCallback(job), AT_REST_MS);
+}
+
 const loadStudio = () => import("./studio.tsx").then(({ Studio }) => Studio);
 const loadDialogs = () => import("../settings/dialogs.tsx").then(({ Dialogs }) => Dialogs);
 
@@ -28,7 +35,7 @@ function useLater<View>(load: () => Promise<View>, isWanted: boolean): View | un
   useEffect(() => {
     const fetchIt = () => void load().then((view) => setFound(() => view));
     if (isWanted) fetchIt();
-    else requestIdleCallback(fetchIt);
+    else whenAtRest(fetchIt);
   }, [load, isWanted]);
   return found;
 }
@@ -40,7 +47,7 @@ function WindowDialogs() {
     useStore(dialogs, ({ settings, setup, plans }) => settings || setup || plans !== null),
   );
   useEffect(() => {
-    requestIdleCallback(() => {
+    whenAtRest(() => {
       checkSetup().then(
         ({ opensByItself }) => {
           // It can take a while. Whoever writes by then goes on, and finds a notice of it.
@@ -102,14 +109,10 @@ function Screen() {
   }
   // biome-ignore lint/correctness/useExhaustiveDependencies: once, when the window opens
   useEffect(() => {
-    load();
+    if (!settings) load();
     globalThis.plumoraGoHome = openGame.leave;
     addEventListener("focus", openGame.lookAgain);
-    const unfollow = plumora.onSettingsChanged(followSettings);
-    return () => {
-      removeEventListener("focus", openGame.lookAgain);
-      unfollow();
-    };
+    return () => removeEventListener("focus", openGame.lookAgain);
   }, []);
 
   if (problem !== undefined) {
@@ -122,7 +125,7 @@ function Screen() {
       </Empty>
     );
   }
-  if (!settings) return null; // for a few milliseconds
+  if (!settings) return null; // asked for once more
   if (game) return Studio && <Studio key={game.id} game={game} onHome={openGame.goHome} />;
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
 }

@@ -1,6 +1,8 @@
 import { copyFile, mkdir, rm } from "node:fs/promises";
+import { join } from "node:path";
 import type { BuildLogEntry } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
+import { exists, inPlainWords } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { commitAll } from "../project/commits.ts";
 import type { Shot } from "../runs/play.ts";
@@ -33,7 +35,12 @@ export async function completeBuild(
     return { ok: false, errors: made.issues };
   }
   const asked = request.trim().slice(0, 60);
-  await commitAll(workspace.dir, asked ? `Change: ${asked}` : `Build "${design.title}"`).catch(() => {}); // not everyone has git
+  await commitAll(workspace.dir, asked ? `Change: ${asked}` : `Build "${design.title}"`).catch(
+    async (error: NodeJS.ErrnoException) => {
+      if (error.code === "ENOENT" || !(await exists(join(workspace.dir, ".git")))) return; // not everyone has git
+      log({ kind: "info", text: `This version isn't in the game's repository: ${inPlainWords(error)}` });
+    },
+  );
   const build = { summary, controls, finishedAt: new Date().toISOString() };
   await project.session.saveFile({ build });
   project.tell({ summary: summary || undefined, controls: controls || undefined });
