@@ -178,8 +178,14 @@ test("a request that ends before its build does leaves nothing building, and the
   await game.build.ensureExternalWorkspace(PARTNER);
   expect(game.session.build.state).toBe("building");
   game.build.rest(CHAT);
+  // The user's own repository, with a program that the studio doesn't start.
+  const git = (...args: string[]) => promisify(execFile)("git", args, { cwd: game.dir });
+  await git("init", "--quiet");
+  await git("config", "filter.own.clean", "cat");
   expect(await game.build.finishExternalBuild({ summary: "A fox" }, PARTNER)).toEqual({ ok: true });
   expect(game.session.build).toMatchObject({ state: "ok", hasWebBuild: true });
+  const said = game.session.build.log.map(({ text }) => text).join("\n");
+  expect(said).toMatch(/This version isn't in the game's repository: .* names programs that git would start/);
   await game.session.close();
 });
 
