@@ -62,6 +62,54 @@ function taps(cell: number, cells: number, pixels: number): Taps {
   return { first, weights: next === 0 ? [1] : [1 - next, next], total: 1 };
 }
 
+/**
+ * The same as `resize`, for who needs one picture in many sizes: for each pixel is kept what all those above and left of it
+ * add up to, so that a smaller picture costs no more than its own pixels.
+ */
+export function resizer(source: Raster): (width: number, height: number) => Raster {
+  const { width: sourceWidth, height: sourceHeight, data } = source;
+  const stride = (sourceWidth + 1) * 4;
+  const sums = new Float64Array(stride * (sourceHeight + 1)); // colours times their alphas, and the alphas
+  for (let y = 0, from = 0, to = stride + 4; y < sourceHeight; y++, to += 4) {
+    let [red, green, blue, alpha] = [0, 0, 0, 0];
+    for (let x = 0; x < sourceWidth; x++, from += 4, to += 4) {
+      const own = data[from + 3]!;
+      red += data[from]! * own;
+      green += data[from + 1]! * own;
+      blue += data[from + 2]! * own;
+      alpha += own;
+      sums[to] = sums[to - stride]! + red;
+      sums[to + 1] = sums[to + 1 - stride]! + green;
+      sums[to + 2] = sums[to + 2 - stride]! + blue;
+      sums[to + 3] = sums[to + 3 - stride]! + alpha;
+    }
+  }
+  return (width, height) => {
+    if (width > sourceWidth || height > sourceHeight) return resize(source, width, height);
+    const out = blank(width, height);
+    const columns = Array.from({ length: width }, (_, x) => cellSpan(x, width, sourceWidth));
+    for (let y = 0, at = 0; y < height; y++) {
+      const [top, bottom] = cellSpan(y, height, sourceHeight);
+      for (const [left, right] of columns) {
+        const [a, b, c, d] = [
+          top * stride + left * 4,
+          top * stride + right * 4,
+          bottom * stride + left * 4,
+          bottom * stride + right * 4,
+        ];
+        const sum = (i: number) => sums[d + i]! - sums[c + i]! - sums[b + i]! + sums[a + i]!;
+        const alpha = sum(3);
+        if (alpha > 0) {
+          for (let i = 0; i < 3; i++) out.data[at + i] = Math.round(sum(i) / alpha);
+          out.data[at + 3] = Math.round(alpha / ((bottom - top) * (right - left)));
+        }
+        at += 4;
+      }
+    }
+    return out;
+  };
+}
+
 /** A picture in another size: smooth, or by copying pixels, which is how pixel art grows. */
 export function scaleImage(source: Raster, width: number, height: number, nearest = false): Raster {
   const [w, h] = [Math.max(1, width), Math.max(1, height)];

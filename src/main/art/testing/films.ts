@@ -59,21 +59,32 @@ export function filmFor(server: GenerationServer): { next: Partial<Film>[]; cont
   return Object.assign(orders, { content });
 }
 
+/** Films of the same pictures are drawn once, however many tests play them. */
+const strides = new Map<string, Promise<Uint8Array[]>>();
+
 export const playsFilms: Clips = {
   canDecode: async () => true,
   async decode(clip) {
-    const { pictures, frames, isGuided, isStill, isMixedUp }: Film = JSON.parse(`${Buffer.from(clip)}`);
-    const sent = await Promise.all(
-      pictures.map((url) => decodePng(Buffer.from(url.slice(url.indexOf(",") + 1), "base64"))),
-    );
-    const first = isGuided ? inRow(sent) : isMixedUp ? inRow([STRANGER]) : resize(sent[0] as Raster, WIDTH, HEIGHT);
-    const stride = Array.from({ length: isStill ? 1 : STRIDE }, (_, i) =>
-      encodePng(swaying(first, Math.sin((2 * Math.PI * i) / STRIDE)), 1),
-    );
-    const drawn = await Promise.all(stride);
+    const { frames, ...film }: Film = JSON.parse(`${Buffer.from(clip)}`);
+    const shown = JSON.stringify(film);
+    const stride = strides.get(shown) ?? strideOf(film);
+    strides.set(shown, stride);
+    const drawn = await stride;
     return Array.from({ length: frames }, (_, i) => drawn[i % drawn.length] as Uint8Array);
   },
 };
+
+async function strideOf({ pictures, isGuided, isStill, isMixedUp }: Omit<Film, "frames">): Promise<Uint8Array[]> {
+  const sent = await Promise.all(
+    pictures.map((url) => decodePng(Buffer.from(url.slice(url.indexOf(",") + 1), "base64"))),
+  );
+  const first = isGuided ? inRow(sent) : isMixedUp ? inRow([STRANGER]) : resize(sent[0] as Raster, WIDTH, HEIGHT);
+  return Promise.all(
+    Array.from({ length: isStill ? 1 : STRIDE }, (_, i) =>
+      encodePng(swaying(first, Math.sin((2 * Math.PI * i) / STRIDE)), 1),
+    ),
+  );
+}
 
 function inRow(figures: readonly Raster[]): Raster {
   const picture = blank(WIDTH, HEIGHT);

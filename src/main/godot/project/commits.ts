@@ -84,11 +84,13 @@ async function refuseForeignFilters(gameFolder: string): Promise<void> {
     if (error.code === 1) return ""; // git's answer when nothing is set
     throw error;
   };
-  const own = new Set((await runGit(FILTERS, { GIT_DIR: devNull }).catch(none)).split("\0"));
+  let own: Set<string> | undefined;
   const entries = await readdir(gameFolder, { recursive: true, withFileTypes: true });
   for (const { parentPath } of entries.filter(({ name }) => name.toLowerCase() === ".git")) {
     const filters = await git(parentPath, ...FILTERS).catch(none);
-    if (filters.split("\0").some((filter) => !own.has(filter))) {
+    if (filters === "") continue;
+    own ??= new Set((await runGit(FILTERS, { GIT_DIR: devNull }).catch(none)).split("\0"));
+    if (filters.split("\0").some((filter) => !own?.has(filter))) {
       throw new Error(`${join(parentPath, ".git")} names programs that git would start`);
     }
   }

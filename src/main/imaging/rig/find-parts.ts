@@ -2,9 +2,24 @@ import { round2 } from "../../../shared/numbers.ts";
 import { luma, type Palette } from "../../../shared/pictures/colours.ts";
 import { type Box, copyOf, opaqueBox, type Raster, wholeOf } from "../../../shared/pictures/raster.ts";
 import { cropPadded } from "../clips/frames.ts";
-import { resize } from "../resize.ts";
+import { resize, resizer } from "../resize.ts";
 import { paletteOf } from "../sheets/palette.ts";
-import { type Canvas, canvasOf, type Flags, type Found, INK_LUMA, scan, shapeOf, targetOf } from "./part-scan.ts";
+import {
+  type Best,
+  type Canvas,
+  canvasOf,
+  cover,
+  type Flags,
+  type Found,
+  FULL_SCORE,
+  INK_LUMA,
+  ownOf,
+  type Scene,
+  type Shape,
+  scan,
+  sceneOf,
+  shapeOf,
+} from "./part-scan.ts";
 
 type PartToFind = {
   name: string;
@@ -46,7 +61,12 @@ const STEP = 1.09;
 /** The best places of the rough search that are looked at closely. */
 const KEPT = 4;
 
-type Sought = PartToFind & { palette: Palette; aspect: number };
+type Sought = PartToFind & {
+  palette: Palette;
+  aspect: number;
+  /** The part in one size, for one canvas: most are asked for more than once. */
+  shape(w: number, h: number, canvas: Canvas): Shape;
+};
 
 /** The search everywhere, on a small copy, and the close one. What is taken is marked on the close one. */
 type Search = { coarse: Canvas; fine: Canvas; taken: Flags };
@@ -69,7 +89,7 @@ export function findParts(base: Raster, wanted: readonly PartToFind[]): FoundPar
     .flatMap((part): Sought[] => {
       const { width, height } = part.image;
       const palette = width < 2 || height < 2 ? [] : mainColours(part.image);
-      return palette.length === 0 ? [] : [{ ...part, palette, aspect: width / height }];
+      return palette.length === 0 ? [] : [{ ...part, palette, aspect: width / height, shape: shapesOf(part.image) }];
     });
   const done = new Set<Sought>();
   for (const part of sought) {
@@ -82,9 +102,7 @@ export function findParts(base: Raster, wanted: readonly PartToFind[]): FoundPar
       done.add(one);
       const found = refined(one, places[i]!, search);
       if (!found || found.score < MIN_PART_SCORE) continue;
-      for (const pixel of shapeOf(one.image, found.w, found.h, fine.w).all) {
-        search.taken[found.y * fine.w + found.x + pixel] = 1;
-      }
+      cover(search.taken, fine.w, one.shape(found.w, found.h, fine), found);
       const inPicture = (value: number) => value / fine.scale;
       parts.set(one.name, {
         x: round2(inPicture(found.x) + left),
@@ -96,6 +114,17 @@ export function findParts(base: Raster, wanted: readonly PartToFind[]): FoundPar
     }
   }
   return { box, parts };
+}
+
+function shapesOf(image: Raster): Sought["shape"] {
+  const shapes = new Map<string, Shape>();
+  const inSize = resizer(image);
+  return (w, h, canvas) => {
+    const size = `${w} ${h} ${canvas.w}`;
+    const shape = shapes.get(size) ?? shapeOf(inSize(w, h), canvas.w);
+    shapes.set(size, shape);
+    return shape;
+  };
 }
 
 /** A part's own few colours, without its outlines. */
@@ -129,11 +158,10 @@ function* sizesToTry(usual: readonly number[], least: number, fitsBest: (size: n
 }
 
 /** The part anywhere in the rough picture, at one height and in all its widths. */
-function tryHeight(part: Sought, height: number, canvas: Canvas, hidden: Flags, target: Flags, best: Found[]): void {
+function tryHeight(part: Sought, height: number, scene: Scene, best: Best): void {
   for (const aspect of ASPECTS) {
     const width = Math.max(2, Math.round(height * part.aspect * aspect));
-    const shape = shapeOf(part.image, width, height, canvas.w);
-    scan({ canvas, target, hidden, shape }, wholeRange(canvas), best, KEPT);
+    scan(scene, part.shape(width, height, scene.canvas), wholeRange(scene.canvas), best);
   }
 }
 
@@ -142,15 +170,14 @@ function wholeRange({ w, h }: Canvas) {
 }
 
 function searchAlone(part: Sought, { coarse, fine, taken }: Search): Found[] {
-  const hidden = reducedFlags(taken, fine, coarse);
-  const target = targetOf(coarse, part.palette, hidden);
-  const best: Found[] = [];
+  const scene = sceneOf(coarse, ownOf(coarse, part.palette), reducedFlags(taken, fine, coarse));
+  const best: Best = { places: [], keep: KEPT, above: -1 };
   const { least, most } = heightsOf(part);
   const usual = [...new Set(stepsBetween(least, most, STEPS).map(Math.round))];
-  for (const height of sizesToTry(usual, SMALLEST, (size) => best[0]?.h === Math.round(size))) {
-    tryHeight(part, Math.round(height), coarse, hidden, target, best);
+  for (const height of sizesToTry(usual, SMALLEST, (size) => best.places[0]?.h === Math.round(size))) {
+    tryHeight(part, Math.round(height), scene, best);
   }
-  return best;
+  return best.places;
 }
 
 /** Parts of one sheet: the one scale at which all of them fit best together. */
@@ -163,34 +190,40 @@ function searchTogether(group: readonly Sought[], { coarse, fine, taken }: Searc
   const to = Math.max(...scales.map(({ most }) => most));
   const count = Math.max(STEPS, Math.ceil(Math.log(to / from) / Math.log(STEP)) + 1);
   const free = reducedFlags(taken, fine, coarse);
-  const least = SMALLEST / Math.max(...group.map(({ image }) => image.height));
-  let best = { scale: 0, total: 0, places: group.map((): Found[] => []) };
-  for (const scale of sizesToTry(stepsBetween(from, to, count), least, (size) => best.scale === size)) {
+  const own = group.map(({ palette }) => ownOf(coarse, palette));
+  const tryScale = (scale: number, keep: number, toBeat: number) => {
     const hidden = free.slice();
     let total = 0;
-    const places = group.map((part) => {
-      const found: Found[] = [];
+    const places = group.map((part, i) => {
+      // What can't make this scale the best one, whatever the parts after it score, isn't worth a close look.
+      const above = toBeat - total - (group.length - 1 - i) * FULL_SCORE - 1e-9;
+      const best: Best = { places: [], keep, above: Math.max(-1, above) };
       const height = Math.round(part.image.height * scale);
-      if (height >= SMALLEST) tryHeight(part, height, coarse, hidden, targetOf(coarse, part.palette, hidden), found);
-      const [first] = found;
+      if (height >= SMALLEST) tryHeight(part, height, sceneOf(coarse, own[i]!, hidden), best);
+      const [first] = best.places;
       if (first) {
         total += first.score;
-        const { all } = shapeOf(part.image, first.w, first.h, coarse.w);
-        for (const pixel of all) hidden[first.y * coarse.w + first.x + pixel] = 1;
+        cover(hidden, coarse.w, part.shape(first.w, first.h, coarse), first);
       }
-      return found;
+      return best.places;
     });
-    if (total > best.total) best = { scale, total, places };
+    return { total, places };
+  };
+  const least = SMALLEST / Math.max(...group.map(({ image }) => image.height));
+  let best = { scale: 0, total: 0 };
+  for (const scale of sizesToTry(stepsBetween(from, to, count), least, (size) => best.scale === size)) {
+    const { total } = tryScale(scale, 1, best.total);
+    if (total > best.total) best = { scale, total };
   }
-  return best.places;
+  return tryScale(best.scale, KEPT, 0).places;
 }
 
 /** The best of a part's rough places, in the closer picture. */
 function refined(part: Sought, places: readonly Found[], { coarse, fine, taken }: Search): Found | undefined {
-  const target = targetOf(fine, part.palette, taken);
+  const scene = sceneOf(fine, ownOf(fine, part.palette), taken);
   const ratio = fine.scale / coarse.scale;
   const reach = Math.ceil(1.5 * ratio) + 1;
-  const best: Found[] = [];
+  const best: Best = { places: [], keep: 1, above: -1 };
   for (const place of places) {
     const stretch = place.w / place.h / part.aspect;
     for (const taller of [0.92, 0.96, 1, 1.04, 1.08]) {
@@ -200,12 +233,11 @@ function refined(part: Sought, places: readonly Found[], { coarse, fine, taken }
         const x = (place.x + place.w / 2) * ratio - w / 2;
         const y = (place.y + place.h / 2) * ratio - h / 2;
         const around = (at: number) => [Math.floor(at - reach), Math.ceil(at + reach)] as const;
-        const shape = shapeOf(part.image, w, h, fine.w);
-        scan({ canvas: fine, target, hidden: taken, shape }, { x: around(x), y: around(y) }, best, 1);
+        scan(scene, part.shape(w, h, fine), { x: around(x), y: around(y) }, best);
       }
     }
   }
-  return best[0];
+  return best.places[0];
 }
 
 /** The flags of the close search, for the rough one. */
