@@ -144,6 +144,13 @@ test.each([
   }
 });
 
+test("a film keeps thin purple hair that the figure's picture shows", async () => {
+  const hair = `<path d="M380 140Q240 180 250 420M620 140Q760 180 750 420" fill="none" stroke="#a040c0" stroke-width="8"/>`;
+  const { figure, picture } = await drawn(FIGURES.hero + hair, 512);
+  const filmed = keyFrame(picture, 0, keyingOf(picture, figure))!.picture;
+  expect(areaOf(filmed, "#a040c0") / areaOf(figure, "#a040c0")).toBeCloseTo(1, 1);
+});
+
 test("a film behind its guide is cut as much later, and the same again from the frames that were cut", async () => {
   const height = (i: number) => Math.round(12 + 12 * Math.sin(i / 5) * Math.sin(i / 17));
   const plan = Array.from({ length: 120 }, (_, i) => 100 - 2 * height(i));

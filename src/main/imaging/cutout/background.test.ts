@@ -133,23 +133,27 @@ describe("figures drawn on the key", () => {
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
   });
 
-  test("a white glow stays white on a key that isn't quite the colour asked for", async () => {
-    const { figure, picture } = await drawn(FIGURES.lamp, 512, [222, 20, 218]);
+  test.each([
+    ["a dark post", "#2c3038"],
+    ["a grey one, which is no green light", "#a0a4a8"],
+  ])("a white glow stays white on a key that isn't quite the colour asked for, above %s", async (_, post) => {
+    const { figure, picture } = await drawn(FIGURES.lamp.replace("#2c3038", post), 512, [222, 20, 218]);
     const cutOut = removeBackground(picture) as Raster;
     show(cutOut);
     const { lost, recoloured, keyed } = faults(figure, cutOut);
     expect(Math.max(lost, recoloured, keyed)).toBeLessThan(1);
   });
 
-  test.each(["#ffd060", "#ff9030", "#80e0ff"])(
+  test.each(["#ffd060", "#ff9030", "#80e0ff", "#80ff80"])(
     "a lamp's light (%s) keeps its colour and its strength",
     async (light) => {
       const { figure, picture } = await drawn(FIGURES.lamp.replaceAll('"#fff"', `"${light}"`), 512);
       const cutOut = removeBackground(picture) as Raster;
       show(cutOut);
-      const { lost, recoloured } = faults(figure, cutOut);
+      const { lost, recoloured, keyed } = faults(figure, cutOut);
       expect(lost).toBeLessThan(5);
       expect(recoloured).toBeLessThan(2);
+      expect(keyed).toBeLessThan(0.2);
     },
   );
 

@@ -66,7 +66,7 @@ function cutPart(picture: Raster, isBackdrop: Uint8Array, { colour: key, isKey }
   const pockets = isKey ? openHoles(part, key) : undefined;
   const out = clearAround(part, { key, isKey, edge, pockets });
   const glows = isKey && hasGlows ? unmixGlows({ source: picture, out, background, key, owners, queue }) : undefined;
-  if (isKey && isMagenta(hue(...key))) defringe(out, owners, queue, { pockets, glows });
+  if (isKey && isMagenta(hue(...key))) defringe(out, { owners, own: cut.own, queue, pockets, glows });
   return out;
 }
 

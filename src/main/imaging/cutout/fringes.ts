@@ -1,20 +1,33 @@
 import { hsv, hue, hueGap } from "../../../shared/pictures/colours.ts";
 import { bounds, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
+import { type OwnColours, ownCell } from "./own-colours.ts";
 import { FIGURE, type Owners } from "./owners.ts";
 
 /** Beside what is clear, and beside what pocket clearing made clear. */
 const NEAR_CLEAR = 1;
 const NEAR_POCKET = 2;
 
+/** How much green there is at least in a purple that is surely paint, as a share of its brightest channel. */
+const LEAST_GREEN = 0.15;
+
 /** Masks of what the cut-out made clear inside the figure, and of its glows: the key shows at their edges too. */
 type Openings = { pockets?: Uint8Array; glows?: Uint8Array };
 
+type Fringes = Openings & { owners: Owners; own: OwnColours | null; queue: Int32Array };
+
 /** Takes out the magenta that is left at a cut-out's edge, as thin strips and as a cast on its rim. In place. */
-export function defringe(cutOut: Raster, owners: Owners, queue: Int32Array, openings: Openings): void {
+export function defringe(cutOut: Raster, { owners, own, queue, ...openings }: Fringes): void {
   const { width, height, data } = cutOut;
   const marks = nearClear(cutOut, openings);
   const { solid, isFramed } = solidArea(cutOut);
-  const seen = isFramed ? new Uint8Array(width * height) : unmixStrips({ cutOut, marks, solid, owners, queue });
+  // Thin purple hair has its colour only now that it is clean. What is as pure as the key may be a shadow on it.
+  const isFigures = (pixel: number) => {
+    if (owners[pixel]! >= FIGURE) return true;
+    if (!own) return false;
+    const [red, green, blue] = [data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!];
+    return green > LEAST_GREEN * Math.max(red, blue) && own[ownCell(red, green, blue)] === 1;
+  };
+  const seen = isFramed ? new Uint8Array(width * height) : unmixStrips({ cutOut, marks, solid, isFigures, queue });
 
   for (let pixel = 0, at = 0; pixel < marks.length; pixel++, at += 4) {
     if (data[at + 3] === 0 || seen[pixel] === UNMIXED) continue;
@@ -26,7 +39,7 @@ export function defringe(cutOut: Raster, owners: Owners, queue: Int32Array, open
     const isKeyLike = !isFramed && spill >= 120 && hueGap(ownHue, 300) <= 15;
     if (data[at + 3]! >= 250 && mark === 0 && !isKeyLike) continue; // the inside stays as it was drawn
     const lowest = spill > 60 || mark === NEAR_POCKET ? 255 : 285;
-    if (ownHue > 345 || ownHue < lowest || owners[pixel]! >= FIGURE) continue;
+    if (ownHue > 345 || ownHue < lowest || isFigures(pixel)) continue;
     data[at] = red - spill;
     data[at + 2] = blue - spill;
   }
@@ -34,10 +47,16 @@ export function defringe(cutOut: Raster, owners: Owners, queue: Int32Array, open
 
 const UNMIXED = 2;
 
-type Strips = { cutOut: Raster; marks: Uint8Array; solid: number; owners: Owners; queue: Int32Array };
+type Strips = {
+  cutOut: Raster;
+  marks: Uint8Array;
+  solid: number;
+  isFigures: (pixel: number) => boolean;
+  queue: Int32Array;
+};
 
 /** Gives a mask in which the pixels that it changed are marked. */
-function unmixStrips({ cutOut, marks, solid, owners, queue }: Strips): Uint8Array {
+function unmixStrips({ cutOut, marks, solid, isFigures, queue }: Strips): Uint8Array {
   const { width, height, data } = cutOut;
   const seen = new Uint8Array(width * height);
   const isTinted = (pixel: number) => {
@@ -45,7 +64,7 @@ function unmixStrips({ cutOut, marks, solid, owners, queue }: Strips): Uint8Arra
     const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
     if (data[at + 3] === 0 || red < 140 || blue < 140 || Math.min(red, blue) - green < 24) return false;
     const ownHue = hue(red, green, blue);
-    return ownHue >= 250 && ownHue <= 335 && owners[pixel]! < FIGURE;
+    return ownHue >= 250 && ownHue <= 335 && !isFigures(pixel);
   };
   for (let start = 0; start < marks.length; start++) {
     if (marks[start] === 0 || seen[start] !== 0 || !isTinted(start)) continue;

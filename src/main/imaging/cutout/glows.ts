@@ -45,56 +45,109 @@ type Glows = {
 export function unmixGlows({ source, out, background, key, owners, queue }: Glows): Uint8Array | undefined {
   const { width, height, data } = source;
   const { pure, levels } = pureKey(key);
-  const opacityOf = glowReader(data, levels, pure, (hue(...key) + 180) % 360);
+  const opposite = (hue(...key) + 180) % 360; // green, on magenta
   const deepest = Math.max(GLOW_DEPTH, GLOW_EDGES * edgeWidth(source));
   const edge = edgeBand(width, height, background, background, 1);
   let depth: Uint8Array | undefined; // the same further in, which few figures need
   const seen = new Uint8Array(width * height);
-  const accept = (pixel: number) => {
-    if (seen[pixel] === 1 || background[pixel] === 1 || owners[pixel]! >= FIGURE || opacityOf(pixel) === 0)
-      return false;
-    seen[pixel] = 1;
-    return true;
-  };
   let glows: Uint8Array | undefined;
-  for (let start = 0; start < edge.length; start++) {
-    if (edge[start] !== 1 || !accept(start)) continue;
-    queue[0] = start;
-    const count = spread(source, queue, 1, accept);
-    const patch = queue.subarray(0, count);
-    if (count < LEAST_GLOW || !isTinted(out, patch, pure)) continue;
-    depth ??= edgeBand(width, height, background, background, deepest);
-    let [inner, faint] = [0, 0];
-    for (const pixel of patch) {
-      if (depth[pixel]! < 2) continue;
-      inner++;
-      if (opacityOf(pixel) <= GLOW_RAMP) faint++;
+  for (const isOpposite of [false, true]) {
+    const opacityOf = glowReader(data, levels, pure, { opposite, isOpposite });
+    const accept = (pixel: number) => {
+      if (seen[pixel] === 1 || background[pixel] === 1 || owners[pixel]! >= FIGURE || opacityOf(pixel) === 0)
+        return false;
+      seen[pixel] = 1;
+      return true;
+    };
+    for (let start = 0; start < edge.length; start++) {
+      if (edge[start] !== 1 || !accept(start)) continue;
+      queue[0] = start;
+      const patch = queue.subarray(0, spread(source, queue, 1, accept));
+      if (patch.length < LEAST_GLOW || !isTinted(out, patch, pure)) continue;
+      depth ??= edgeBand(width, height, background, background, deepest);
+      if (!fadesOut(patch, depth, opacityOf)) continue;
+      const glow = { source, out, key, pure, levels, owners, seen, queue, patch, opacityOf, isOpposite };
+      const all = unmixGlow(glow);
+      if (!all) continue;
+      glows ??= new Uint8Array(width * height);
+      for (const pixel of all) glows[pixel] = 1;
     }
-    if (faint <= inner / 2) continue;
-    const lightAt = (pixel: number, c: number, opacity: number) =>
-      lightOf(levels[c]![data[pixel * 4 + c]!]!, pure[c]!, opacity);
-    const colour: [number, number, number] = [0, 0, 0];
-    for (let n = 0; n < count; n += SAMPLE) {
-      for (let c = 0; c < 3; c++) colour[c]! += lightAt(patch[n]!, c, opacityOf(patch[n]!));
-    }
-    const { s } = hsv(...colour);
-    const denser = s > WHITISH ? 1 + PALER * s : 1;
-    const mean = [0, 0, 0];
-    for (const pixel of patch) {
-      const opacity = Math.min(1, opacityOf(pixel) * denser);
-      const at = pixel * 4;
-      for (let c = 0; c < 3; c++) {
-        const light = lightAt(pixel, c, opacity);
-        out.data[at + c] = light;
-        mean[c]! += light / count;
-      }
-      out.data[at + 3] = Math.round(data[at + 3]! * opacity);
-    }
-    const all = spreadGlow({ source, out, key, owners, light: mean, seen, queue, count });
-    glows ??= new Uint8Array(width * height);
-    for (const pixel of all) glows[pixel] = 1;
   }
   return glows;
+}
+
+/** Whether it is a glow that fades into the key, and not the soft edge of paint. */
+function fadesOut(patch: Int32Array, depth: Uint8Array, opacityOf: (pixel: number) => number): boolean {
+  let [inner, faint] = [0, 0];
+  for (const pixel of patch) {
+    if (depth[pixel]! < 2) continue;
+    inner++;
+    if (opacityOf(pixel) <= GLOW_RAMP) faint++;
+  }
+  return faint > inner / 2;
+}
+
+type Glow = Omit<Glows, "background"> & {
+  pure: Rgb;
+  levels: Levels;
+  seen: Uint8Array;
+  /** Where the glow reads well. These are the queue's first pixels. */
+  patch: Int32Array;
+  opacityOf: (pixel: number) => number;
+  /** Whether its light has the key's complement. */
+  isOpposite: boolean;
+};
+
+/** Takes the key out of a glow and gives all its pixels, or null when it turns out to be paint. */
+function unmixGlow(glow: Glow): Int32Array | null {
+  const { source, out, key, pure, levels, owners, seen, queue, patch, opacityOf, isOpposite } = glow;
+  const { data } = source;
+  const lightAt = (pixel: number, c: number, opacity: number) =>
+    lightOf(levels[c]![data[pixel * 4 + c]!]!, pure[c]!, opacity);
+  const colour: [number, number, number] = [0, 0, 0];
+  for (let n = 0; n < patch.length; n += SAMPLE) {
+    for (let c = 0; c < 3; c++) colour[c]! += lightAt(patch[n]!, c, opacityOf(patch[n]!));
+  }
+  const { s } = hsv(...colour);
+  const denser = s > WHITISH ? 1 + PALER * s : 1;
+  const pixels = new Uint32Array(out.data.buffer);
+  const before = isOpposite ? Uint32Array.from(patch, (pixel) => pixels[pixel]!) : null;
+  const light = [0, 0, 0];
+  for (const pixel of patch) {
+    const opacity = Math.min(1, opacityOf(pixel) * denser);
+    const at = pixel * 4;
+    for (let c = 0; c < 3; c++) {
+      const own = lightAt(pixel, c, opacity);
+      out.data[at + c] = own;
+      light[c]! += own / patch.length;
+    }
+    out.data[at + 3] = Math.round(data[at + 3]! * opacity);
+  }
+
+  // It goes on where it is so faint that it passed for the backdrop, and so strong that it passed for paint.
+  const shareOf = lightReader(data, key, light);
+  const end = spread(source, queue, patch.length, (pixel) => {
+    if (seen[pixel] === 1 || owners[pixel]! >= FIGURE) return false;
+    const share = shareOf(pixel);
+    if (share < FAINTEST || share > SOLID_LIGHT) return false;
+    seen[pixel] = 1;
+    return true;
+  });
+  const all = queue.subarray(0, end);
+  if (before && isEven(all, shareOf)) {
+    before.forEach((colour, n) => {
+      pixels[patch[n]!] = colour;
+    });
+    return null;
+  }
+  for (const pixel of all.subarray(patch.length)) {
+    const share = shareOf(pixel);
+    const shown = share > READABLE ? share : (READABLE * (share - FAINTEST)) / (READABLE - FAINTEST);
+    const at = pixel * 4;
+    for (let c = 0; c < 3; c++) out.data[at + c] = Math.round(light[c]!);
+    out.data[at + 3] = Math.round(data[at + 3]! * shown);
+  }
+  return all;
 }
 
 type Levels = readonly Uint8ClampedArray[];
@@ -144,22 +197,31 @@ function lightOf(value: number, key: number, opacity: number): number {
   return Math.min(255, Math.max(0, Math.round(key + (value - key) / opacity)));
 }
 
-/** Gives the least opacity at which some light laid over the key looks like a pixel, or 0 when none does. */
-function glowReader(data: Uint8Array, levels: Levels, key: Rgb, opposite: number): (pixel: number) => number {
+/**
+ * Gives the least opacity at which some light laid over the key looks like a pixel, or 0 when none does. Light in the key's
+ * complement, such as green on magenta, is read by itself: grey paint that blends into the key looks like it, too.
+ */
+function glowReader(
+  data: Uint8Array,
+  levels: Levels,
+  key: Rgb,
+  { opposite, isOpposite }: { opposite: number; isOpposite: boolean },
+): (pixel: number) => number {
+  const densest = isOpposite ? GLOW_RAMP : 0.85;
   const needed = (value: number, channel: number) =>
     value > channel ? (value - channel) / Math.max(1, 255 - channel) : (channel - value) / Math.max(1, channel);
   return (pixel) => {
     const at = pixel * 4;
     const [r, g, b] = [levels[0]![data[at]!]!, levels[1]![data[at + 1]!]!, levels[2]![data[at + 2]!]!];
     const hasKey = (key[0] === 255 && r >= 225) || (key[1] === 255 && g >= 225) || (key[2] === 255 && b >= 225);
-    if (!hasKey) return 0;
+    if (!hasKey && !isOpposite) return 0;
     const opacity = Math.max(needed(r, key[0]), needed(g, key[1]), needed(b, key[2]));
-    if (opacity < 0.06 || opacity > 0.85) return 0;
+    if (opacity < 0.06 || opacity > densest) return 0;
     const [red, green, blue] = [lightOf(r, key[0], opacity), lightOf(g, key[1], opacity), lightOf(b, key[2], opacity)];
     const brightness = luma(red, green, blue);
     if (brightness < 150 || brightness < luma(r, g, b) + 30) return 0;
     const { h, s } = hsv(red, green, blue);
-    return s > WHITISH && hueGap(h, opposite) < 50 ? 0 : opacity; // the key's complement comes from paint
+    return (s > WHITISH && hueGap(h, opposite) < 50) === isOpposite ? opacity : 0;
   };
 }
 
@@ -172,41 +234,32 @@ const READABLE = 0.13;
 /** What covers more is a light thing, with a colour of its own. */
 const SOLID_LIGHT = 0.97;
 
-type Glow = Omit<Glows, "background"> & {
-  light: number[];
-  seen: Uint8Array;
-  /** How many of the queue's pixels are the glow's already. */
-  count: number;
-};
-
-/**
- * Takes a glow on to its ends: where it is so faint that it passed for the backdrop, and so strong that it passed for paint.
- * Gives all its pixels.
- */
-function spreadGlow({ source, out, key, owners, light, seen, queue, count }: Glow): Int32Array {
-  const { data } = source;
+/** Gives how much of a light there is in a pixel; 0 when it is something else. */
+function lightReader(data: Uint8Array, key: Rgb, light: readonly number[]): (pixel: number) => number {
   const [red, green, blue] = [light[0]! - key[0], light[1]! - key[1], light[2]! - key[2]];
   const length = red * red + green * green + blue * blue;
-  const opacityOf = (pixel: number): number => {
+  return (pixel) => {
     const at = pixel * 4;
     const [r, g, b] = [data[at]! - key[0], data[at + 1]! - key[1], data[at + 2]! - key[2]];
-    const opacity = (r * red + g * green + b * blue) / length;
-    const off = (r - opacity * red) ** 2 + (g - opacity * green) ** 2 + (b - opacity * blue) ** 2;
-    return off > 400 ? 0 : Math.min(1, opacity);
+    const share = (r * red + g * green + b * blue) / length;
+    const off = (r - share * red) ** 2 + (g - share * green) ** 2 + (b - share * blue) ** 2;
+    return off > 400 ? 0 : Math.min(1, share);
   };
-  const end = spread(source, queue, count, (pixel) => {
-    if (seen[pixel] === 1 || owners[pixel]! >= FIGURE) return false;
-    const opacity = opacityOf(pixel);
-    if (opacity < FAINTEST || opacity > SOLID_LIGHT) return false;
-    seen[pixel] = 1;
-    return true;
-  });
-  for (const pixel of queue.subarray(count, end)) {
-    const opacity = opacityOf(pixel);
-    const shown = opacity > READABLE ? opacity : (READABLE * (opacity - FAINTEST)) / (READABLE - FAINTEST);
-    const at = pixel * 4;
-    for (let c = 0; c < 3; c++) out.data[at + c] = Math.round(light[c]!);
-    out.data[at + 3] = Math.round(data[at + 3]! * shown);
+}
+
+/** How much of a glow may be equally strong, but for its faint end. A grey staff is so all over. */
+const MOST_EVEN = 0.35;
+const FAINT_END = 0.2;
+const STEPS = 20;
+
+function isEven(pixels: Int32Array, shareOf: (pixel: number) => number): boolean {
+  const counts = new Uint32Array(STEPS + 1);
+  let total = 0;
+  for (const pixel of pixels) {
+    const share = shareOf(pixel);
+    if (share < FAINT_END) continue;
+    counts[Math.round(STEPS * share)]!++;
+    total++;
   }
-  return queue.subarray(0, end);
+  return Math.max(...counts) > MOST_EVEN * total;
 }
