@@ -103,7 +103,8 @@ export function drawnParts(
     const shape = flatShape(picture, piece, keyHue);
     const border = shape && borderOf(picture, piece, isBackdrop, INK_REACH * reach);
     if (shape && border === "none") {
-      shades.push({ pixels: piece.pixels.slice(), shape, isLarge });
+      // A single row is no shadow, but the soft edge below a sole.
+      if (shape.bottom > shape.top) shades.push({ pixels: piece.pixels.slice(), shape, isLarge });
     } else if (isLarge) {
       mark(piece.pixels, LARGE);
     } else if (border === "ink" || isInside(picture, piece, isBackdrop, backdrop.colour)) {

@@ -48,6 +48,7 @@ test.each([
   ["a small crate on brown", "#b08050", CRATE],
   ["one on yellow", "#e8c860", CRATE],
   ["a crate", "#808080", strokes("M150 500H850", "#a87040", 700)],
+  ["a barrel on the lower edge", "#206060", DOOR],
   ["a fence on a green screen", "#00ff00", strokes("M0 300H1000M0 520H1000M0 740H1000", "#a87040", 70)],
   ["fence posts", "#a0c8e8", strokes("M220 250V900M500 250V900M780 250V900", "#a87040", 140)],
   [

@@ -35,7 +35,7 @@ export function hasOwnGround(picture: Raster, cutOut: Raster, ground: Rgb): bool
   if (hasRivets(parts, cutOut) || isDrawnOn(picture, cutOut)) return true;
   const { isWarm, isDeep } = paintOf(ground);
   if (!isWarm && !isDeep) return false;
-  return isSign(cutOut) || isDoor(cutOut) || (isWarm && (areSpots(pieces) || isWindow(cutOut)));
+  return isSign(cutOut) || (isWarm && (isDoor(cutOut) || areSpots(pieces) || isWindow(cutOut)));
 }
 
 /**
