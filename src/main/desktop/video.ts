@@ -1,7 +1,18 @@
+import type { Page } from "puppeteer-core";
 import { findBrowser } from "./browser.ts";
 import { launchBrowser } from "./launch.ts";
 
 const DECODE_LIMIT_MS = 120_000;
+
+/** Browsers hand out decoders only to pages with a safe address. This one exists nowhere: all it has is answered here. */
+const PAGE_ADDRESS = "https://clip.invalid/";
+const LIBRARY_ADDRESS = `${PAGE_ADDRESS}library.js`;
+
+/** A decoder that gives nothing for so long has got stuck. */
+const STUCK_MS = 15_000;
+
+/** So close to a frame's beginning, it depends on the player whether that frame or the one before it is shown. */
+const BORDER_SECONDS = 1e-5;
 
 /**
  * To seek, the browser decodes everything since the last key frame, and generated clips have few. So several players
@@ -20,25 +31,55 @@ const PAGE_SCRIPT = `
     return () => Promise.race([picture, new Promise((pass) => setTimeout(pass, ${PICTURE_MS}))]);
   }
 
+  async function newPlayer() {
+    const video = document.createElement("video");
+    const isShown = nextPicture(video);
+    await new Promise((loaded, failed) => {
+      video.muted = true;
+      video.preload = "auto";
+      video.onloadeddata = loaded;
+      video.onerror = failed;
+      video.src = URL.createObjectURL(clip);
+    });
+    await isShown();
+    const canvas = document.createElement("canvas");
+    canvas.width = video.videoWidth;
+    canvas.height = video.videoHeight;
+    return { video, canvas };
+  }
+
   async function load(address) {
-    const clip = URL.createObjectURL(await (await fetch(address)).blob());
-    window.players = await Promise.all(Array.from({ length: ${PLAYERS} }, async () => {
-      const video = document.createElement("video");
-      const isShown = nextPicture(video);
-      await new Promise((loaded, failed) => {
-        video.muted = true;
-        video.preload = "auto";
-        video.onloadeddata = loaded;
-        video.onerror = failed;
-        video.src = clip;
-      });
-      await isShown();
-      const canvas = document.createElement("canvas");
-      canvas.width = video.videoWidth;
-      canvas.height = video.videoHeight;
-      return { video, canvas };
-    }));
+    window.clip = await (await fetch(address)).blob();
+    window.players = [await newPlayer()];
     return players[0].video.duration;
+  }
+
+  async function addPlayers() {
+    players.push(...(await Promise.all(Array.from({ length: ${PLAYERS - 1} }, newPlayer))));
+  }
+
+  async function startDecoding(times) {
+    const { BlobSource, Input, MP4, QTFF, VideoSampleSink } = await import("${LIBRARY_ADDRESS}");
+    const track = await new Input({ source: new BlobSource(clip), formats: [MP4, QTFF] }).getPrimaryVideoTrack();
+    const config = await track.getDecoderConfig();
+    // Where a clip doesn't say how its colours are meant, players go by its height, but decoders don't.
+    if (!config.colorSpace?.matrix && config.codedHeight < 720) {
+      const colorSpace = { ...config.colorSpace, primaries: "smpte170m", transfer: "smpte170m", matrix: "smpte170m" };
+      track.getDecoderConfig = async () => ({ ...config, colorSpace });
+    }
+    window.samples = new VideoSampleSink(track).samplesAtTimestamps(times.map((time) => time + ${BORDER_SECONDS}));
+  }
+
+  // Null where only a player knows what is shown: before the clip's first frame, and where one frame follows another.
+  async function nextFrame(seconds) {
+    const stuck = new Promise((_, failed) => setTimeout(failed, ${STUCK_MS}, new Error("the decoder got stuck")));
+    const { value: sample } = await Promise.race([samples.next(), stuck]);
+    if (!sample) return null;
+    const isClear = sample.timestamp < seconds - ${BORDER_SECONDS};
+    const { canvas } = players[0];
+    if (isClear) sample.draw(canvas.getContext("2d"), 0, 0, canvas.width, canvas.height);
+    sample.close();
+    return isClear ? canvas.toDataURL("image/png").split(",")[1] : null;
   }
 
   async function frameAt(player, seconds) {
@@ -64,6 +105,39 @@ async function playsClips(browserPath: string): Promise<boolean> {
   } finally {
     await browser.close();
   }
+}
+
+async function openPage(page: Page): Promise<void> {
+  const { default: library } = await import("../../../node_modules/mediabunny/dist/bundles/mediabunny.min.mjs?raw");
+  const answers = new Map([
+    [PAGE_ADDRESS, { contentType: "text/html", body: "<!doctype html>" }],
+    [LIBRARY_ADDRESS, { contentType: "text/javascript", body: library }],
+  ]);
+  await page.setRequestInterception(true);
+  page.on("request", (request) => {
+    const answer = answers.get(request.url());
+    // It fails when the browser has ended, which whoever waits for the page hears, too.
+    (answer ? request.respond(answer) : request.continue()).catch(() => {});
+  });
+  await page.goto(PAGE_ADDRESS).catch(() => page.goto("about:blank")); // a company's rules can forbid addresses
+  await page.evaluate(PAGE_SCRIPT);
+}
+
+/** The frames that can be had by decoding each one once. */
+async function decodeThrough(page: Page, times: readonly number[]): Promise<(Uint8Array | undefined)[]> {
+  const frames: (Uint8Array | undefined)[] = [];
+  try {
+    await page.evaluate(`startDecoding(${JSON.stringify(times)})`);
+    for (const seconds of times) {
+      const png = (await page.evaluate(`nextFrame(${seconds})`)) as string | null;
+      frames.push(png === null ? undefined : Buffer.from(png, "base64"));
+    }
+  } catch (error) {
+    console.warn(
+      `a clip's frames are sought one by one, which takes longer: ${(error as Error).message.split("\n")[0]}`,
+    );
+  }
+  return frames;
 }
 
 /** Clips as the window's browser plays them. */
@@ -101,19 +175,22 @@ export async function decodeVideo(
   try {
     const [page] = await browser.pages();
     if (!page) throw new Error("the browser has no page");
-    await page.evaluate(PAGE_SCRIPT);
+    await openPage(page);
     const address = `data:video/mp4;base64,${Buffer.from(mp4).toString("base64")}`;
     const seconds = (await page.evaluate(`load("${address}")`)) as number;
     const count = Math.max(1, Math.floor(seconds * framesPerSecond));
-    const frames: Uint8Array[] = new Array(count);
+    const times = Array.from({ length: count }, (_, i) => (i + 0.5) / framesPerSecond);
+    const frames = await decodeThrough(page, times);
+    const missing = [...times.keys()].filter((i) => !frames[i]);
+    if (missing.length > 0) await page.evaluate("addPlayers()");
     const play = async (player: number) => {
-      for (let i = player; i < count; i += PLAYERS) {
-        const png = await page.evaluate(`frameAt(${player}, ${(i + 0.5) / framesPerSecond})`);
-        frames[i] = Buffer.from(png as string, "base64");
+      for (let next = missing.shift(); next !== undefined; next = missing.shift()) {
+        const png = await page.evaluate(`frameAt(${player}, ${times[next]})`);
+        frames[next] = Buffer.from(png as string, "base64");
       }
     };
     await Promise.all(Array.from({ length: PLAYERS }, (_, player) => play(player)));
-    return frames;
+    return frames as Uint8Array[];
   } catch (error) {
     throw new Error("this video can't be decoded", { cause: error });
   } finally {
