@@ -110,8 +110,9 @@ function unmixGlow(glow: Glow): Int32Array | null {
   }
   const { s } = hsv(...colour);
   const denser = s > WHITISH ? 1 + PALER * s : 1;
-  const pixels = new Uint32Array(out.data.buffer);
-  const before = isOpposite ? Uint32Array.from(patch, (pixel) => pixels[pixel]!) : null;
+  const bytesOf = (pixel: number) => out.data.subarray(pixel * 4, pixel * 4 + 4);
+  const before = isOpposite ? new Uint8Array(patch.length * 4) : null;
+  if (before) patch.forEach((pixel, n) => void before.set(bytesOf(pixel), n * 4));
   const light = [0, 0, 0];
   for (const pixel of patch) {
     const opacity = Math.min(1, opacityOf(pixel) * denser);
@@ -135,9 +136,7 @@ function unmixGlow(glow: Glow): Int32Array | null {
   });
   const all = queue.subarray(0, end);
   if (before && isEven(all, shareOf)) {
-    before.forEach((colour, n) => {
-      pixels[patch[n]!] = colour;
-    });
+    patch.forEach((pixel, n) => void bytesOf(pixel).set(before.subarray(n * 4, n * 4 + 4)));
     return null;
   }
   for (const pixel of all.subarray(patch.length)) {
