@@ -22,6 +22,14 @@ export function taughtFiles(): Record<string, string> {
   return Object.fromEntries(examples);
 }
 
+const KEYS = { move_left: "A", move_right: "D", move_up: "W", move_down: "S", jump: "Space" };
+
+/** What that code needs of its project. */
+export const TAUGHT_SETTINGS = {
+  input: Object.entries(KEYS).map(([action, key]) => ({ action, keys: [key] })),
+  autoloads: ["Save", "Audio", "Dialogue"].map((name) => ({ name, path: `res://game/${name.toLowerCase()}.gd` })),
+};
+
 const AT = "2026-03-01T10:00:00Z";
 
 /** An object that is so many game px tall. */

@@ -11,7 +11,7 @@ import { GUIDE_TOPICS } from "../src/shared/guide/names.ts";
 import { isRecord } from "../src/shared/record.ts";
 import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
-import type { Project } from "./engine/project.ts";
+import { type Project, scene } from "./engine/project.ts";
 import { compile, runGame } from "./engine/run.ts";
 import { GARDEN, GARDEN_DESIGN, GARDEN_SCENARIO, TAUGHT_DESIGN, TAUGHT_SCENARIO } from "./taught-files.ts";
 import { taughtGame } from "./taught-project.ts";
@@ -129,14 +129,6 @@ func _ready() -> void:
 	get_tree().quit()
 `;
 
-const ONE_NODE = `[gd_scene format=3]
-
-[ext_resource type="Script" path="res://main.gd" id="1"]
-
-[node name="Main" type="Node"]
-script = ExtResource("1")
-`;
-
 /** The sentences in which the tools answer, as they are written in the source. */
 async function answers(): Promise<string[]> {
   const rooms = ["handlers", "mcp", "partner", "godot/builds"].map((room) =>
@@ -172,7 +164,7 @@ test("what the partner's texts name exists: tools and their fields, files of the
     .replace(/^ {4}.*$/gm, "");
   const written = new Set(told.match(/(?<!\w)_?(?:[A-Za-z]\w*_\w+|[A-Z]?[a-z]+\w*[A-Z]\w*)/g)); // like_this or likeThis
   const { lines } = await runGame(
-    { "main.gd": ASK_ENGINE, "main.tscn": ONE_NODE },
+    { "main.gd": ASK_ENGINE, "main.tscn": scene("main.gd", "Node") },
     { scene: "res://main.tscn", args: ["--headless", "--", ...[...written].filter((name) => !known.has(name))] },
   );
   const unknown = lines.flatMap((line) => /^unknown (.*)/.exec(line)?.[1] ?? []);

@@ -1,5 +1,5 @@
 import { readProject } from "../engine/project.ts";
-import { taughtFiles } from "../taught-files.ts";
+import { TAUGHT_SETTINGS, taughtFiles } from "../taught-files.ts";
 import type { Step } from "./install.ts";
 
 const END: Step[] = [{ call: "finish_request", input: { summary: "Done." } }];
@@ -180,20 +180,12 @@ export async function story(taughtGame: string): Promise<Step[]> {
   const written = [...(await readProject(taughtGame))].map(([path, text]) => [path, `${text}`]);
   const files = Object.entries({ ...taughtFiles(), ...Object.fromEntries(written) });
   const own = files.filter(([path]) => /^game\/.*\.\w+$/.test(path));
-  const keys = { move_left: "A", move_right: "D", move_up: "W", move_down: "S", jump: "Space" };
   return [
     ...IDEA,
     ...OBJECTS,
     ...ART,
     ...own.map(([path, content]): Step => ({ call: "write_file", input: { path: `res://${path}`, content } })),
-    {
-      call: "configure_project",
-      input: {
-        mainScene: "res://game/main.tscn",
-        input: Object.entries(keys).map(([action, key]) => ({ action, keys: [key] })),
-        autoloads: ["Save", "Audio", "Dialogue"].map((name) => ({ name, path: `res://game/${name.toLowerCase()}.gd` })),
-      },
-    },
+    { call: "configure_project", input: { mainScene: "res://game/main.tscn", ...TAUGHT_SETTINGS } },
     { call: "check_game" },
     { call: "run_game", input: { seconds: 10, scenario: PLAYED } },
     ...FINISHED,

@@ -1,7 +1,6 @@
 import { newUser, startStudio } from "../studio.ts";
-import { generatedGame } from "./generated-game.ts";
-import type { Report } from "./measure.ts";
-import { addGame, busy } from "./window.bench.ts";
+import { addGame, generatedGame } from "./generated-game.ts";
+import { busy, type Report } from "./measure.ts";
 
 const WORDS = "the keeper walks along a dark shore and lights every lamp while waves rise behind her".split(" ");
 const PARTS = 40;

@@ -1,5 +1,10 @@
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { designBytes } from "../../src/main/games/design-file.ts";
+import { dataPath } from "../../src/main/games/game-folder.ts";
 import { type Design, SCHEMA_REV } from "../../src/shared/design/design.ts";
 import { loadDesignValue } from "../../src/shared/design/load.ts";
+import type { Folders } from "../studio.ts";
 
 const KINDS = ["character", "creature", "item", "prop", "tile", "environment", "ui", "effect", "vehicle", "other"];
 
@@ -82,4 +87,10 @@ export function generatedGame(objects: number): Design {
       .map((i) => ({ id: `lo_${i}`, key: `place_${i}`, name: `Place ${i}`, kind: "location" })),
   };
   return loadDesignValue(value, { path: "generated" }).design;
+}
+
+/** Puts a game into a user's folder. */
+export async function addGame({ projects }: Pick<Folders, "projects">, id: string, design: Design): Promise<void> {
+  await mkdir(dataPath(join(projects, id)), { recursive: true });
+  await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
 }

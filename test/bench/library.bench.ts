@@ -2,10 +2,9 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import sharp from "sharp";
-import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import { type Folders, newUser, startStudio } from "../studio.ts";
-import { generatedGame } from "./generated-game.ts";
+import { addGame, generatedGame } from "./generated-game.ts";
 import { middle, type Report } from "./measure.ts";
 
 declare global {
@@ -18,10 +17,10 @@ const CARDS = "[data-card] button";
 /** The Library of a large game, and its way to an object and back. */
 export async function bench(report: Report): Promise<void> {
   await using user = await newUser();
-  await addGame(user);
+  await addDrawnGame(user);
   const studio = await startStudio(user);
   const { page } = studio;
-  await page.click("[data-game=large]", { count: 2 });
+  await page.locator("[data-game=large]").click({ count: 2 });
   await page.waitForSelector("nav [role=tab]");
   report("library.open", await untilPainted(page, "nav [role=tab]:nth-of-type(2)", CARDS), "ms");
 
@@ -54,16 +53,16 @@ export async function bench(report: Report): Promise<void> {
   await studio.quit();
 }
 
-async function addGame({ projects }: Folders): Promise<void> {
-  const folder = dataPath(join(projects, "large"));
+async function addDrawnGame(user: Folders): Promise<void> {
+  const images = join(dataPath(join(user.projects, "large")), "images");
   const design = generatedGame(OBJECTS);
   const background = { r: 120, g: 80, b: 160, alpha: 0.8 };
   const picture = await sharp({ create: { width: 256, height: 256, channels: 4, background } })
     .png()
     .toBuffer();
-  await mkdir(join(folder, "images"), { recursive: true });
-  await writeFile(join(folder, "design.json"), Buffer.concat(designBytes(design)));
-  for (const { image } of design.board) await writeFile(join(folder, "images", `${image?.id}.thumb.png`), picture);
+  await addGame(user, "large", design);
+  await mkdir(images);
+  for (const { image } of design.board) await writeFile(join(images, `${image?.id}.thumb.png`), picture);
 }
 
 /** From a click until what it leads to has been painted. */

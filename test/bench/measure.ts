@@ -1,3 +1,5 @@
+import type { Page } from "puppeteer-core";
+
 export type Report = (measure: string, value: number, unit: string) => void;
 
 /** The median time of a job in milliseconds, over enough rounds to trust it and no more than it is worth. */
@@ -15,4 +17,12 @@ export async function median(job: (round: number) => unknown, enoughMs = 1500): 
 
 export function middle(times: number[]): number {
   return times.sort((a, b) => a - b)[times.length >> 1] as number;
+}
+
+/** How long the page's own thread works while a job runs. */
+export async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
+  const before = await page.metrics();
+  await job();
+  const after = await page.metrics();
+  return ((after.TaskDuration ?? 0) - (before.TaskDuration ?? 0)) * 1000;
 }

@@ -1,13 +1,11 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdtemp, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { performance } from "node:perf_hooks";
-import { designBytes } from "../../src/main/games/design-file.ts";
-import { dataPath } from "../../src/main/games/game-folder.ts";
 import { ProjectStore } from "../../src/main/games/project-store.ts";
 import { OpenSessions } from "../../src/main/session/open-sessions.ts";
 import { encode, LiveMemory } from "../../src/shared/wire/message.ts";
-import { generatedGame } from "./generated-game.ts";
+import { addGame, generatedGame } from "./generated-game.ts";
 import { median, middle, type Report } from "./measure.ts";
 
 const CHANGESETS = 400;
@@ -25,8 +23,7 @@ export async function bench(report: Report): Promise<void> {
 async function benchGame(report: Report, root: string, objects: number): Promise<void> {
   const id = `game-${objects}`;
   const design = generatedGame(objects);
-  await mkdir(dataPath(join(root, id)), { recursive: true });
-  await writeFile(dataPath(join(root, id), "design.json"), Buffer.concat(designBytes(design)));
+  await addGame({ projects: root }, id, design);
   const memory = new LiveMemory();
   const sessions = new OpenSessions(new ProjectStore(() => root), {
     onChange: (state) => void encode({ kind: "push", channel: "project:changed", value: state }, memory),

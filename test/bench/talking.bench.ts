@@ -2,14 +2,12 @@ import { mkdir, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
-import { designBytes } from "../../src/main/games/design-file.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { ChatMessage } from "../../src/shared/chats.ts";
 import { installAgents } from "../agent/install.ts";
 import { newUser, startStudio } from "../studio.ts";
-import { generatedGame } from "./generated-game.ts";
-import type { Report } from "./measure.ts";
-import { busy } from "./window.bench.ts";
+import { addGame, generatedGame } from "./generated-game.ts";
+import { busy, type Report } from "./measure.ts";
 
 const REPLIES = 300;
 const STEPS = 2000;
@@ -18,16 +16,17 @@ const WORDS = 400;
 /** A conversation of months, and a reply of hours: how much of the page's time each key and each streamed word takes. */
 export async function bench(report: Report): Promise<void> {
   await using user = await newUser();
-  const folder = dataPath(join(user.projects, "long"));
-  await mkdir(join(folder, "threads"), { recursive: true });
-  await writeFile(join(folder, "design.json"), Buffer.concat(designBytes(generatedGame(100))));
-  await writeFile(join(folder, "threads", "main.json"), JSON.stringify(conversation()));
+  await addGame(user, "long", generatedGame(100));
+  const threads = join(dataPath(join(user.projects, "long")), "threads");
+  await mkdir(threads);
+  await writeFile(join(threads, "main.json"), JSON.stringify(conversation()));
   const agents = await installAgents(join(user.userData, "agents"), resolve("test/agent"));
   const studio = await startStudio(user, { ...agents.env, HOME: user.userData });
   const { page } = studio;
   await page.setViewport({ width: 1480, height: 920 });
   await page.evaluate(async () => void (await plumora.ai.setEngine("claude")));
 
+  await page.waitForSelector("[data-game=long]");
   const since = performance.now();
   await page.click("[data-game=long]", { count: 2 });
   await page.waitForFunction(`document.querySelector("[role=log]")?.textContent.includes("number ${REPLIES - 1}.")`);

@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { rm, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -9,12 +9,9 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { findBrowser } from "../../src/main/desktop/browser.ts";
 import { AS_ROOT } from "../../src/main/desktop/call-window.ts";
-import { designBytes } from "../../src/main/games/design-file.ts";
-import { dataPath } from "../../src/main/games/game-folder.ts";
-import type { Design } from "../../src/shared/design/design.ts";
 import { type Folders, newUser, runStudio, startStudio, studioPage } from "../studio.ts";
-import { generatedGame } from "./generated-game.ts";
-import { middle, type Report } from "./measure.ts";
+import { addGame, generatedGame } from "./generated-game.ts";
+import { busy, middle, type Report } from "./measure.ts";
 
 const GAMES = 300;
 /** A browser's helpers go after it, and would slow down whatever starts meanwhile. */
@@ -63,11 +60,6 @@ export async function bench(report: Report): Promise<void> {
     report(`home.${games}`, await untilShown(home.page, `Game ${GAMES - 1}`), "ms");
     await home.quit();
   }
-}
-
-export async function addGame({ projects }: Folders, id: string, design: Design): Promise<void> {
-  await mkdir(dataPath(join(projects, id)), { recursive: true });
-  await writeFile(dataPath(join(projects, id), "design.json"), Buffer.concat(designBytes(design)));
 }
 
 /** When the browser had first drawn something of its page. */
@@ -147,14 +139,6 @@ async function keyTime(page: Page): Promise<number> {
   const type = () => page.keyboard.type(title, { delay: 20 }); // time for each key to be drawn, as with people
   await type(); // the first keys compile
   return (await busy(page, type)) / title.length;
-}
-
-/** How long the page's own thread works while a job runs. */
-export async function busy(page: Page, job: () => Promise<unknown>): Promise<number> {
-  const before = await page.metrics();
-  await job();
-  const after = await page.metrics();
-  return ((after.TaskDuration ?? 0) - (before.TaskDuration ?? 0)) * 1000;
 }
 
 /** From the page's own start to the moment when a game's name is on the screen. */

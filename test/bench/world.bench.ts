@@ -5,8 +5,8 @@ import sharp from "sharp";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import { loadDesignValue } from "../../src/shared/design/load.ts";
 import { type Folders, newUser, startStudio } from "../studio.ts";
-import { middle, type Report } from "./measure.ts";
-import { addGame, busy } from "./window.bench.ts";
+import { addGame } from "./generated-game.ts";
+import { busy, middle, type Report } from "./measure.ts";
 
 const ENTRIES = 2000;
 /** As many as a board and a map hold. */

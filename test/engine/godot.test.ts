@@ -6,6 +6,7 @@ import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { installGodot } from "./install.ts";
+import { scene } from "./project.ts";
 
 let folder: string;
 let godot: string;
@@ -42,9 +43,12 @@ function run(game: string, args: string[], env?: NodeJS.ProcessEnv) {
 async function gameFolder(files: Record<string, string | Uint8Array>): Promise<string> {
   const game = await mkdtemp(join(folder, "game-"));
   const settings = 'config_version=5\n[application]\nconfig/name="Tower"\nrun/main_scene="res://main.tscn"\n';
-  const scene = (script: string) =>
-    `[gd_scene load_steps=2 format=3]\n[ext_resource type="Script" path="res://${script}" id="1"]\n[node name="Main" type="Node"]\nscript = ExtResource("1")\n`;
-  const all = { "project.godot": settings, "main.tscn": scene("main.gd"), "check.tscn": scene("check.gd"), ...files };
+  const all = {
+    "project.godot": settings,
+    "main.tscn": scene("main.gd", "Node"),
+    "check.tscn": scene("check.gd", "Node"),
+    ...files,
+  };
   for (const [path, content] of Object.entries(all)) {
     await mkdir(dirname(join(game, path)), { recursive: true });
     await writeFile(join(game, path), content);

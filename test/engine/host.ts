@@ -28,6 +28,8 @@ export type Told = { args: string[]; fast: boolean; files: Record<string, string
 /** What a player hears. */
 export type Message =
   | ["out" | "error", line: string]
+  /** The same line once more. */
+  | ["again"]
   | ["file", path: string, base64: string]
   | ["exit", code: number]
   | ["crash", error: string];

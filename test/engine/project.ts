@@ -24,6 +24,17 @@ export async function readProject(project: Project): Promise<ProjectFiles> {
   return files;
 }
 
+/** A scene with a script on its one node. */
+export function scene(script: string, type = "Node2D"): string {
+  return `[gd_scene load_steps=2 format=3]
+
+[ext_resource type="Script" path="res://${script}" id="1"]
+
+[node name="Main" type="${type}"]
+script = ExtResource("1")
+`;
+}
+
 /** The same project with another scene to start in: the engine for the web can't be told one. */
 export function startingIn(scene: string, files: ProjectFiles): ProjectFiles {
   const settings = `${files.get("project.godot") ?? ""}`.replace(/^run\/main_scene=.*$/m, "");

@@ -1,12 +1,13 @@
 import sharp from "sharp";
 import { expect, test } from "vitest";
+import { scene } from "./project.ts";
 import { compile, runGame, startGame } from "./run.ts";
 
 /** A project of one scene whose script does all. */
 function game(body: string, settings = ""): Record<string, string> {
   return {
     "project.godot": `config_version=5\n[application]\nrun/main_scene="res://main.tscn"\n${settings}`,
-    "main.tscn": `[gd_scene load_steps=2 format=3]\n[ext_resource type="Script" path="res://main.gd" id="1"]\n[node name="Main" type="Node2D"]\nscript = ExtResource("1")\n`,
+    "main.tscn": scene("main.gd"),
     "main.gd": `extends Node2D\n${body}`,
   };
 }

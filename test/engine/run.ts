@@ -116,6 +116,7 @@ export async function startGame(project: Project, options: GameOptions & Sharing
   await once(host, "open");
   const order = (what: Order) => host.send(JSON.stringify(what));
 
+  let printed: ["out" | "error", line: string];
   const ended = new Promise<GameRun>((settle) => {
     const end = (how: GameRun["ended"], exitCode: number | null) => {
       clearTimeout(limit);
@@ -136,7 +137,8 @@ export async function startGame(project: Project, options: GameOptions & Sharing
         errors.push(message[1]);
         end("crashed", null);
       } else {
-        const [kind, line] = message;
+        if (message[0] !== "again") printed = message;
+        const [kind, line] = printed;
         (kind === "out" ? lines : errors).push(line);
         options.onLine?.(line, kind === "error");
       }

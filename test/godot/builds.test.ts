@@ -8,7 +8,8 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { smallStudio } from "../../src/main/handlers/testing/small-studio.ts";
 import { emptyDesign } from "../../src/shared/design/load.ts";
 import type { ToolName } from "../../src/shared/tools/catalog.ts";
-import { Games, scene } from "./games.ts";
+import { scene } from "../engine/project.ts";
+import { Games } from "./games.ts";
 
 let games: Games;
 beforeAll(async () => {

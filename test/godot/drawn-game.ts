@@ -18,6 +18,9 @@ import { isPixelArt } from "../../src/shared/look/styles.ts";
 import { fitRig } from "../../src/shared/rig/bodies/fit.ts";
 import { assetHeight } from "../../src/shared/scale/sizes.ts";
 
+/** In pixels, of one drawing and of several side by side: all have more than the game shows. */
+const [SIZE, SHEET_SIZE] = [512, 1024];
+
 const AT = "2026-03-01T10:00:00Z";
 
 type Piece = Partial<Omit<BoardNode, "image" | "animations">> & {
@@ -56,7 +59,7 @@ export async function drawnGame(
       if (!svg) return node;
       const id = `img_${node.key}`;
       const views = typeof svg !== "string";
-      const picture = await encodePng((await drawn(views ? strip(svg) : svg, 1024)).picture);
+      const picture = await encodePng((await drawn(views ? strip(svg) : svg, views ? SHEET_SIZE : SIZE)).picture);
       await put(imagePath(dir, id), picture);
       const image = { id, source: "generated", createdAt: AT };
       if (node.kind === "environment") {
@@ -81,7 +84,7 @@ export async function drawnGame(
       const size = ({ png: _, ...facts }: typeof sprite) => facts;
       const animations = await Promise.all(
         Object.entries(moves).map(async ([name, { poses, loop = true, events = [] }], k) => {
-          const drawing = await encodePng((await drawn(strip(poses), 1024)).picture);
+          const drawing = await encodePng((await drawn(strip(poses), SHEET_SIZE)).picture);
           const sheet = await picturesHere.run("prepareStrips", [drawing], [poses.length], sprite.png, spec, {});
           if (!sheet) throw new Error(`${node.key}'s ${name} can't be cut`);
           const { png, frames, frameWidth, frameHeight, hands } = sheet;

@@ -13,11 +13,10 @@ import { picturesHere as pictures } from "../../src/main/imaging/testing/picture
 import { fromRects } from "../../src/main/imaging/testing/small-pictures.ts";
 import type { Design } from "../../src/shared/design/design.ts";
 import { sampleRig } from "../../src/shared/rig/pose.ts";
-import { readProject } from "../engine/project.ts";
+import { readProject, scene } from "../engine/project.ts";
 import { runGame } from "../engine/run.ts";
 import { taughtFiles } from "../taught-files.ts";
 import { drawnGame, riggedHero } from "./drawn-game.ts";
-import { scene } from "./games.ts";
 
 const folder = await mkdtemp(join(tmpdir(), "exports-"));
 afterAll(() => rm(folder, { recursive: true }));

@@ -11,19 +11,9 @@ import { ProjectSession } from "../../src/main/session/project-session.ts";
 import type { Design } from "../../src/shared/design/design.ts";
 import { emptyDesign } from "../../src/shared/design/load.ts";
 import { installGodot } from "../engine/install.ts";
+import { scene } from "../engine/project.ts";
 
 export type Files = Record<string, string | Uint8Array>;
-
-/** A scene with a script on its one node. */
-export function scene(script: string, type = "Node2D"): string {
-  return `[gd_scene load_steps=2 format=3]
-
-[ext_resource type="Script" path="res://${script}" id="1"]
-
-[node name="Main" type="${type}"]
-script = ExtResource("1")
-`;
-}
 
 /** Games in folders of their own, with the engine's stand-in. */
 export class Games {

@@ -4,9 +4,9 @@ import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { exportWindows } from "../../src/main/godot/runs/export.ts";
 import { emptyDesign } from "../../src/shared/design/load.ts";
-import { readProject } from "../engine/project.ts";
-import { TAUGHT_DESIGN, TAUGHT_SCENARIO, taughtFiles, writeTaughtArt } from "../taught-files.ts";
-import { Games, scene } from "./games.ts";
+import { readProject, scene } from "../engine/project.ts";
+import { TAUGHT_DESIGN, TAUGHT_SCENARIO, TAUGHT_SETTINGS, taughtFiles, writeTaughtArt } from "../taught-files.ts";
+import { Games } from "./games.ts";
 
 let games: Games;
 
@@ -15,8 +15,6 @@ beforeAll(async () => {
 });
 
 afterAll(() => games.close());
-
-const MOVES = ["move_left", "move_right", "move_up", "move_down", "jump"];
 
 /** Writes files as the partner does: with the tools, and only what is the game's own. */
 async function write(
@@ -27,11 +25,7 @@ async function write(
   const workspace = await build.ensureExternalWorkspace();
   const own = Object.entries(files).filter(([path]) => /^game\/.*\.\w+$/.test(path));
   for (const [path, text] of own) await workspace.writeFile(`res://${path}`, text);
-  await workspace.configure({
-    mainScene,
-    input: MOVES.map((action, n) => ({ action, keys: [["A", "D", "W", "S", "Space"][n] as string] })),
-    autoloads: ["Save", "Audio", "Dialogue"].map((name) => ({ name, path: `res://game/${name.toLowerCase()}.gd` })),
-  });
+  await workspace.configure({ mainScene, ...TAUGHT_SETTINGS });
   await build.markCodeWritten();
 }
 

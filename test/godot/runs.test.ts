@@ -11,7 +11,8 @@ import { buildRunArgs, scenarioFromTool, writeScenario } from "../../src/main/go
 import { stopSpares } from "../../src/main/godot/runs/spares.ts";
 import { GameWorkspace } from "../../src/main/godot/workspace.ts";
 import { runEnding } from "../../src/main/playtest/replay.ts";
-import { Games, scene } from "./games.ts";
+import { scene } from "../engine/project.ts";
+import { Games } from "./games.ts";
 
 let games: Games;
 

@@ -7,10 +7,10 @@ import { playsGame } from "../../src/main/bridge/projects.ts";
 import { isRunning } from "../../src/main/is-running.ts";
 import type { Step } from "../agent/install.ts";
 import { installGodot } from "../engine/install.ts";
+import { scene } from "../engine/project.ts";
 import { waitFor } from "../hands.ts";
 import { newUser, startStudio } from "../studio.ts";
 import { beginTalking, say } from "../talking.ts";
-import { scene } from "./games.ts";
 
 /** The programs that play a game now. */
 async function players(dir: string): Promise<number[]> {

@@ -1,6 +1,7 @@
 import sharp from "sharp";
 import { Design } from "../../src/shared/design/design.ts";
 import { scaleOf } from "../../src/shared/scale/resolve.ts";
+import { scene } from "../engine/project.ts";
 
 /**
  * Small games as the partner writes them, each right, and broken in one way by what `broken` changes in its script. They
@@ -234,13 +235,7 @@ function projectFiles(name: string, design: Design, script: string): Record<stri
   const isSmooth = design.style.preset === undefined;
   return {
     "main.gd": script,
-    "main.tscn": `[gd_scene load_steps=2 format=3]
-
-[ext_resource type="Script" path="res://main.gd" id="1"]
-
-[node name="Main" type="Node2D"]
-script = ExtResource("1")
-`,
+    "main.tscn": scene("main.gd"),
     "plumora/scale.gd": `class_name PlumoraScale extends RefCounted
 
 const TILE := ${tile}

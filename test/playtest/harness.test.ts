@@ -1,18 +1,16 @@
 import { expect, test } from "vitest";
 import { parseMarkers, parseRunOutput } from "../../src/main/godot/markers.ts";
 import { RunFacts } from "../../src/main/playtest/record.ts";
-import { readProject } from "../engine/project.ts";
-import { type GameOptions, runGame, type Sharing } from "../engine/run.ts";
+import { readProject, scene } from "../engine/project.ts";
+import { type GameOptions, runGame } from "../engine/run.ts";
 
 /** A game of one script, and of one more that is an autoload before the harness. */
 async function run(
   body: string,
   flags: string[],
-  options: GameOptions & Sharing & { early?: string; more?: Record<string, string> } = {},
+  options: GameOptions & { early?: string; more?: Record<string, string>; scenario?: object } = {},
 ) {
-  const scene =
-    '[ext_resource type="Script" path="res://main.gd" id="1"]\n[node name="Main" type="Node"]\nscript = ExtResource("1")\n';
-  const { early = "", more, ...rest } = options;
+  const { early = "", more, scenario, ...rest } = options;
   const project = {
     ...Object.fromEntries(await readProject("resources/game")),
     "project.godot": `config_version=5
@@ -22,13 +20,15 @@ run/main_scene="res://main.tscn"
 Early="*res://early.gd"
 PlumoraHarness="*res://plumora/harness.gd"
 `,
-    "main.tscn": `[gd_scene load_steps=2 format=3]\n${scene}`,
+    "main.tscn": scene("main.gd", "Node"),
     "main.gd": `extends Node\n@onready var harness := get_node("/root/PlumoraHarness")\n${body}`,
     "early.gd": `extends Node\n${early}`,
     ...more,
   };
   const args = ["--headless", "--fixed-fps", "60", "--quit-after", "900", "--", ...flags];
-  const played = await runGame(project, { args, ...rest });
+  if (scenario) args.push("--plumora-scenario=/userfs/scenario.json");
+  const files = scenario && { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) };
+  const played = await runGame(project, { args, files, ...rest });
   return { ...played, output: played.lines.join("\n"), run: parseRunOutput(played.lines.join("\n")) };
 }
 
@@ -127,10 +127,7 @@ test("a scenario plays its steps and says what came of each check", async () => 
       { do: "expect", expr: "player.hp == 1" },
     ],
   };
-  const played = await run(GAME, ["--plumora-seconds=20", "--plumora-scenario=/userfs/scenario.json"], {
-    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
-  });
-  const { run: markers } = played;
+  const { run: markers } = await run(GAME, ["--plumora-seconds=20"], { scenario });
   expect(markers.expects.map(({ ok }) => ok)).toEqual([true, false, false]);
   expect(markers.expects[2]).toMatchObject({ unclear: expect.stringContaining("player") }); // it is player_hp
   expect(markers.timeouts).toMatchObject([{ label: "dead" }]);
@@ -154,9 +151,7 @@ test("a scenario's first step sees the level that it starts in, not what the cam
 		return true)
 `;
   const scenario = { start: { level: "far" }, steps: [{ do: "expect", expr: "left > 4000" }] };
-  const { run: markers } = await run(body, ["--plumora-seconds=2", "--plumora-scenario=/userfs/scenario.json"], {
-    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify(scenario)) },
-  });
+  const { run: markers } = await run(body, ["--plumora-seconds=2"], { scenario });
   expect(markers.expects).toMatchObject([{ ok: true }]);
 });
 
@@ -178,9 +173,7 @@ func _process(_delta: float) -> void:
     { do: "expect", expr: "not right" },
     { do: "wait", seconds: 60 },
   ];
-  const { run: markers } = await run(body, ["--plumora-seconds=2", "--plumora-scenario=/userfs/scenario.json"], {
-    files: { "/userfs/scenario.json": Buffer.from(JSON.stringify({ steps })) },
-  });
+  const { run: markers } = await run(body, ["--plumora-seconds=2"], { scenario: { steps } });
   expect(markers.expects).toMatchObject([{ ok: true }, { ok: true }]);
   expect([markers.end, markers.result]).toEqual([{ t: 2 }, undefined]);
 });
@@ -220,8 +213,7 @@ test("the check scene names every script and scene that can't be used", async ()
     "game/broken.gd": 'extends Node\nvar x: int = "text"\n',
     "plumora/older.gd": "extends Gone\n",
     "game/plan.gd": "@abstract class_name Plan extends RefCounted\n",
-    "game/lost.tscn":
-      '[gd_scene load_steps=2 format=3]\n[ext_resource type="Script" path="res://gone.gd" id="1"]\n[node name="A" type="Node"]\nscript = ExtResource("1")\n',
+    "game/lost.tscn": scene("gone.gd"),
   };
   const early = 'func _ready() -> void:\n\tget_tree().change_scene_to_file.call_deferred("res://main.tscn")\n';
   const { output, errors } = await run("", [], { early, more, scene: "res://plumora/check.tscn" });

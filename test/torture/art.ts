@@ -8,12 +8,14 @@ import type { Edit } from "../../src/shared/edits/edit.ts";
 import type { ProjectState } from "../../src/shared/games.ts";
 import { estimate } from "../../src/shared/planning/estimate.ts";
 import { type AccountServer, startAccountServer } from "../account/server.ts";
+import { signIn } from "../account/sign-in.ts";
 import { type Folders, newUser, type Studio, startStudio } from "../studio.ts";
 
 type Outcome = {
   kills: number;
   paid: number;
   priced: number;
+  /** Paid calls that were on their way when the studio ended. */
   lost: number;
   /** How long before its end, at least, the studio had been sent something that didn't reach the disk in time. */
   late: number;
@@ -50,6 +52,7 @@ export async function tortureArt(kills: number): Promise<Outcome> {
   await using server = await startAccountServer();
   for (let game = 1; outcome.kills < kills; game++) {
     await using user = await newUser();
+    await signIn(user, server, "free");
     const before = { ...outcome };
     server.received.length = 0;
     const priced = await makeGame(user, server, outcome);
@@ -77,12 +80,10 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
     const fullDisk = join(user.userData, "the disk is full");
     const studio = await startStudio(user, {
       PLUMORA_ACCOUNT_SERVER: server.url,
-      PLUMORA_OPEN_URLS: join(user.userData, "opened"),
       NODE_OPTIONS: `--require=${resolve("test/torture/full-disk.cjs")}`,
       FULL_DISK: fullDisk,
     });
     if (!id) {
-      await signIn(user, studio);
       id = await newGame(studio);
       arrivals = await watchArrivals(join(user.projects, id, ".plumora", "paid"));
     }
@@ -178,19 +179,6 @@ async function watchArrivals(folder: string): Promise<Arrivals> {
       return counted - before;
     },
   };
-}
-
-async function signIn({ userData }: Folders, { page }: Studio): Promise<void> {
-  const signingIn = page.evaluate("plumora.account.signIn()");
-  for (;;) {
-    const url = await readFile(join(userData, "opened"), "utf8").catch(() => "");
-    if (url.includes("/connect?")) {
-      await fetch(`${url.trim()}&as=free`);
-      break;
-    }
-    await wait(20);
-  }
-  await signingIn;
 }
 
 async function newGame({ page }: Studio): Promise<string> {

@@ -1,18 +1,17 @@
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { watchOf, watchWith } from "../../src/main/account/sync-watch.ts";
 import { writeText } from "../../src/main/games/files.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
-import { ProjectStore } from "../../src/main/games/project-store.ts";
-import { OpenSessions } from "../../src/main/session/open-sessions.ts";
-import type { Design } from "../../src/shared/design/design.ts";
 import { byId } from "../../src/shared/design/lookup.ts";
+import { openGame, type Versions, versionsIn } from "./synced-game.ts";
 
-/**
- * One of several computers that change a game of the same account as fast as they can, until it is killed. Every value
- * says which changes of whom it builds on, so that afterwards none may be gone that a later one didn't know of.
- */
-export type Versions = Record<string, number>;
+/** One of several computers that change a game of the same account as fast as they can, until it is killed. */
+const [root = "", server = "", token = "", me = ""] = process.argv.slice(2);
+const { session, watch } = await openGame(root, server, token);
+let last = Date.now() * 1000;
+const next = () => ++last;
+const tell = (what: string, versions: Versions) => process.stdout.write(`${JSON.stringify([what, versions])}\n`);
+const images = join(dataPath(session.dir), "images");
 
 /**
  * What all of them change just now: a few things at a time, so that they build on each other's work, and others every
@@ -22,55 +21,27 @@ function current(): string {
   return `${Math.floor(Date.now() / 1000) % 100_000}_${Math.floor(Math.random() * 3)}`;
 }
 
-export async function openGame(root: string, server: string, token: string) {
-  const store = new ProjectStore(() => root);
-  const account = async () => ({ server, token });
-  const sessions = new OpenSessions(store, { onChange() {}, accompany: watchWith(account, `${root}.json`) });
-  const [game] = await store.list();
-  const session = await sessions.session(game?.id);
-  return { session, watch: watchOf(session) };
-}
-
-export function versionsIn(text: string | undefined): Versions {
-  return text ? JSON.parse(text) : {};
-}
-
-export function thingsIn(design: Design): Record<string, Versions> {
-  return Object.fromEntries(design.board.map(({ id, description }) => [id, versionsIn(description)]));
-}
-
-async function work(root: string, server: string, token: string, me: string): Promise<void> {
-  const { session, watch } = await openGame(root, server, token);
-  let last = Date.now() * 1000;
-  const next = () => ++last;
-  const tell = (what: string, versions: Versions) => process.stdout.write(`${JSON.stringify([what, versions])}\n`);
-  const images = join(dataPath(session.dir), "images");
-
-  for (;;) {
-    const chance = Math.random();
-    if (chance < 0.35) await watch.run();
-    else if (chance < 0.45) {
-      const path = join(images, `img_${current()}.png`);
-      const versions = { ...versionsIn(await readFile(path, "utf8").catch(() => undefined)), [me]: next() };
-      await writeText(path, JSON.stringify(versions));
-      tell(path.slice(images.length + 1), versions);
-    } else {
-      const id = `n_${current()}`;
-      let versions: Versions = {};
-      const result = await session.applyEdits(
-        (live) => {
-          versions = { ...versionsIn(byId(live.board).get(id)?.description), [me]: next() };
-          const description = JSON.stringify(versions);
-          if (!byId(live.board).has(id)) return [{ type: "node.add", node: { id, name: id, description } }];
-          return [{ type: "node.update", id, patch: { description } }];
-        },
-        { author: { kind: "user" } },
-      );
-      if (!result.ok) throw new Error(result.error);
-      tell(id, versions);
-    }
+for (;;) {
+  const chance = Math.random();
+  if (chance < 0.35) await watch.run();
+  else if (chance < 0.45) {
+    const path = join(images, `img_${current()}.png`);
+    const versions = { ...versionsIn(await readFile(path, "utf8").catch(() => undefined)), [me]: next() };
+    await writeText(path, JSON.stringify(versions));
+    tell(path.slice(images.length + 1), versions);
+  } else {
+    const id = `n_${current()}`;
+    let versions: Versions = {};
+    const result = await session.applyEdits(
+      (live) => {
+        versions = { ...versionsIn(byId(live.board).get(id)?.description), [me]: next() };
+        const description = JSON.stringify(versions);
+        if (!byId(live.board).has(id)) return [{ type: "node.add", node: { id, name: id, description } }];
+        return [{ type: "node.update", id, patch: { description } }];
+      },
+      { author: { kind: "user" } },
+    );
+    if (!result.ok) throw new Error(result.error);
+    tell(id, versions);
   }
 }
-
-const [root, server, token, me] = process.argv.slice(2);
-if (root && server && token && me) await work(root, server, token, me);

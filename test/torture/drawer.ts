@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { setCoverPicture } from "../../src/main/art/look/cover.ts";
 import { setObjectImage } from "../../src/main/art/objects/prepare-object.ts";
 import { artHost, uploaded } from "../../src/main/art/road/art-host.ts";
@@ -8,9 +9,9 @@ import { fromRects } from "../../src/main/imaging/testing/small-pictures.ts";
 import { openGame } from "./game.ts";
 
 /** Does whatever makes pictures, names them and clears them away, some of it at once, and tells each step, until it is killed. */
-const [root = "", script = ""] = process.argv.slice(2);
+const [root = ""] = process.argv.slice(2);
 const session = await openGame(root, {
-  pictures: new PicturePool({ script }),
+  pictures: new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") }),
   clips: { canDecode: async () => false, decode: async () => [] },
   paying: async () => null,
   textModel: () => null,

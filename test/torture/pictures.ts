@@ -1,4 +1,3 @@
-import { spawn } from "node:child_process";
 import { mkdtemp, readdir, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,6 +6,7 @@ import { collectImages } from "../../src/main/art/road/collect-pictures.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { ProjectSession } from "../../src/main/session/project-session.ts";
 import { openGame } from "./game.ts";
+import { untilKilled } from "./until-killed.ts";
 
 type Outcome = { steps: number; kills: number; gone: number; left: number };
 
@@ -14,12 +14,12 @@ type Outcome = { steps: number; kills: number; gone: number; left: number };
  * Kills a program that draws, undoes, deletes and clears away, again and again. Afterwards every picture that the game names
  * must be there, and once more cleared away, no other.
  */
-export async function torturePictures(steps: number, drawer: string, pictures: string): Promise<Outcome> {
+export async function torturePictures(steps: number, programs: string): Promise<Outcome> {
   const root = await mkdtemp(join(tmpdir(), "torture-"));
   const outcome: Outcome = { steps: 0, kills: 0, gone: 0, left: 0 };
   try {
     while (outcome.steps < steps) {
-      outcome.steps += await drawUntilKilled(drawer, root, pictures);
+      outcome.steps += (await untilKilled(join(programs, "drawer.js"), [root], 2000)).length; // a sign each
       outcome.kills++;
       const session = await openGame(root);
       await collectImages(artHost(session), { grace: -10_000 });
@@ -35,19 +35,6 @@ export async function torturePictures(steps: number, drawer: string, pictures: s
     await rm(root, { recursive: true, force: true });
   }
   return outcome;
-}
-
-/** The number of steps that it took. */
-async function drawUntilKilled(drawer: string, root: string, pictures: string): Promise<number> {
-  const child = spawn(process.execPath, [drawer, root, pictures], { stdio: ["ignore", "pipe", "inherit"] });
-  let steps = 0;
-  child.stdout.on("data", (text) => {
-    if (steps === 0) setTimeout(() => child.kill("SIGKILL"), Math.random() * 2000);
-    steps += text.length;
-  });
-  await new Promise((ended) => child.on("close", ended));
-  if (child.signalCode !== "SIGKILL") throw new Error("the drawing program ended by itself");
-  return steps;
 }
 
 /** All pictures that anything in the game names, asked of the game itself. */

@@ -1,4 +1,3 @@
-import { spawn } from "node:child_process";
 import { mkdir, mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,7 +6,8 @@ import { fetchAccountGame } from "../../src/main/account/game-sync.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import { ProjectStore } from "../../src/main/games/project-store.ts";
 import { startAccountServer } from "../account/server.ts";
-import { openGame, thingsIn, type Versions, versionsIn } from "./computer.ts";
+import { openGame, thingsIn, type Versions, versionsIn } from "./synced-game.ts";
+import { untilKilled } from "./until-killed.ts";
 
 const COMPUTERS = ["ada", "ben", "cleo"];
 
@@ -17,7 +17,7 @@ type Outcome = { kills: number; steps: number; lost: number; differing: number }
  * Kills the computers that keep one game in step, again and again, while the account drops every twentieth request. In
  * the end all must have the same game, without a change missing that a later one didn't know of.
  */
-export async function tortureSync(kills: number, computer: string): Promise<Outcome> {
+export async function tortureSync(kills: number, programs: string): Promise<Outcome> {
   const root = await mkdtemp(join(tmpdir(), "torture-"));
   const outcome: Outcome = { kills: 0, steps: 0, lost: 0, differing: 0 };
   const written: [what: string, versions: Versions][] = [];
@@ -31,7 +31,8 @@ export async function tortureSync(kills: number, computer: string): Promise<Outc
       COMPUTERS.map(async (name) => {
         while (outcome.kills < kills) {
           outcome.kills++;
-          const lines = await workUntilKilled(computer, [folder(name), server.url, token, name]);
+          const told = await untilKilled(join(programs, "computer.js"), [folder(name), server.url, token, name], 1000);
+          const lines = told.split("\n").slice(0, -1); // the kill may have cut the last one off
           written.push(...lines.map((line) => JSON.parse(line)));
         }
       }),
@@ -75,19 +76,6 @@ async function startTogether(server: string, token: string, [first = "", ...othe
     await mkdir(root);
     await fetchAccountGame(new ProjectStore(() => root), { server, token }, game);
   }
-}
-
-/** What it had told before the kill. */
-async function workUntilKilled(computer: string, args: string[]): Promise<string[]> {
-  const child = spawn(process.execPath, [computer, ...args], { stdio: ["ignore", "pipe", "inherit"] });
-  let output = "";
-  child.stdout.on("data", (text) => {
-    if (output === "") setTimeout(() => child.kill("SIGKILL"), Math.random() * 1000);
-    output += text;
-  });
-  await new Promise((ended) => child.on("close", ended));
-  if (child.signalCode !== "SIGKILL") throw new Error("a computer ended by itself");
-  return output.split("\n").slice(0, -1);
 }
 
 async function picturesOf(gameFolder: string): Promise<Record<string, Versions>> {

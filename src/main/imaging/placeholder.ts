@@ -95,9 +95,12 @@ type Pen = {
 /** A game's icon is a square of so many pixels. */
 export const ICON_SIDE = 128;
 
+let icon: Promise<Uint8Array> | undefined;
+
 /** The icon of a game that has no picture to show yet. */
 export function placeholderIcon(): Promise<Uint8Array> {
-  return drawSprite({ shape: "hexagon", color: "#f5a524" }, ICON_SIDE);
+  icon ??= drawSprite({ shape: "hexagon", color: "#f5a524" }, ICON_SIDE);
+  return icon;
 }
 
 /** A simple lit shape as a square PNG, for what has no picture yet. */

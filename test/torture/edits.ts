@@ -1,8 +1,8 @@
-import { spawn } from "node:child_process";
 import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { lastStep, openGame } from "./game.ts";
+import { untilKilled } from "./until-killed.ts";
 
 type Outcome = { kills: number; lost: number; unreadable: number };
 
@@ -10,13 +10,13 @@ type Outcome = { kills: number; lost: number; unreadable: number };
  * Kills a program that edits a game, at a random moment, again and again. Each time the game is opened again: every
  * edit that was answered must be there, every file must read, and the last step must be one that can be undone.
  */
-export async function torture(kills: number, editor: string): Promise<Outcome> {
+export async function tortureEdits(kills: number, programs: string): Promise<Outcome> {
   const root = await mkdtemp(join(tmpdir(), "torture-"));
   const outcome: Outcome = { kills: 0, lost: 0, unreadable: 0 };
   let next = 0;
   try {
     while (outcome.kills < kills) {
-      const answered = await editUntilKilled(editor, root, next);
+      const answered = await editUntilKilled(join(programs, "editor.js"), root, next);
       outcome.kills++;
       const problems = await unreadableFiles(root);
       const session = await openGame(root).catch((error: Error) => void problems.push(error.message));
@@ -47,14 +47,7 @@ export async function torture(kills: number, editor: string): Promise<Outcome> {
 
 /** The number of the last edit that was answered before the kill. */
 async function editUntilKilled(editor: string, root: string, from: number): Promise<number> {
-  const child = spawn(process.execPath, [editor, root, `${from}`], { stdio: ["ignore", "pipe", "inherit"] });
-  let output = "";
-  child.stdout.on("data", (text) => {
-    if (output === "") setTimeout(() => child.kill("SIGKILL"), Math.random() * 400);
-    output += text;
-  });
-  await new Promise((ended) => child.on("close", ended));
-  if (child.signalCode !== "SIGKILL") throw new Error("the editing program ended by itself");
+  const output = await untilKilled(editor, [root, `${from}`], 400);
   return Number(output.slice(0, output.lastIndexOf("\n")).split("\n").at(-1));
 }
 
