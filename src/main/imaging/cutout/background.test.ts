@@ -178,6 +178,11 @@ describe("figures drawn on the key", () => {
     ["an orc's in a sleeve: green", { x: 500, sleeve: "#e8e8e8", skin: "#58a048" }, "58a048", "#00FFFF"],
     ["an alien's: blue", { x: 500, sleeve: "#e8e8e8", skin: "#4a80d0" }, "4a80d0", "#FFFF00"],
     ["a very dark one: nearly black", { x: 500, sleeve: "#e8e8e8", skin: "#3a2418" }, "3a2418"],
+    ["a very dark one beside the body: the arm's", { x: 700, skin: "#3a2418" }, "3a2418"],
+    ["a ninja's in a black mask: the arm's", { x: 700, skin: "#26262e", arms: "#f0c090" }, "f0c090"],
+    ["in a red glove under such a mask: the glove's", { x: 700, skin: "#26262e", arms: "#a03030" }, "a03030"],
+    ["in a white glove below a very dark face: white", { x: 500, skin: "#3a2418", arms: "#f0f0f0" }, "f0f0f0"],
+    ["in a blue one, as blue as the trousers: the glove's", { x: 500, skin: "#3a2418", arms: "#305a90" }, "305a90"],
   ])("the colour of a fist under its marker, %s", async (_, hand, hex, marker = MARKER) => {
     for (const size of [1024, 512]) {
       const { picture } = await drawn(fisted({ ...hand, marker }), size);
@@ -185,7 +190,7 @@ describe("figures drawn on the key", () => {
       if (size === 1024) show(raster);
       const at = (Math.round(0.6 * size) * size + Math.round((hand.x * size) / 1000)) * 4;
       const off = [...Buffer.from(hex, "hex")].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
-      expect(Math.max(...off), `${size} px`).toBeLessThan(24);
+      expect(Math.max(...off), `${size} px`).toBeLessThan(12); // a dark skin and the outline are but 22 apart
     }
   });
 

@@ -12,8 +12,8 @@ export type Dot = Point & { side: number; hue: number };
 const MIXED = 2;
 
 /** Darker than this it may be the outline that a hand is drawn with. */
-const INK = 64;
-/** Skin darker than this is told from an outline by its hue, and by how wide it is. */
+const INK = 72;
+/** The colours of a face darker than this are nearer to other dark ones. */
 const DARK_SKIN = 80;
 /** As a share of the dot's width. What is dark further out than that is a glove, or a shadow. */
 const THICKEST_LINE = 0.35;
@@ -40,6 +40,7 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
   const { data } = figure;
   const { isInk, isTinted, tells } = pixelsOf(figure, dot);
   const enough = dot.side / 2;
+  const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
 
   const nearest: number[] = [];
   let [seen, dark, reach] = [0, 0, MIXED];
@@ -47,42 +48,45 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
     const ring = rings[reach]!;
     seen += ring.length;
     dark += ring.filter(isInk).length;
-    nearest.push(...ring.filter(tells));
-    if (reach > THICKEST_LINE * dot.side && dark > 0.8 * seen)
-      return medianOf(data, rings.slice(MIXED, reach).flat().filter(isInk));
+    nearest.push(...ring.filter((pixel) => !isInk(pixel) && tells(pixel)));
+    if (reach > THICKEST_LINE * dot.side && dark > 0.8 * seen) {
+      const hand = beside.filter(isInk);
+      const arm = hand.filter(tells);
+      // A glove without an arm as dark is seen between the dot and its own outline: in the first two rings.
+      return medianOf(data, arm.length < enough ? hand.slice(0, 8 * dot.side) : arm);
+    }
   }
   const colour = medianOf(data, nearest);
   if (!colour) {
-    const beside = rings.slice(2 * MIXED, 3 * MIXED).flat();
-    const clean = beside.filter((pixel) => !isTinted(pixel));
-    return medianOf(data, clean.length > 0 ? clean : beside);
+    const edge = rings.slice(2 * MIXED, 3 * MIXED).flat();
+    const clean = edge.filter((pixel) => !isTinted(pixel));
+    return medianOf(data, clean.length > 0 ? clean : edge);
   }
   const isLine = (pixel: number) => brightness(data, pixel) < OUTLINE * Math.max(...colour);
   const isOutlined = rings.slice(0, reach).some((ring) => 2 * ring.filter(isLine).length > ring.length);
   if (!isOutlined && likest(data, nearest, colour, 0.9 * nearest.length)) return colour;
-  const beside = rings.slice(MIXED, Math.max(LEAST_REACH, ARM_REACH * dot.side)).flat();
   return hiddenHand(figure, beside, dot, colour);
 }
 
-/** What single pixels are, and whether they tell a colour. */
-function pixelsOf(figure: Raster, { hue }: Dot) {
+/** What single pixels are, and whether they tell a colour. What is dark tells one where it is wider than a line. */
+function pixelsOf(figure: Raster, { hue, side }: Dot) {
+  const line = Math.ceil((THICKEST_LINE * side) / 2);
   const isInk = (pixel: number) => brightness(figure.data, pixel) < INK;
   const isTinted = (pixel: number) => isMarkerPixel(figure, pixel, hue, false);
-  const tells = (pixel: number) => !isInk(pixel) && !isTinted(pixel) && isPlain(figure, pixel);
+  const tells = (pixel: number) =>
+    !isTinted(pixel) && isPlain(figure, pixel) && (!isInk(pixel) || isPlain(figure, pixel, line, PLAIN / 2));
   return { isInk, isTinted, tells };
 }
 
 /** The colour of a hand of which only the outline shows: what is `around` it, unless the rest of the figure tells better. */
 function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around: Rgb): Rgb {
   const { data } = figure;
-  const { isTinted, tells } = pixelsOf(figure, dot);
+  const { tells } = pixelsOf(figure, dot);
   const enough = dot.side / 2;
   const face = faceColour(figure);
   if (!face) return around;
-  const isDark = Math.max(...face.colour) < DARK_SKIN;
-  const isLikeFace = (pixel: number) =>
-    distance(data, pixel * 4, face.colour) < (isDark ? ALIKE / 2 : ALIKE) &&
-    (isDark ? !isTinted(pixel) && isPlain(figure, pixel) : tells(pixel));
+  const alike = Math.max(...face.colour) < DARK_SKIN ? ALIKE / 2 : ALIKE;
+  const isLikeFace = (pixel: number) => distance(data, pixel * 4, face.colour) < alike && tells(pixel);
   const arm = likest(data, beside.filter(isLikeFace), face.colour, enough);
   if (arm) return arm;
   const body: number[] = [];
@@ -92,10 +96,13 @@ function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around:
   const bare = likest(data, skin.slice(0, dot.side ** 2), face.colour, dot.side ** 2 / 4);
   if (bare) return bare;
   // A glove then: what the arm beside the dot and the other hand have in common, as long as that isn't the clothes.
-  const hand = otherHand(figure, body.filter(tells), dot.side);
+  const plain = body.filter(tells);
+  const hand = otherHand(figure, plain, dot.side);
   const glove = hand && likest(data, beside.filter(tells), hand, enough);
-  const amountOf = (own: Rgb) => body.filter((pixel) => distance(data, pixel * 4, own) < ALIKE / 2).length;
-  return glove && amountOf(glove) < amountOf(around) ? glove : around;
+  const amountOf = (own: Rgb, part: readonly number[]) =>
+    part.filter((pixel) => distance(data, pixel * 4, own) < ALIKE / 2).length;
+  const top = plain.filter((pixel) => pixel < (dot.y + dot.side / 2) * figure.width); // trousers may have a glove's colour
+  return glove && amountOf(glove, top) < amountOf(around, plain) ? glove : around;
 }
 
 /** The colour of the hand without a marker, if that is what reaches out furthest. Side views face right. */
@@ -148,9 +155,10 @@ function likest(data: Uint8Array, pixels: readonly number[], colour: Rgb, count:
     : medianOf(data, alike.sort((a, b) => away(a) - away(b)).slice(0, Math.ceil(count)));
 }
 
-function isPlain({ width, data }: Raster, pixel: number): boolean {
-  return [-1, 1, -width, width].every((step) =>
-    [0, 1, 2].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= PLAIN),
+/** Whether the pixels so far away, on all four sides, have the same colour. */
+function isPlain({ width, data }: Raster, pixel: number, away = 1, most = PLAIN): boolean {
+  return [-away, away, -away * width, away * width].every((step) =>
+    [0, 1, 2, 3].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= most),
   );
 }
 
