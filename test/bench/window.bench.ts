@@ -21,6 +21,8 @@ const GONE_MS = 500;
 export async function bench(report: Report): Promise<void> {
   delete process.env.NODE_EXTRA_CA_CERTS; // a user's Node has no such file to read first
   await using user = await newUser();
+  const small = generatedGame(20);
+  for (let n = 0; n < GAMES; n++) await addGame(user, `game-${n}`, { ...small, title: `Game ${n}` });
   await addGame(user, "large", generatedGame(2000));
   await addGame(user, "usual", generatedGame(1000));
 
@@ -30,11 +32,13 @@ export async function bench(report: Report): Promise<void> {
   const address = `http://127.0.0.1:${(nothing.address() as AddressInfo).port}/`;
   const starts: number[] = [];
   const bare: number[] = [];
+  const homes: number[] = [];
   for (let round = 0; round < 6; round++) {
     bare.push(await untilBare(user, address));
     const since = Date.now();
     const studio = await startStudio(user);
     starts.push((await seenAt(studio.page)) - since);
+    homes.push(await untilShown(studio.page, `Game ${GAMES - 1}`));
     await studio.quit();
   }
   nothing.close();
@@ -42,6 +46,8 @@ export async function bench(report: Report): Promise<void> {
   report("start.window.warm", middle(starts), "ms");
   report("start.window.bare-browser", middle(bare.slice(1)), "ms");
   report("start.browser-called", await untilBrowser(user), "ms");
+  report(`home.${GAMES}-unseen`, homes.shift() as number, "ms");
+  report(`home.${GAMES}`, middle(homes), "ms");
 
   const studio = await startStudio(user);
   const { page } = studio;
@@ -52,14 +58,6 @@ export async function bench(report: Report): Promise<void> {
   report("state.changed.page-busy", pushes / 50, "ms");
   report("type.key.page-busy", await keyTime(page), "ms");
   await studio.quit();
-
-  const small = generatedGame(20);
-  for (let n = 0; n < GAMES; n++) await addGame(user, `game-${n}`, { ...small, title: `Game ${n}` });
-  for (const games of [`${GAMES}-unseen`, GAMES]) {
-    const home = await startStudio(user);
-    report(`home.${games}`, await untilShown(home.page, `Game ${GAMES - 1}`), "ms");
-    await home.quit();
-  }
 }
 
 /** When the browser had first drawn something of its page. */
