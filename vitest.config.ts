@@ -4,14 +4,12 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 mkdirSync("test/.artifacts", { recursive: true }); // where tests leave pictures to look at
 
-/** The longest first, so that the run doesn't end with one core at work: those that have a studio, an engine or a browser. */
+/** The longest first, so that the run doesn't end with one core at work: those that have a studio or an engine beside them. */
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const rank = ({ project, moduleId }: TestSpecification) => {
-      if (project.name === "studio") return 0;
-      return readFileSync(moduleId, "utf8").includes("/test/stage.ts") ? 1 : 2;
-    };
-    return (await super.sort(files)).sort((a, b) => rank(a) - rank(b));
+    const sorted = await super.sort(files);
+    const isLong = ({ project }: TestSpecification) => project.name === "studio";
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
   }
 }
 
