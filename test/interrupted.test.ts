@@ -1,8 +1,9 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { describe, expect, test } from "vitest";
+import type { Agents } from "./agent/install.ts";
 import { press, tabTo, waitFor } from "./hands.ts";
-import { newUser, startStudio } from "./studio.ts";
+import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
 import {
   beginTalking,
   button,
@@ -29,6 +30,16 @@ const DROP = `(async () => {
     chat.dispatchEvent(new DragEvent(type, { dataTransfer, bubbles: true, cancelable: true }));
   }
 })()`;
+
+/** The next studio, with the game open again that one had when it was killed. */
+async function afterKill({ process, ended }: Pick<Studio, "process" | "ended">, user: Folders, agents: Agents) {
+  process.kill("SIGKILL");
+  await ended;
+  const next = await startStudio(user, agents.env);
+  await tabTo(next.page, "Open");
+  await press(next.page, "Enter");
+  return next;
+}
 
 describe.skipIf(process.platform === "win32")("a conversation that is interrupted", () => {
   test("an idea becomes a document that both write in, and nothing is missing when the studio is killed", async () => {
@@ -76,12 +87,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await say(page, "Go on");
     await waitFor(page, "So far so good,");
     await page.keyboard.type("Half a mess");
-    first.process.kill("SIGKILL");
-    await first.ended;
-
-    const second = await startStudio(user, agents.env);
-    await tabTo(second.page, "Open");
-    await press(second.page, "Enter");
+    const second = await afterKill(first, user, agents);
     await waitFor(second.page, "So far so good,");
     await waitFor(second.page, "Kept 1 · undid 1");
     expect(await composer(second.page)).toBe("Half a mess");
@@ -110,12 +116,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await press(page, "Control+z");
     await wait(500);
     expect(await lines(page)).toContain("Seen from above.");
-    first.process.kill("SIGKILL");
-    await first.ended;
-
-    const second = await startStudio(user, agents.env);
-    await tabTo(second.page, "Open");
-    await press(second.page, "Enter");
+    const second = await afterKill(first, user, agents);
     await waitFor(second.page, "Stopped before it finished.");
     await agents.plan({ say: "From above, then." });
     await second.page.click(`::-p-xpath(//button[contains(., "From above")])`);
