@@ -29,7 +29,9 @@ const PROP = 10;
 const STICK = 3;
 /** What a weapon's turn costs, of a limb's: no hand holds it up any more. */
 const LOOSE = 0.1;
-const TURNS = Array.from({ length: 181 }, (_, i) => 2 * (i - 90));
+/** What it costs that a person's head hangs in the air, of a limb's: it is short, so that each turn helps it less. */
+const LOLL = 3;
+const TURNS = Array.from({ length: 361 }, (_, i) => i - 180);
 
 /** A body's legs, or its arms. A forearm, or a foot below its shin, is a piece of the one that it hangs from. */
 export function limbsOf({ parts }: Pick<Rig, "parts">, role: "leg" | "arm"): RigPart[] {
@@ -155,6 +157,7 @@ function limbsDown(
     const isHeld = limp?.has(limb.name) && roleOf(limb) !== "arm"; // it slides in the hand before it would sink in
     const isLoose = isHeld || roleOf(limb) === "weapon";
     const isUp = !fall && joint[1] - boundsOf(points).top > lengthOf(joint, points) / 2 && roleOf(limb) === "leg";
+    const weight = rig.plan === "biped" && roleOf(limb) === "head" ? LOLL : 1;
     const costs = TURNS.map((turn) => {
       const angle = (from + turn) / 360;
       const [across, down] = [sin(angle), cos(angle)];
@@ -162,7 +165,7 @@ function limbsDown(
       const [lowest, highest] = [Math.max(...heights), Math.min(...heights)];
       const [depth, slid] = isHeld ? [0, Math.max(0, lowest)] : [Math.max(0, lowest), 0];
       const raised = isUp ? 0 : Math.max(0, top - bottom - highest + slid);
-      const hangs = isUp || fall === "sinks" ? 0 : Math.max(0, -lowest);
+      const hangs = isUp || fall === "sinks" ? 0 : weight * Math.max(0, -lowest);
       return Math.abs(turn) * (isLoose ? LOOSE : 1) + (100 * (PROP * depth + STICK * (raised + hangs))) / height;
     });
     const turn = from + (TURNS[costs.indexOf(Math.min(...costs))] ?? 0);

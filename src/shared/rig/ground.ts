@@ -31,7 +31,7 @@ export const GIVE = 0.01;
 /** A bent limb can touch the ground anywhere along its sides. */
 const SIDE_POINTS = 12;
 const RING_POINTS = 16;
-/** Where a foot begins, as a share of the leg. */
+/** Where a foot begins, as a share of a leg that doesn't say where it turns. */
 const ANKLE = 0.75;
 
 export function onlyOf(outline: Outline, parts: readonly Pick<RigPart, "name">[]): Outline {
@@ -49,12 +49,18 @@ function ringIn([[left, top], , [right, bottom]]: Corners): Pair[] {
   return ring.map((turn) => [x + (right - x) * cos(turn), y + (bottom - y) * sin(turn)]);
 }
 
+/** How far down a leg its toes stick out: halfway from its ankle to the ground, since shoes are round. */
+function toesOf(rig: Posed, part: RigPart, [[, top], , [, bottom]]: Corners): number {
+  const ankle = limbOf(rig, part)?.endJoint?.[1];
+  return ankle === undefined ? top + (bottom - top) * ANKLE : (ankle + bottom) / 2;
+}
+
 /** Points along both sides. What a leg has more of on one side is its foot, which is at its end. */
-function sidesOf([[left, top], , [right, bottom]]: Corners, isLeg: boolean): Pair[] {
+function sidesOf([[left, top], , [right, bottom]]: Corners, toes = top): Pair[] {
   const half = Math.min(-left, right);
   return Array.from({ length: SIDE_POINTS + 1 }, (_, i) => i / SIDE_POINTS).flatMap((share): Pair[] => {
     const y = top + (bottom - top) * share;
-    const isShaft = isLeg && half > 0 && share < ANKLE;
+    const isShaft = half > 0 && y < toes;
     return [
       [isShaft ? -half : left, y],
       [isShaft ? half : right, y],
@@ -64,8 +70,8 @@ function sidesOf([[left, top], , [right, bottom]]: Corners, isLeg: boolean): Pai
 
 /** Points around what is drawn of a part, in its own space. */
 export function shapeOf(rig: Posed, part: RigPart, corners: Corners): readonly Pair[] {
-  const isLeg = roleOf(part) === "leg";
-  if (part.bend || isLeg) return sidesOf(corners, isLeg);
+  if (roleOf(part) === "leg") return sidesOf(corners, toesOf(rig, part, corners));
+  if (part.bend) return sidesOf(corners);
   return isRound(rig, part) ? ringIn(corners) : corners;
 }
 

@@ -143,9 +143,10 @@ test.each([
     const { width, height } = parts.get(part.name) ?? {};
     if (width && height) part.image = { id: part.name, width, height, createdAt: "" };
   }
-  const reach = (move: string, t: number) => {
+  const reach = (move: string, t: number, shown = /./) => {
     const canvas = blank(400, 300);
-    drawPose(canvas, body, sampleRig(body, move, t), parts, { scale: 2, originX: 200, originY: 260 });
+    const states = sampleRig(body, move, t).filter(({ name }) => shown.test(name));
+    drawPose(canvas, body, states, parts, { scale: 2, originX: 200, originY: 260 });
     const { y, h } = bounds(canvas, 127)!;
     return { high: (y - 260) / 2, low: (y + h - 260) / 2 };
   };
@@ -156,6 +157,8 @@ test.each([
     expect([name, Math.max(...lows) <= 2, Math.min(...lows) >= -hop]).toEqual([name, true, true]);
     expect([name, lows.at(-1)! >= -2]).toEqual([name, true]);
   }
+  const lying = plan === "biped" ? [/torso/, /head/, /leg_front/, /leg_back/] : [/shell/];
+  for (const part of lying) expect([part, reach("death", 1, part).low >= -2]).toEqual([part, true]);
 });
 
 test.each([undefined, "sheet"])("parts far smaller than usual are found, drawn on this sheet: %s", (sheet) => {

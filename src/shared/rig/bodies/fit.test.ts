@@ -4,6 +4,7 @@ import { partWidth } from "../limbs.ts";
 import { fitRig, fitRigView, mirrorMeasure, sheetSizes, undrawnFor } from "./fit.ts";
 import type { PartMeasure } from "./fit-measures.ts";
 import type { Placement } from "./snap.ts";
+import { untouched } from "./untouched.ts";
 
 const whole = (aspect: number): PartMeasure => ({ aspect, box: { x0: 0, y0: 0, x1: 1, y1: 1 } });
 const place = (x: number, y: number, w: number, h: number, more: Partial<Placement> = {}): Placement => ({
@@ -59,6 +60,14 @@ describe("parts lie where the art has them", () => {
       (more) => partOf(fitted([["torso", place(0, -80, 36 * more, 36)]], [["torso", whole(1)]]), "torso")?.width,
     );
     expect(widths).toEqual([undefined, 36.576]);
+  });
+
+  test("and whose moves are known as the plan's, however little it differs", () => {
+    for (const width of [25, 25.2, 25.5, 26]) {
+      const rig = fitted([["torso", place(0, -80, width, 36)]]);
+      const { isMove } = untouched(rig, 100);
+      expect(rig.anims.filter((move) => !isMove(move)).map(({ name }) => [width, name])).toEqual([]);
+    }
   });
 
   test("legs reach up into the body without getting thicker, the copied one too", () => {

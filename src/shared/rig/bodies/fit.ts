@@ -314,7 +314,8 @@ export function mirrorMeasure({ box, ends, ...others }: PartMeasure): PartMeasur
 function takeShapes(parts: readonly PlanPart[], measures: Map<string, PartMeasure>, { placed, widths }: Sizes): void {
   for (const [name, { w, h }] of placed) {
     const measure = measures.get(name) as PartMeasure;
-    if (Math.abs(w / h - measure.aspect) > PICTURE_SLACK * measure.aspect) widths.set(name, sized(w));
+    if (Math.abs(w / h - measure.aspect) <= PICTURE_SLACK * measure.aspect) continue;
+    widths.set(name, sized(w));
     measures.set(name, { ...measure, aspect: w / h });
   }
   for (const part of parts) if (part.of !== undefined && widths.has(part.of)) copyMeasure(part, part.of, measures);
