@@ -25,12 +25,17 @@ describe("text fields", () => {
   const text = () =>
     page.$eval("body", (body) => body.querySelector<HTMLInputElement>("input, textarea")?.value ?? body.textContent);
   const leave = () => page.mouse.click(1000, 600);
+  const pause = () => stage("pause()");
+
+  async function enter(name: string): Promise<void> {
+    if (name === "MarkdownField") await (await page.waitForSelector("div:has(> [aria-label=Edit])"))?.click();
+    await page.click("input, textarea");
+  }
 
   /** Ends with the caret after the text "old". */
   async function goInto(name: string): Promise<void> {
     await stage(`show("${name}")`);
-    if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
-    await page.click("input, textarea");
+    await enter(name);
     await page.keyboard.press("End");
   }
 
@@ -89,8 +94,7 @@ describe("text fields", () => {
       await stage('setValue("theirs")');
       expect(await text()).toContain("older");
       await stage("problem = undefined");
-      if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
-      await page.click("input, textarea");
+      await enter(name);
       await leave();
       await page.waitForFunction(() => !document.querySelector("[role=alert]"));
       expect(await saved()).toEqual(["older", "older"]);
@@ -180,7 +184,8 @@ describe("text fields", () => {
   test("what a pause has saved is at hand when somebody else writes over it under the user's hands", async () => {
     await goInto("TextArea");
     await page.keyboard.type("er");
-    await expect.poll(saved, { timeout: 5000 }).toEqual(["older"]);
+    await pause();
+    expect(await saved()).toEqual(["older"]);
     await stage('setValue("older")');
     await stage('setValue("theirs")');
     await page.keyboard.type("!");
@@ -193,8 +198,7 @@ describe("text fields", () => {
     await page.keyboard.type("er and wiser");
     await page.keyboard.press("Escape");
     expect(await text()).toContain("old");
-    if (name === "MarkdownField") await page.click("div:has(> [aria-label=Edit])");
-    await page.click("input, textarea");
+    await enter(name);
     await page.keyboard.down("Control");
     await page.keyboard.press("z");
     await page.keyboard.up("Control");
@@ -205,7 +209,8 @@ describe("text fields", () => {
   test("a long text is saved in a pause, and Escape brings back the one before it all the same", async () => {
     await goInto("TextArea");
     await page.keyboard.type("er ");
-    await expect.poll(saved, { timeout: 5000 }).toEqual(["older "]);
+    await pause();
+    expect(await saved()).toEqual(["older "]);
     await stage('setValue("older")'); // whoever stored it has trimmed it
     await page.keyboard.type("still");
     expect(await text()).toBe("older still");
@@ -215,15 +220,17 @@ describe("text fields", () => {
     await stage('problem = "the disk is full"');
     await page.click("textarea");
     await page.keyboard.type("est");
+    await pause();
     await page.waitForSelector("[role=alert]");
-    await new Promise((resolve) => setTimeout(resolve, 1200));
+    await pause();
     expect(await saved()).toHaveLength(3); // the same text isn't tried again and again
   });
 
   test.each(["TextInput", "InlineText"])("%s: a pause saves, and takes no blank from under the caret", async (name) => {
     await goInto(name);
     await page.keyboard.type("er ");
-    await expect.poll(saved, { timeout: 5000 }).toEqual(["older"]);
+    await pause();
+    expect(await saved()).toEqual(["older"]);
     await page.keyboard.type("still ");
     expect(await text()).toBe("older still ");
     await leave();
@@ -263,7 +270,11 @@ describe("forms", () => {
   const game = () => stage<{ story: string; height?: number; abilities: typeof ABILITIES }>("game");
   const alerts = () => page.$$eval("[role=alert]", (alerts) => alerts.map((alert) => alert.textContent));
   const focus = () => page.evaluate(() => document.activeElement?.ariaLabel);
-  const press = (name: string) => page.click(`::-p-aria(${name})`);
+
+  async function press(name: string): Promise<void> {
+    await page.waitForSelector(`::-p-aria(${name})`); // a field that was left makes way for it a moment after the click
+    await page.click(`::-p-aria(${name})`);
+  }
 
   async function type(field: string, text: string): Promise<void> {
     await page.click(field, { count: 3 });
@@ -276,6 +287,7 @@ describe("forms", () => {
     await page.keyboard.type(" Two."); // the area is higher than the text that takes its place
     await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
     await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Two." }]);
+    await page.focus("::-p-aria(Draw · ~4¢)"); // the second click can fall beside it, where it was before
     for (let n = 0; n < 5; n++) await page.keyboard.down("Enter"); // held down
     await page.keyboard.up("Enter");
     await expect.poll(() => stage("paid")).toHaveLength(2);
@@ -302,6 +314,21 @@ describe("forms", () => {
     );
     expect(await stage("paid")).toHaveLength(2);
     expect(await stage("saveAll()")).toEqual(["“2” isn't saved: the game is read-only."]);
+  });
+
+  test("the second click of a double click doesn't reach what has moved to the place of the first", async () => {
+    await show();
+    await press("Edit");
+    await page.keyboard.type("\n\n\n"); // the text that takes the area's place has no such lines
+    const button = await page.$("::-p-aria(Draw · ~4¢)");
+    const { x = 0, y = 0 } = (await button?.clickablePoint()) ?? {};
+    await page.evaluate('heard = []; document.body.addEventListener("click", ({ detail }) => heard.push(detail))');
+    await page.mouse.click(x, y);
+    await page.waitForFunction(() => !document.querySelector("textarea"));
+    await page.mouse.click(x, y, { clickCount: 2 });
+    expect(await page.evaluate("heard")).toEqual([1]);
+    await page.mouse.click(x, y);
+    expect(await page.evaluate("heard")).toEqual([1, 1]);
   });
 
   test("a press counts although a line comes or goes above the button with it", async () => {
@@ -422,6 +449,7 @@ describe("forms", () => {
     await page.click("[aria-label=Height]");
     await expect.poll(keys).toEqual(["glide", "slam"]);
     expect(await focus()).toBe("Height");
+    await page.waitForSelector("input[placeholder=wall_jump]", { hidden: true });
 
     await press("Add by name");
     await page.keyboard.type("hover");

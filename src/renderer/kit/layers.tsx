@@ -46,10 +46,13 @@ function LayerKeys({ onClose }: { onClose(): void }) {
   return null;
 }
 
-/** Who closes a dialog with a double click doesn't mean what lies beneath, which can cost money. */
-function endPress(): void {
+/**
+ * Who closes a dialog with a double click doesn't mean what lies beneath, which can cost money. What was `pressed` and is
+ * still there hears every click.
+ */
+function endPress(pressed?: Element): void {
   const swallow = (event: MouseEvent) => {
-    if (event.detail < 2) return;
+    if (event.detail < 2 || pressed?.contains(event.target as Node)) return;
     event.preventDefault();
     event.stopPropagation();
   };
@@ -104,10 +107,18 @@ export function useIsOnTop(): () => boolean {
 
 /**
  * Does something as soon as nothing is pressed any more. What moves earlier goes from under the pointer, and the click that
- * the user has begun does nothing.
+ * the user has begun does nothing. The second one of a double click doesn't reach what has come there by then.
  */
 export function whenReleased(act: () => void): void {
-  // The click comes together with the release, so it is over by the next look.
-  if (document.documentElement.matches(":active")) setTimeout(() => whenReleased(act), 20);
-  else act();
+  const pressed = [...document.querySelectorAll(":active")];
+  const control = pressed.findLast((element) => element.matches("button, a, label")) ?? pressed.at(-1);
+  const look = () => {
+    if (document.documentElement.matches(":active")) {
+      setTimeout(look, 20); // the click comes together with the release, so it is over by the next look
+      return;
+    }
+    act();
+    if (control) endPress(control);
+  };
+  look();
 }

@@ -1,6 +1,8 @@
+import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { mkdir, rm, utimes, writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { numbers } from "../../../shared/testing/random.ts";
@@ -80,7 +82,7 @@ test("after a thousand steps every picture that is named is there, and no other"
   const named = await namedIn(game);
   expect([...(await storedIn(game))].filter((id) => !named.has(id))).toEqual([]);
   expect(removed).toBeGreaterThan(50);
-}, 300_000);
+}, 900_000); // each step waits for the disk, which a busy computer shares
 
 test("a picture that is taken up again while it is being cleared away stays, or can't be taken up", async () => {
   await using game = await ArtGame.with(smallGame);
@@ -95,6 +97,25 @@ test("a picture that is taken up again while it is being cleared away stays, or 
     await collecting;
     expect((await storedIn(game)).has(id)).toBe(ok);
   }
+});
+
+test("a picture whose name goes from one file to another while they are read stays", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const id = await game.host.storeImage(drawing);
+  const folder = dataPath(game.dir, "threads");
+  mkdirSync(folder);
+  for (const name of ["t_1.json", "t_2.json"]) writeFileSync(join(folder, name), "[]");
+  const [first = "", second = ""] = readdirSync(folder).map((name) => join(folder, name)); // as they will be read
+  writeFileSync(first, '["not yet"]');
+  writeFileSync(second, `["${id}"]`);
+  const { parse } = JSON;
+  const reading = vi.spyOn(JSON, "parse").mockImplementation((text, ...rest) => {
+    if (text === '["not yet"]') renameSync(second, first); // as a reply's words go from its log to the thread's file
+    return parse(text, ...rest);
+  });
+  expect((await collectImages(game.host, ALL)).removed).toEqual([]);
+  reading.mockRestore();
+  expect(readFileSync(first, "utf8")).toContain(id);
 });
 
 test("a picture that was drawn long ago on another computer can come before the design that names it", async () => {

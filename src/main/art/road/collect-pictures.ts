@@ -32,7 +32,7 @@ export async function collectImages(
     for (const name of inDesign.match(IMAGE_REF) ?? []) unnamed.delete(name);
     if (unnamed.size === 0) break; // the history can be long
     await Promise.all([session.changes.flush(), session.threads.flush()]);
-    await forEachName(dataPath(session.dir), (name) => unnamed.delete(name));
+    if (!(await forEachName(dataPath(session.dir), (name) => unnamed.delete(name)))) continue;
     // No edit comes in between.
     const collected = await session.exclusive(() =>
       session.design === design ? removeOld(unnamed, now() - grace) : null,
@@ -60,17 +60,22 @@ async function filesIn(folder: string) {
   });
 }
 
-/** Tells every picture's id that stands in a JSON file of the folder. Fails when one can't be read, or only half of it. */
-async function forEachName(folder: string, tell: (name: string) => void): Promise<void> {
+/**
+ * Tells every picture's id that stands in a JSON file of the folder. Fails when one can't be read, or only half of it. False
+ * when one went meanwhile: what it named may stand in another by now that was read before, as a reply's log goes once its
+ * words are in the thread's file.
+ */
+async function forEachName(folder: string, tell: (name: string) => void): Promise<boolean> {
   for (const entry of await filesIn(folder)) {
     const path = join(folder, entry.name);
-    if (entry.isDirectory() && entry.name !== "images") await forEachName(path, tell);
+    if (entry.isDirectory() && entry.name !== "images" && !(await forEachName(path, tell))) return false;
     if (!entry.isFile() || !/\.jsonl?$/.test(entry.name)) continue;
     const text = await readText(path);
-    if (text === null) continue;
+    if (text === null) return false;
     if (entry.name.endsWith(".json") && !DAMAGED.test(entry.name)) JSON.parse(text); // a log's last line can be cut
     for (const name of text.match(IMAGE_REF) ?? []) tell(name);
   }
+  return true;
 }
 
 /** Removes pictures, each with all its files, unless one of these came since. A copy has its original's time, but not its `ctime`. */

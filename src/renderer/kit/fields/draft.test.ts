@@ -152,3 +152,23 @@ test("answers and other people's texts may come while the user types: none takes
   expect(seen().text).toBe("Nell"); // the user is somewhere else
   takeAway();
 });
+
+test("of two texts saved in a row, the first can come back after the second was saved, and doesn't take its place", async () => {
+  const host = (value: string) => ({ value, onSave: async () => undefined });
+  const draft = openDraft(host("Nell"));
+  const takeAway = draft.show();
+  for (const text of ["Nell, t", "Nell, tall"]) {
+    draft.enter();
+    draft.type(text);
+    draft.leave();
+    await vi.advanceTimersByTimeAsync(400);
+  }
+  draft.update(host("Nell, t"));
+  expect(draft.getState().text).toBe("Nell, tall");
+  await vi.advanceTimersByTimeAsync(400); // a second since the first was saved
+  expect(draft.getState().text).toBe("Nell, tall");
+  draft.update(host("Nell, tall"));
+  draft.update(host("Nell, t")); // undone by somebody
+  expect(draft.getState().text).toBe("Nell, t");
+  takeAway();
+});

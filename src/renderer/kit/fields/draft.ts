@@ -67,6 +67,7 @@ function startDraft(first: DraftHost) {
   let isOpen = false;
   let isKept = get().refused !== undefined;
   let pause: ReturnType<typeof setTimeout> | undefined;
+  let following: ReturnType<typeof setTimeout> | undefined;
   let answer: Promise<void> | undefined;
 
   function set(changes: Partial<Draft>): void {
@@ -133,7 +134,8 @@ function startDraft(first: DraftHost) {
 
   /** Shows what is stored; not before it can have followed what was just saved, and then not under the user's hands. */
   function follow(): void {
-    if (get().leads) setTimeout(() => get().leads && get().entered === undefined && takeIn(), FOLLOW_MS);
+    clearTimeout(following); // it was for the text before
+    if (get().leads) following = setTimeout(() => get().leads && get().entered === undefined && takeIn(), FOLLOW_MS);
     else takeIn();
   }
 
@@ -160,11 +162,14 @@ function startDraft(first: DraftHost) {
     update(next: DraftHost): void {
       host = next;
       const { value } = next;
-      const { text, sending, known } = get();
+      const { text, sending, known, leads } = get();
       if (value === get().value) return;
       set({ value });
-      if (isQuiet()) takeIn();
-      else if (!sending && same(text, value)) set({ saved: text, refused: undefined });
+      // Of two texts that were saved in a row, the first can arrive after the answer to the second.
+      const isOlder = leads && !same(text, value) && known.some((text) => same(text, value));
+      if (isQuiet()) {
+        if (!isOlder) takeIn();
+      } else if (!sending && same(text, value)) set({ saved: text, refused: undefined });
       else if (!known.some((text) => same(text, value))) set({ other: value });
     },
 

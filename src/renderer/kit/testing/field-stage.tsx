@@ -8,6 +8,21 @@ const FIELDS = { TextInput, TextBox, TextArea, InlineText, MarkdownField };
 
 const root = createRoot(document.body);
 
+/** What is to happen after a second or more. A busy computer would take that long between two keys of a test. */
+const later = new Map<number, () => void>();
+const { setTimeout: wait, clearTimeout: forget } = window;
+let timers = 0;
+Object.assign(window, {
+  setTimeout(act: () => void, ms = 0): number {
+    if (ms < 1000) return wait(act, ms);
+    later.set(--timers, act);
+    return timers;
+  },
+  clearTimeout(timer: number): void {
+    if (!later.delete(timer)) forget(timer);
+  },
+});
+
 /** A field on an otherwise empty page, and what the world around it sees and does. */
 const stage = {
   saved: [] as string[],
@@ -15,6 +30,12 @@ const stage = {
   /** The reason with which saves are refused. */
   problem: undefined as string | undefined,
   setValue(_value: string): void {},
+  /** Lets the time pass that nothing else here does. */
+  pause(): void {
+    const due = [...later.values()];
+    later.clear();
+    for (const act of due) act();
+  },
   takeAway: () => flushSync(() => root.render(null)),
   show(name: keyof typeof FIELDS): void {
     stage.takeAway(); // which can save
