@@ -1,6 +1,6 @@
-import { launch, type Page } from "puppeteer-core";
+import type { Page } from "puppeteer-core";
 import { findBrowser, noBrowser } from "../src/main/desktop/browser.ts";
-import { AS_ROOT } from "../src/main/desktop/call-window.ts";
+import { launchBrowser } from "../src/main/desktop/launch.ts";
 
 export type Stage = {
   page: Page;
@@ -13,8 +13,10 @@ export type Stage = {
 export async function openStage({ width = 1100, height = 680, args = [] as string[] } = {}): Promise<Stage> {
   const executablePath = findBrowser();
   if (!executablePath) throw new Error(noBrowser());
-  const browser = await launch({ executablePath, args: [...AS_ROOT, ...args], timeout: 60_000 });
-  const page = await browser.newPage();
+  // With the studio's own flags, and its first page, it has one process for pages: Puppeteer's would start four.
+  const browser = await launchBrowser(executablePath, [...args, "about:blank"], true);
+  const [page] = await browser.pages();
+  if (!page) throw new Error("the browser opened no page");
   page.setDefaultTimeout(30_000);
   await page.setViewport({ width, height });
   return {
