@@ -116,6 +116,8 @@ export async function callWindow({ browser, profile, listening, ...options }: Wi
     ...(headless || !hasPlace ? [`--window-size=${SIZE}`] : []),
     // The page's preferences belong to its origin, which a port that is another one each time would change.
     `--host-resolver-rules=${["localhost", "*.localhost"].map((host) => `MAP ${host}:80 127.0.0.1:${listening.port}`)}`,
+    // Its pages come from this computer alone. It saves a process, and time. Other systems' browsers keep theirs apart more.
+    ...(process.platform === "linux" ? ["--enable-features=NetworkServiceInProcess2"] : []),
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start

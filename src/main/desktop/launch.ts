@@ -1,5 +1,6 @@
 import { type ChildProcess, execFile } from "node:child_process";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import type { Browser, ConnectionTransport, Target } from "puppeteer-core";
 import { browserEnvironment, endBrowser, withUsual } from "./call-window.ts";
@@ -27,6 +28,8 @@ export async function launchBrowser(browser: string, args: string[], headless: b
   return started;
 }
 
+/** A page without an address for so long won't get one by itself: at first none has. */
+const STOPPED_MS = 1000;
 /** A browser that opens no window for so long has none to open. */
 const WINDOW_LIMIT_MS = 60_000;
 
@@ -43,8 +46,10 @@ export async function steer(program: ChildProcess): Promise<Target> {
   const opening = connecting.then(async (browser) => {
     // Ctrl+N, pressed in the empty window, has opened one of the browser's own.
     const isWindow = (target: Target) => target.type() === "page" && /^(http|about):/.test(target.url());
-    if (!browser.targets().some(isWindow)) await sendOn(browser);
-    const target = await browser.waitForTarget(isWindow, { timeout: 0 });
+    const coming = browser.waitForTarget(isWindow, { timeout: 0 });
+    const isStopped = await Promise.race([coming.then(() => false), wait(STOPPED_MS, true)]);
+    if (isStopped) await sendOn(browser);
+    const target = await coming;
     handOnLinks(browser, program.spawnfile); // not before: the window's own page has an address of the web, too
     return target;
   });
