@@ -4,6 +4,7 @@ import { brightness, distance } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
 import { measureBuild } from "../measures/body-build.ts";
 import { estimateHand } from "./hand-frames.ts";
+import { endsNear, otherHand, SAME } from "./other-hand.ts";
 
 /** A marker on a hand: its middle, its width and the hue it was painted in. */
 export type Dot = Point & { side: number; hue: number };
@@ -29,12 +30,16 @@ const PLAIN = 24;
 /** Colours nearer to each other than this may be one in another light. */
 const ALIKE = 56;
 
+/** How much of a hand is seen around its dot at least, as a share of the dot. Less may be the soft edge of a sleeve. */
+const LEAST_RIM = 0.125;
+
 /**
  * The colour of the hand that a marker covers. `rings` are the figure's pixels around the dot, from the inside out.
  *
  * A hand that is larger than its dot shows all around it. Else there is but an outline, and beyond it the arm and the clothes
- * that the hand is in front of. Then it has the face's colour, if the arm has it too or there is more of it, as on the
- * other hand. An orc's is green. Else it wears a glove. Where all is dark, so is the hand.
+ * that the hand is in front of. Then the other hand tells, also whether a dark one is a glove. Where that can't be made out,
+ * this one has the face's colour, if the arm has it too or there is more of it. An orc's is green. Else it wears a glove.
+ * Where all is dark, so is the hand.
  */
 export function handColour(figure: Raster, rings: readonly number[][], dot: Dot): Rgb | null {
   const { data } = figure;
@@ -53,7 +58,7 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
       const hand = beside.filter(isInk);
       const arm = hand.filter(tells);
       // A glove without an arm as dark is seen between the dot and its own outline: in the first two rings.
-      return medianOf(data, arm.length < enough ? hand.slice(0, 8 * dot.side) : arm);
+      return otherHand(figure, dot) ?? medianOf(data, arm.length < enough ? hand.slice(0, 8 * dot.side) : arm);
     }
   }
   const colour = medianOf(data, nearest);
@@ -64,8 +69,13 @@ export function handColour(figure: Raster, rings: readonly number[][], dot: Dot)
   }
   const isLine = (pixel: number) => brightness(data, pixel) < OUTLINE * Math.max(...colour);
   const isOutlined = rings.slice(0, reach).some((ring) => 2 * ring.filter(isLine).length > ring.length);
-  if (!isOutlined && likest(data, nearest, colour, 0.9 * nearest.length)) return colour;
-  return hiddenHand(figure, beside, dot, colour);
+  const rim = beside.filter((pixel) => distance(data, pixel * 4, colour) < SAME);
+  const isAllAround = !isOutlined && likest(data, nearest, colour, 0.9 * nearest.length) !== null;
+  const shows = isAllAround && rim.length > LEAST_RIM * dot.side ** 2;
+  const other = otherHand(figure, dot);
+  const isAlike = other && distance(Uint8Array.from(other), 0, colour) < ALIKE; // and has no trace of the marker
+  if (shows && !isAlike && endsNear(figure, dot, dot.side, colour)) return colour; // a sleeve or a cloak goes on
+  return other ?? (shows ? colour : hiddenHand(figure, beside, dot, colour));
 }
 
 /** What single pixels are, and whether they tell a colour. What is dark tells one where it is wider than a line. */
@@ -97,7 +107,7 @@ function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around:
   if (bare) return bare;
   // A glove then: what the arm beside the dot and the other hand have in common, as long as that isn't the clothes.
   const plain = body.filter(tells);
-  const hand = otherHand(figure, plain, dot.side);
+  const hand = furthest(figure, plain, dot.side);
   const glove = hand && likest(data, beside.filter(tells), hand, enough);
   const amountOf = (own: Rgb, part: readonly number[]) =>
     part.filter((pixel) => distance(data, pixel * 4, own) < ALIKE / 2).length;
@@ -105,8 +115,8 @@ function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around:
   return glove && amountOf(glove, top) < amountOf(around, plain) ? glove : around;
 }
 
-/** The colour of the hand without a marker, if that is what reaches out furthest. Side views face right. */
-function otherHand(figure: Raster, body: readonly number[], side: number): Rgb | null {
+/** The colour of what reaches out furthest behind a figure, as its other hand may. Side views face right. */
+function furthest(figure: Raster, body: readonly number[], side: number): Rgb | null {
   const hand = estimateHand(figure, -1);
   const isOnHand = (pixel: number) =>
     hand && Math.abs((pixel % figure.width) - hand.x) < side && Math.abs(pixel / figure.width - hand.y) < side / 2;
@@ -162,7 +172,7 @@ function isPlain({ width, data }: Raster, pixel: number, away = 1, most = PLAIN)
   );
 }
 
-function medianOf(data: Uint8Array, pixels: readonly number[]): Rgb | null {
+export function medianOf(data: Uint8Array, pixels: ArrayLike<number>): Rgb | null {
   if (pixels.length === 0) return null;
   const middle = (channel: number) =>
     Uint8Array.from(pixels, (pixel) => data[pixel * 4 + channel]!).sort()[pixels.length >> 1]!;

@@ -4,7 +4,8 @@ import { hexRgb, hue } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { removeBackground } from "../cutout/background.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
-import { drawn, FIGURES, fisted, HERO_HAND, MARKER, WHITE } from "../testing/drawn-pictures.ts";
+import { resize, scaleImage } from "../resize.ts";
+import { drawn, FIGURES, fisted, HERO_HAND, HOODED_HAND, hooded, MARKER, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { estimateHand, handFrames } from "./hand-frames.ts";
 import { takeMarkerOut, withoutMarker } from "./marker.ts";
@@ -38,6 +39,41 @@ test.each([500, 700])(
     const at = (Math.round(0.6 * 512) * 512 + Math.round(0.512 * x)) * 4;
     const off = [0x8a, 0x94, 0x9e].map((channel, c) => Math.abs(channel - raster.data[at + c]!));
     expect(Math.max(...off)).toBeLessThan(24);
+  },
+);
+
+test.each([
+  ["bare hands in a black cloak", "#25262f", "#e0b08c"],
+  ["black gloves in a black cloak", "#25262f", "#1c1c24"],
+  ["bare hands in a green cloak", "#2c4a34", "#e0b08c"],
+  ["bare hands in a brown one, which could be skin", "#6a4a2e", "#e0b08c"],
+  ["leather gloves on blue sleeves", "#3f6d98", "#6b4226"],
+  ["black gloves on white sleeves", "#e8e8ec", "#1e1e24"],
+])("a fist that its marker hides looks like the other one: %s", async (_, cloth, hands) => {
+  const { picture } = await drawn(hooded(cloth, hands, MARKER), 768);
+  const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
+  const at = (Math.round(0.768 * HOODED_HAND.y) * 768 + Math.round(0.768 * HOODED_HAND.x)) * 4;
+  const off = hexRgb(hands).map((channel, c) => Math.abs(channel - raster.data[at + c]!));
+  expect(Math.max(...off)).toBeLessThan(12);
+});
+
+test.each([64, 96, 128])(
+  "pixel art of %i px keeps no trace to be seen of a marker that covers parts of its pixels",
+  async (side) => {
+    const art = async (name: "hero" | "hero with a marker") => {
+      const small = resize((await drawn(FIGURES[name], 1024)).picture, side, side);
+      return removeBackground(scaleImage(small, 768, 768, true), { marker: MARKER }) as Raster;
+    };
+    const [hero, { raster }] = [await art("hero"), takeMarkerOut(await art("hero with a marker"), MARKER)];
+    let most = 0;
+    for (let y = Math.round(0.768 * HERO_HAND.y) - 30; y <= 0.768 * HERO_HAND.y + 30; y++) {
+      for (let x = Math.round(0.768 * HERO_HAND.x) - 30; x <= 0.768 * HERO_HAND.x + 30; x++) {
+        const at = (y * 768 + x) * 4;
+        const greenness = ({ data }: Raster) => data[at + 1]! - data[at]!;
+        if (hero.data[at + 3]! > 200) most = Math.max(most, greenness(raster) - greenness(hero));
+      }
+    }
+    expect(most).toBeLessThan(55); // less than a sixth of the marker in a pixel looks like uneven paint
   },
 );
 

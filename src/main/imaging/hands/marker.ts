@@ -15,7 +15,8 @@ import { overKey, removeBackground } from "../cutout/background.ts";
 import { edgeBand } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
-import { handColour } from "./hand-colour.ts";
+import { mixedWithDot } from "./art-pixels.ts";
+import { handColour, medianOf } from "./hand-colour.ts";
 
 /** The dot of marker colour that a figure was drawn with on its front hand. */
 type MarkerHit = {
@@ -76,19 +77,22 @@ function paintOut(picture: Raster, hit: MarkerHit, skin: Rgb | null): { raster: 
   for (let pixel = 0; pixel < band.length; pixel++) if (band[pixel] !== 0) rings[band[pixel]!]!.push(pixel);
 
   const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID;
-  const around = rings.slice(1).map((ring) => ring.filter(isSolid));
+  const solid = rings.slice(1).map((ring) => ring.filter(isSolid));
+  const mixed = mixedWithDot(picture, solid, medianOf(data, hit.pixels)!, side);
+  const around = solid.map((ring) => ring.filter((pixel) => !mixed.has(pixel)));
   const beside = rings.slice(SOFT_EDGE - 1, SOFT_EDGE + 1).flat();
   const isAlone = beside.filter(isSolid).length < 0.2 * beside.length;
   const colour = isAlone ? null : (skin ?? handColour(picture, around, { ...hit, side }));
   const out = copyOf(picture);
-  for (const pixel of [...hit.pixels, ...rings.slice(1, SOFT_EDGE + 1).flat()]) {
+  for (const pixel of [...hit.pixels, ...rings.slice(1, SOFT_EDGE + 1).flat(), ...mixed]) {
     if (colour === null) out.data.fill(0, pixel * 4, pixel * 4 + 4);
     else if (data[pixel * 4 + 3]! > 0) out.data.set(colour, pixel * 4);
   }
   return { raster: out, skin: colour };
 }
 
-type Taken = {
+/** What taking the marker out of a figure gives. */
+export type Taken = {
   raster: Raster;
   hand: Point | null;
   /** What the marker was painted over with. */
@@ -96,7 +100,7 @@ type Taken = {
 };
 
 /** A cropped figure without its marker, and where its hand is. The hand gets its colour from around the marker, or this one. */
-export function takeMarker(figure: Raster, colour: string | undefined, skin: Rgb | null = null): Taken {
+function takeMarker(figure: Raster, colour: string | undefined, skin: Rgb | null = null): Taken {
   const hit = colour === undefined ? null : findMarker(figure, colour);
   return hit ? { ...paintOut(figure, hit, skin), hand: { x: hit.x, y: hit.y } } : { raster: figure, hand: null, skin };
 }

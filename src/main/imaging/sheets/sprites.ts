@@ -3,7 +3,7 @@ import type { Palette } from "../../../shared/pictures/colours.ts";
 import { bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, removeBackground } from "../cutout/background.ts";
 import { centreLine } from "../hands/hand-frames.ts";
-import { takeMarker } from "../hands/marker.ts";
+import { type Taken, takeMarkers } from "../hands/marker.ts";
 import { type CutSpec, compose, mapPoint, scaleFrame } from "./compose.ts";
 import { paletteOf } from "./palette.ts";
 import { sliceFrames } from "./slice-frames.ts";
@@ -11,8 +11,7 @@ import { sliceFrames } from "./slice-frames.ts";
 type Sprite = { sprite: Raster; hand?: Point };
 
 /** One figure as the game shows it, its body in the middle, and where its hand is if it was drawn with a marker. */
-function spriteFrom(figure: Raster, scale: number, spec: CutSpec, marker?: string, palette?: Palette): Sprite {
-  const { raster, hand } = takeMarker(figure, marker);
+function spriteFrom({ raster, hand }: Taken, scale: number, spec: CutSpec, palette?: Palette): Sprite {
   const scaled = scaleFrame(raster, scale, spec, palette);
   const { width, height } = scaled.raster;
   const anchor =
@@ -31,7 +30,8 @@ export function processSpriteWithHand(picture: Raster, spec: CutSpec, options: C
   const cutOut = removeBackground(picture, options);
   const box = cutOut && bounds(cutOut);
   if (!box) return null;
-  return spriteFrom(crop(cutOut, box), Math.min(1, spec.height / box.h), spec, options.marker);
+  const [figure] = takeMarkers([crop(cutOut, box)], options.marker) as [Taken];
+  return spriteFrom(figure, Math.min(1, spec.height / box.h), spec);
 }
 
 type Turnaround = {
@@ -47,20 +47,21 @@ export function processTurnaround(picture: Raster, spec: CutSpec, options: CutOp
   const cutOut = removeBackground(picture, options);
   const boxes = cutOut ? sliceFrames(cutOut, 3) : [];
   if (!cutOut || boxes.length !== 3) return null;
-  const [front, side, back] = boxes.map((box) => crop(cutOut, box)) as [Raster, Raster, Raster];
-  const scale = Math.min(1, spec.height / front.height);
-  const down = spriteFrom(front, scale, spec, options.marker);
+  const views = takeMarkers(
+    boxes.map((box) => crop(cutOut, box)),
+    options.marker,
+  );
+  const [front, side, back] = views as [Taken, Taken, Taken];
+  const scale = Math.min(1, spec.height / front.raster.height);
+  const down = spriteFrom(front, scale, spec);
   const palette = spec.pixel ? paletteOf(down.sprite, 256) : undefined;
-  const [sideSprite, up] = [side, back].map((view) => spriteFrom(view, scale, spec, options.marker, palette)) as [
-    Sprite,
-    Sprite,
-  ];
-  const views = { down: down.sprite, side: sideSprite.sprite, up: up.sprite };
-  if (options.marker === undefined) return views;
+  const [sideSprite, up] = [spriteFrom(side, scale, spec, palette), spriteFrom(back, scale, spec, palette)];
+  const sprites = { down: down.sprite, side: sideSprite.sprite, up: up.sprite };
+  if (options.marker === undefined) return sprites;
   const hands = {
     ...(down.hand && { down: down.hand }),
     ...(sideSprite.hand && { side: sideSprite.hand }),
     ...(up.hand && { up: up.hand }),
   };
-  return { ...views, hands };
+  return { ...sprites, hands };
 }

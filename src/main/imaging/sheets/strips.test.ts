@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { MOTION_LIBRARY } from "../../../shared/moves/library.ts";
 import { hexRgb } from "../../../shared/pictures/colours.ts";
 import { bounds, crop, type Raster } from "../../../shared/pictures/raster.ts";
-import { CAP, drawn, FIGURES, HERO_HAND, MARKER, strip, walker } from "../testing/drawn-pictures.ts";
+import { CAP, drawn, FIGURES, HERO_HAND, hooded, MARKER, strip, walker } from "../testing/drawn-pictures.ts";
 import { performed } from "../testing/performer.ts";
 import { fromRects } from "../testing/small-pictures.ts";
 import { feetLine } from "./align.ts";
@@ -86,6 +86,18 @@ test("three views become sprites in one size with one set of colours; other coun
   const colours = new Set(paletteOf(views.down, 4).map((colour) => colour.join()));
   expect(paletteOf(views.up, 4).every((colour) => colours.has(colour.join()))).toBe(true);
   expect(processTurnaround((await drawn("", 64)).picture, spec)).toBeNull();
+});
+
+test("a hand has the front view's colour also where its own view doesn't tell it", async () => {
+  const view = (showsBoth: boolean) => hooded("#2c4a34", "#e0b08c", MARKER, showsBoth);
+  const { picture } = await drawn(strip([view(true), view(false), view(false)]), 1536);
+  const { hands, ...views } = processTurnaround(picture, { height: 400, anchor: "bottom" }, { marker: MARKER })!;
+  for (const name of ["down", "side", "up"] as const) {
+    const [{ width, data }, hand] = [views[name], hands![name]!];
+    const at = (Math.floor(hand.y) * width + Math.floor(hand.x)) * 4;
+    const off = hexRgb("#e0b08c").map((channel, c) => Math.abs(channel - data[at + c]!));
+    expect(Math.max(...off), name).toBeLessThan(12);
+  }
 });
 
 test("a runner stands on his toes, and a sword hangs below the feet", () => {

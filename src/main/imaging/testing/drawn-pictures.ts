@@ -112,6 +112,19 @@ export function fisted(hand: Fist): string {
     <rect x="${x - size / 2}" y="${600 - size / 2}" width="${size}" height="${size}" rx="18" fill="${glove}"/></g>${marker ? square(fist, 46, marker) : ""}`;
 }
 
+/** Where a hooded figure's front hand is, in units. */
+export const HOODED_HAND: Point = { x: 655, y: 560 };
+
+/** Someone in a cloak with its hood up, whose fists are hardly larger than a marker. The other one may be hidden. */
+export function hooded(cloth: string, hands: string, marker?: string, otherHand = true): string {
+  const { x, y } = HOODED_HAND;
+  return `<g ${INK}><path d="M400 340 Q260 600 270 900 Q500 950 730 900 Q740 600 600 340 Z" fill="${cloth}"/>
+    <path d="M385 350 Q370 90 500 80 Q630 90 615 350 Q500 400 385 350 Z" fill="${cloth}"/>
+    <ellipse cx="510" cy="240" rx="66" ry="88" fill="#d8a67e"/><path d="M580 380 Q680 430 680 545 L632 545 Q625 480 560 450 Z" fill="${cloth}"/>
+    ${otherHand ? `<circle cx="346" cy="598" r="28" fill="${hands}"/>` : ""}<circle cx="${x}" cy="${y}" r="28" fill="${hands}"/></g>
+    ${marker ? square(HOODED_HAND, 46, marker) : ""}`;
+}
+
 const STRIPES = `<pattern id="stripes" width="40" height="56" patternUnits="userSpaceOnUse">
   <rect width="40" height="56" fill="#f6f2e8"/><rect width="40" height="28" fill="#202840"/></pattern>`;
 
