@@ -15,11 +15,14 @@ import {
   drawn,
   FIGURES,
   type FigureName,
+  fadingGhost,
   fisted,
   ghost,
   hemmed,
   KEY,
+  lightSword,
   MARKER,
+  puff,
   SEA,
   scarved,
   shod,
@@ -156,6 +159,23 @@ describe("figures drawn on the key", () => {
       expect(keyed).toBeLessThan(0.2);
     },
   );
+
+  test.each([
+    ["a green sword of light with a steel guard", lightSword("#40ff40", "#8a8f98")],
+    ["a red one", lightSword("#ff3020", "#8a8f98")],
+    ["a fireball", puff("#fff8d0", "#ff9020", "#e02000")],
+    ["dark smoke", puff("#505058", "#606068", "#707078")],
+    ["a cloud of poison", puff("#b0ff60", "#60c030", "#40a020")],
+    ["a blue ghost that fades out", fadingGhost("#70a0e0")],
+    ["a lavender one", fadingGhost("#d0c8f0")],
+  ])("%s is soft where it was drawn so, and keeps its colours", async (_, svg) => {
+    const { figure, picture } = await drawn(svg, 768);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured, keyed, left } = faults(figure, cutOut);
+    expect(lost).toBeLessThan(5); // how dense smoke is can't be told to the percent
+    expect(Math.max(recoloured, keyed, left)).toBeLessThan(0.2);
+  });
 
   test("a witch stays whole when her concept sheet shows another purple", async () => {
     const concept = (await drawn(witch("#800080"), 512, [128, 128, 128])).picture;

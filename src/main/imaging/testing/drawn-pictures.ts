@@ -85,6 +85,27 @@ export function ghost(eyes: string): string {
     <ellipse cx="430" cy="340" rx="34" ry="50" fill="${eyes}"/><ellipse cx="570" cy="340" rx="34" ry="50" fill="${eyes}"/>`;
 }
 
+/** A pale ghost that fades out below. */
+export function fadingGhost(colour: string): string {
+  return `<linearGradient id="fade" x2="0" y2="1"><stop offset="0.5" stop-color="${colour}"/><stop offset="1" stop-color="${colour}" stop-opacity="0"/></linearGradient>
+    <path d="M300 920 Q290 300 500 150 Q710 300 700 920 Z" fill="url(#fade)"/><circle cx="440" cy="380" r="34" fill="#202838"/><circle cx="560" cy="380" r="34" fill="#202838"/>`;
+}
+
+/** A sword of light with a guard of metal, without outlines. */
+export function lightSword(light: string, metal: string): string {
+  return `<filter id="glow" x="-200%" width="500%"><feGaussianBlur stdDeviation="28"/></filter>
+    <rect x="465" y="80" width="70" height="640" rx="35" fill="${light}" filter="url(#glow)" opacity="0.9"/>
+    <rect x="480" y="90" width="40" height="620" rx="20" fill="#fafcff"/><rect x="400" y="710" width="200" height="36" fill="${metal}"/><rect x="476" y="746" width="48" height="170" fill="#3a2c22"/>`;
+}
+
+/** A ball of fire, smoke or ice, from its middle to its faint end. */
+export function puff(...colours: [middle: string, ring: string, end: string]): string {
+  const stops = colours.map(
+    (colour, i) => `<stop offset="${0.5 * i}" stop-color="${colour}" stop-opacity="${[1, 0.9, 0][i]}"/>`,
+  );
+  return `<radialGradient id="puff">${stops.join("")}</radialGradient><circle cx="500" cy="500" r="430" fill="url(#puff)"/>`;
+}
+
 /** A blob without an outline, its edge softened by so many units, as painted styles have it. */
 export function slime(colour: string, softness: number): string {
   return `<filter id="soft" x="-20%" y="-20%" width="140%" height="140%"><feGaussianBlur stdDeviation="${softness}"/></filter>
