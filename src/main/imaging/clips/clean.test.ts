@@ -41,6 +41,23 @@ test("a pink cast goes, and other colours stay, also purple ones that are the fi
   expect(despill(picture, new Uint8Array(32 ** 3).fill(1))).toEqual(picture);
 });
 
+test("pale pink and lilac clothes keep their colour in a film on the key, and grey ones lose its light", async () => {
+  const clothes = async (colour: string, cast = 0) => {
+    const { figure } = await drawn(FIGURES.hero.replaceAll("#c8453c", colour), 512);
+    const lit = copyOf(figure);
+    for (let at = 0; at < lit.data.length; at += 4) {
+      for (const c of [0, 2]) lit.data[at + c] = Math.min(255, lit.data[at + c]! + cast);
+    }
+    const film = laidOn(lit, KEY);
+    const filmed = cropPadded(keyFrame(film, 0, keyingOf(film, figure))!, { x: 0, y: 0, w: 512, h: 512 });
+    const at = (256 * 512 + 256) * 4;
+    return Math.max(...[0, 1, 2].map((c) => Math.abs(figure.data[at + c]! - filmed.data[at + c]!)));
+  };
+  for (const colour of ["#f0b8cc", "#f0a0c8", "#c0a0d0", "#806090"])
+    expect(await clothes(colour), colour).toBeLessThan(9);
+  expect(await clothes("#808080", 24)).toBeLessThan(9);
+});
+
 test("a shadow on the ground goes, and grey boots stay", async () => {
   const shadow = `<filter id="soft"><feGaussianBlur stdDeviation="14"/></filter>
     <ellipse cx="510" cy="925" rx="240" ry="24" opacity="0.3" filter="url(#soft)"/>`;

@@ -1,19 +1,39 @@
 import { copyOf, type Raster, SOLID, spread, VISIBLE } from "../../../shared/pictures/raster.ts";
-import { type OwnColours, ownCell } from "../cutout/own-colours.ts";
+import { coloursAt, type OwnColours, ownCell } from "../cutout/own-colours.ts";
 
 /** A backdrop casts no more magenta than this on a figure. */
 const STRONGEST_CAST = 40;
 
-/** Takes the pink out that a magenta backdrop casts on a whole figure, but for its own purple eyes and gems. */
-export function despill(picture: Raster, own?: OwnColours | null): Raster {
+/** A colour with less magenta in it than this may lose it: nobody sees that. */
+const LEAST_TINT = 8;
+
+/** How much magenta there is in a colour. */
+function castAt(data: Uint8Array, at: number): number {
+  return Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
+}
+
+/** Those of a figure's colours that have magenta in them by themselves: lilac clothes, a pink nose. */
+export function tintsOf(figure: Raster): OwnColours | null {
+  const { data } = figure;
+  return coloursAt(figure, (pixel) => data[pixel * 4 + 3]! >= 250 && castAt(data, pixel * 4) > LEAST_TINT);
+}
+
+/** In what steps the pink is taken out of a colour. */
+const STEP = 4;
+
+/** Takes the pink out that a magenta backdrop casts on a whole figure, down to its own tints. */
+export function despill(picture: Raster, tints?: OwnColours | null): Raster {
   const out = copyOf(picture);
   const { data } = out;
   for (let at = 0; at < data.length; at += 4) {
-    const spill = Math.min(data[at]!, data[at + 2]!) - data[at + 1]!;
-    if (spill <= 0 || data[at + 3] === 0) continue;
-    if (spill > STRONGEST_CAST && own?.[ownCell(data[at]!, data[at + 1]!, data[at + 2]!)] === 1) continue;
-    data[at]! -= spill;
-    data[at + 2]! -= spill;
+    const cast = castAt(data, at);
+    if (cast <= 0 || data[at + 3] === 0) continue;
+    const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+    let spill = tints ? 0 : cast;
+    while (spill < cast && tints?.[ownCell(red - spill, green, blue - spill)] !== 1) spill += STEP;
+    spill = Math.min(spill, cast);
+    data[at] = red - spill;
+    data[at + 2] = blue - spill;
   }
   return out;
 }
@@ -124,7 +144,7 @@ export function magentaShare({ data }: Raster): number {
   for (let at = 0; at < data.length; at += 4) {
     if (data[at + 3]! < SOLID) continue;
     solid++;
-    if (Math.min(data[at]!, data[at + 2]!) - data[at + 1]! > STRONGEST_CAST) cast++;
+    if (castAt(data, at) > STRONGEST_CAST) cast++;
   }
   return solid === 0 ? 0 : cast / solid;
 }

@@ -7,7 +7,7 @@ import { distance, NEAR } from "../cutout/edges.ts";
 import { CLIP_WHITE, clearGaps, largestPatch } from "../cutout/gaps.ts";
 import { joinColours, type OwnColours } from "../cutout/own-colours.ts";
 import { takeMarkerOut } from "../hands/marker.ts";
-import { dering, despill, dropSpecks, magentaShare, speckShare } from "./clean.ts";
+import { dering, despill, dropSpecks, magentaShare, speckShare, tintsOf } from "./clean.ts";
 import type { ClipFrame } from "./frames.ts";
 import { hasGreyFeet, liftShadow } from "./shadow.ts";
 
@@ -25,7 +25,9 @@ export type Keying = {
   own: OwnColours | null;
   /** The largest white patch of the figure itself. */
   ownPatch: number;
+  /** Whether the pink of the backdrop's light is taken out, and which colours have pink of their own. */
   despill: boolean;
+  tints: OwnColours | null;
   /** Whether greys at the feet are a shadow, and not the figure's own. */
   liftShadow: boolean;
   speckShare: number;
@@ -40,10 +42,12 @@ export type Keying = {
  */
 export function keyingOf(first: Raster, concept: Raster | null, marker?: string): Keying {
   const backdrop = findBackdrop(first);
+  const drawn = backdrop?.isKey ? drawnColours(first, backdrop) : null;
   const keying: Keying = {
-    own: joinColours(concept && ownColours(concept), backdrop?.isKey ? drawnColours(first, backdrop) : null),
+    own: joinColours(concept && ownColours(concept), drawn),
     ownPatch: concept ? largestPatch(concept, CLIP_WHITE) : 1,
     despill: false,
+    tints: concept ? tintsOf(concept) : drawn,
     liftShadow: concept !== null && !hasGreyFeet(concept),
     speckShare: 0,
     marker,
@@ -82,7 +86,7 @@ export function keyFrame(picture: Raster, time: number, keying: Keying): ClipFra
     skin = taken.skin;
     hand = taken.hand && { x: area.x + taken.hand.x, y: area.y + taken.hand.y };
   }
-  if (keying.despill) figure = despill(figure, own);
+  if (keying.despill) figure = despill(figure, keying.tints);
   figure = dropSpecks(dering(figure, own), keying.speckShare);
   const box = bounds(figure, 0);
   if (!box) return { picture: blank(0, 0), x: 0, y: 0, time, hand };

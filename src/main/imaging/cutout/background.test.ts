@@ -55,6 +55,9 @@ function faults(figure: Raster, cutOut: Raster): Faults {
   return { lost: share(lost), recoloured: share(recoloured), keyed: share(keyed), left: share(left) };
 }
 
+/** Without the ink around it. */
+const flat = (svg: string) => svg.replaceAll("#241a2e", "none");
+
 describe("figures drawn on the key", () => {
   const sheet: Raster[] = [];
   const SHOWN = 512;
@@ -281,6 +284,21 @@ describe("figures drawn on the key", () => {
     expect(faults((await six(FIGURES.hero)).figure, heroes).left).toBeLessThan(0.5);
   });
 
+  test.each([
+    ["a witch without an outline", witch("#8a2a90"), 768],
+    ["one in the key's own hue", witch("#901490"), 1300],
+    ["boots, scarf and sleeves", scarved("#8a2a90"), 1300],
+  ])("a light shadow goes from under what is purple and softly painted: %s", async (_, svg, size) => {
+    const softened = `<filter id="soft"><feGaussianBlur stdDeviation="1.4"/></filter><g filter="url(#soft)">${flat(svg)}</g>`;
+    const { figure } = await drawn(softened, size);
+    const { picture } = await drawn(`<ellipse cx="500" cy="935" rx="230" ry="24" opacity="0.25"/>${softened}`, size);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured, left } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured)).toBeLessThan(0.2);
+    expect(left).toBeLessThan(1);
+  });
+
   test("a key that isn't quite the colour asked for, or darker at its border, leaves nothing", async () => {
     const lamp = await drawn(FIGURES.lamp.replaceAll('"#fff"', '"#ffd060"'), 512, [246, 12, 232]);
     const besideItsFoot = (460 * 512 + 150) * 4 + 3;
@@ -323,8 +341,6 @@ describe("figures drawn on the key", () => {
     expect(faults(figure, cutOut).left).toBeLessThan(0.05);
   });
 
-  const flat = (svg: string) => svg.replaceAll("#241a2e", "none");
-
   test.each([
     ["a robe below a gold band", bandedWitch("#800080")],
     ["one without an outline", flat(bandedWitch("#800080"))],
@@ -333,6 +349,7 @@ describe("figures drawn on the key", () => {
     ["shoes in thin purple lines", shod("#800080").replaceAll("#241a2e", "#601060").replaceAll(`"9"`, `"3"`)],
     ["a hem", hemmed("#800080")],
     ["a hem that only the concept tells", flat(hemmed("#800080")), true],
+    ["a hem on a robe of nearly its colour", flat(hemmed("#a000a0")).replace("#3050b0", "#800080")],
     [
       "cars below other things",
       `<g transform="translate(0 -240)">${strip([FIGURES.hero, FIGURES.tree])}</g>

@@ -92,7 +92,7 @@ export function shadowTeller(picture: Raster, ground: Ground) {
 const NEAR_END = 0.05;
 
 /** Whether a piece is clearly lower near both of its ends than elsewhere. */
-function isPointed({ width }: Raster, pixels: Int32Array, { left, right }: Shape): boolean {
+export function isPointed({ width }: Raster, pixels: Int32Array, { left, right }: Shape): boolean {
   const heights = new Uint32Array(right - left + 1);
   for (const pixel of pixels) heights[(pixel % width) - left]!++;
   const inset = Math.round(NEAR_END * (right - left));

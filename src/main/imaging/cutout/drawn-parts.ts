@@ -7,23 +7,23 @@ import { edgeWidth } from "./edges.ts";
 import { coloursAt, joinColours, type OwnColours } from "./own-colours.ts";
 import { PART, SHADOW } from "./owners.ts";
 import { type Hole, holeOf, paintedHoles } from "./painted-holes.ts";
+import { partShadows } from "./parted-shadows.ts";
 import {
   borderOf,
   colourStep,
   endsSharply,
   flatShape,
+  INK_REACH,
   isGlow,
   isInside,
   isShade,
   isShadeOf,
+  SAME_COLOUR,
   TINTED,
 } from "./pieces.ts";
 
 /** A piece of one colour belongs to a figure from this share of it on. Smaller ones may be the key seen through leaves. */
 const LEAST_PIECE = 0.02;
-
-/** Neighbours of one colour differ by no more: shading and noise do, an edge doesn't. */
-const SAME_COLOUR = 14;
 
 /** Edges are looked at so far in and out, at least. */
 const LEAST_REACH = 3;
@@ -85,8 +85,9 @@ export function drawnParts(
     markWithEdge(parts, pixels, reach, width);
     hasParts = true;
   };
-  const coloursOfLarge = () => (hasLarge ? coloursAt(picture, (pixel) => parts[pixel] === LARGE) : null);
-  const shades: (FlatShade & { isLarge: boolean })[] = [];
+  const isLargePart = (pixel: number) => parts[pixel] === LARGE;
+  const coloursOfLarge = (counts = isLargePart) => (hasLarge ? coloursAt(picture, counts) : null);
+  const shades: (FlatShade & { isLarge: boolean; isParted?: true })[] = [];
   const holes: Hole[] = [];
   const queue = new Int32Array(width * height);
   for (let start = 0; start < isLikeKey.length; start++) {
@@ -100,9 +101,13 @@ export function drawnParts(
     });
     const piece = { pixels: queue.subarray(0, count), marks: isLikeKey, reach };
     const isLarge = count >= least && endsSharply(picture, piece) && !isGlow(picture, piece, backdrop.colour);
+    const parted = count >= least ? partShadows(picture, piece, backdrop.colour, isBackdrop) : null;
     const shape = flatShape(picture, piece, keyHue);
     const border = shape && borderOf(picture, piece, isBackdrop, INK_REACH * reach);
-    if (shape && border === "none") {
+    if (parted) {
+      for (const shadow of parted.shadows) shades.push({ ...shadow, isLarge, isParted: true });
+      if (isLarge || endsSharply(picture, { ...piece, pixels: parted.figure })) mark(parted.figure, LARGE);
+    } else if (shape && border === "none") {
       // A single row is no shadow, but the soft edge below a sole.
       if (shape.bottom > shape.top) shades.push({ pixels: piece.pixels.slice(), shape, isLarge });
     } else if (isLarge) {
@@ -116,11 +121,15 @@ export function drawnParts(
   for (const { pixels } of paintedHoles(holes, backdrop.colour)) markSmall(pixels);
   if (shades.length > 0) {
     const known = joinColours(own, coloursOfLarge());
+    // The soft edge that led to a parted shadow has its colours too, and tells nothing.
+    const around = [reach, -reach, reach * width, -reach * width];
+    const isDeep = (pixel: number) => isLargePart(pixel) && around.every((step) => isLargePart(pixel + step));
+    const deep = shades.some(({ isParted }) => isParted) ? joinColours(own, coloursOfLarge(isDeep)) : null;
     const ground = { isBackdrop, figures: shown, top, bottom };
     const isOfKey = (pixel: number) => isShadeOf(data, pixel, keyHue);
     const isShadow = shadowTeller(picture, { ...ground, reach: INK_REACH * reach, shades, queue });
     for (const shade of shades) {
-      if (isShadow(shade, known))
+      if (isShadow(shade, shade.isParted ? deep : known))
         mark(shade.pixels.filter(isOfKey), SHADOW); // shoes of nearly its colour stand in it
       else if (shade.isLarge) mark(shade.pixels, LARGE);
     }
@@ -145,9 +154,6 @@ function inHuesOf(keyHue: number, { width, height, data }: Raster, isBackdrop: U
   }
   return { isLikeKey, alike, figure, top: Math.floor(first / width), bottom: Math.floor(last / width) };
 }
-
-/** In how many widths of a soft edge a line of ink is looked for. */
-const INK_REACH = 5;
 
 /** Marks a small part, and the soft edge in which its colour is mixed into others. */
 function markWithEdge(parts: Uint8Array, pixels: Int32Array, reach: number, width: number): void {

@@ -6,13 +6,16 @@ import { type Shape, shapeOf } from "./shapes.ts";
 // What a piece of one colour shows of itself: whether it is paint, light or the key.
 
 /** A piece of one colour. */
-type Piece = {
+export type Piece = {
   pixels: Int32Array;
   /** Has 2 for the piece's pixels. */
   marks: Uint8Array;
   /** How wide the drawing's soft edges are. */
   reach: number;
 };
+
+/** Neighbours of one colour differ by no more: shading and noise do, an edge doesn't. */
+export const SAME_COLOUR = 14;
 
 /** How far from the key's colour a small part must be. Nearer ones may be the key, a little tinted. */
 const CLEARLY_OFF = 48;
@@ -136,6 +139,9 @@ export function isGlow({ width, data }: Raster, { pixels, marks, reach }: Piece,
 
 /** How much darker a line of ink is at least than what it surrounds. */
 const INK_STEP = 16;
+
+/** In how many widths of a soft edge a line of ink is looked for. */
+export const INK_REACH = 5;
 
 /** What is between a piece and the backdrop: a line of ink, nothing, or the rest of the figure all around. */
 export type Border = "ink" | "none" | "figure";

@@ -38,7 +38,7 @@ export function cutTouching(picture: Raster, boxes: readonly Box[]): Raster[] {
     own.bottom = Math.max(own.bottom, y + 1);
   });
   const whole = sides.map(({ left, right, top, bottom }) => ({ x: left, y: top, w: right - left, h: bottom - top }));
-  return cutOwn(picture, whole, blobs.labels, owners);
+  return cutOwn(picture, whole, blobs.labels, owners, boxes);
 }
 
 /** The box that each blob belongs to: the one that holds most of it, and at least this share. -1 when there is none. */
@@ -54,15 +54,25 @@ function blobOwners(picture: Raster, boxes: readonly Box[], { labels, sizes }: B
   });
 }
 
-function cutOwn(picture: Raster, boxes: readonly Box[], labels: Int32Array, owners: Int32Array): Raster[] {
+/** One picture a box, without the blobs of the others. Those that are nobody's reach no further than the `inner` boxes. */
+function cutOwn(
+  picture: Raster,
+  boxes: readonly Box[],
+  labels: Int32Array,
+  owners: Int32Array,
+  inner = boxes,
+): Raster[] {
   return boxes.map((box, own) => {
     const piece = crop(picture, box);
-    let at = 0;
-    forEachPixel(picture, box, (pixel) => {
-      const owner = owners[labels[pixel]!]!;
-      if (owner !== -1 && owner !== own) piece.data.fill(0, at, at + 4);
-      at += 4;
-    });
+    const { x, y, w, h } = inner[own]!;
+    for (let row = 0, at = 0; row < box.h; row++) {
+      for (let column = 0; column < box.w; column++, at += 4) {
+        const [left, top] = [box.x + column, box.y + row];
+        const owner = owners[labels[top * picture.width + left]!]!;
+        const isInner = left >= x && left < x + w && top >= y && top < y + h;
+        if (owner !== own && (owner !== -1 || !isInner)) piece.data.fill(0, at, at + 4);
+      }
+    }
     return piece;
   });
 }

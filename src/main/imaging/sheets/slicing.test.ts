@@ -85,6 +85,11 @@ test("a sword over the next figure's feet stays with its own, and figures that t
   const touching = cutTouching(sheet(80, 70, ...sword, [50, 48, 20, 12]), [left, right]);
   expect(touching.map(({ width }) => width)).toEqual([35, 25]);
   expect(Math.min(...touching.map(solidIn))).toBeGreaterThan(900);
+
+  // The frame that grows for its sword takes nothing of a neighbour that touches the one after it.
+  const three = sheet(90, 70, ...sword, [70, 20, 16, 4], [78, 10, 10, 50]);
+  const after = { x: 76, y: 10, w: 12, h: 50 };
+  expect(solidIn(cutTouching(three, [left, { ...right, w: 31 }, after])[0]!)).toBe(20 * 50 + 28 * 2);
 });
 
 test("pieces of a sheet come in the order they were asked for, each with its loose parts", () => {
