@@ -10,7 +10,9 @@ export async function settled(page: Page): Promise<void> {
   await page.evaluate(`new Promise((settle) => {
     const moves = ({ playState, effect }) =>
       playState === "running" && Number.isFinite(effect?.getComputedTiming().endTime);
-    const look = () => (document.getAnimations().some(moves) ? setTimeout(look, 20) : requestIdleCallback(settle));
+    // The browser can put off an idle moment for ever while nothing at all happens on the page.
+    const isIdle = () => requestIdleCallback(settle, { timeout: 1000 });
+    const look = () => (document.getAnimations().some(moves) ? setTimeout(look, 20) : isIdle());
     requestAnimationFrame(look);
   })`);
 }
