@@ -68,6 +68,7 @@ test("a lost picture is asked for ever more rarely, never out of sight, and at o
   for (const times of [2, 3]) {
     await page.evaluate("look()");
     await expect.poll(() => asked.length).toBe(times);
+    await page.waitForNetworkIdle({ idleTime: 100 }); // a picture that is still on its way isn't asked for once more
   }
   await page.evaluate("isHidden = true; look()");
   expect(await page.evaluate("waits")).toEqual([3000, 3000, 6000, 12_000]);
