@@ -1,6 +1,6 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterAll, describe, expect, test } from "vitest";
-import { crop, filledRaster, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { alpha, crop, filledRaster, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { drawnFigures } from "../clips/first-frame.ts";
 import { decodePng, encodePng } from "../files.ts";
 import { takeMarkerOut, withoutMarker } from "../hands/marker.ts";
@@ -178,6 +178,16 @@ describe("figures drawn on the key", () => {
     const { lost, recoloured, keyed, left } = faults(figure, cutOut);
     expect(lost).toBeLessThan(5); // how dense smoke is can't be told to the percent
     expect(Math.max(recoloured, keyed, left)).toBeLessThan(0.2);
+  });
+
+  test("a bottle of clear glass stays clear, around what is in it", async () => {
+    const glass = `<path d="M430 120 H570 V400 L780 900 H220 L430 400 Z" fill="#d8eef4" fill-opacity="0.2"/>`;
+    const { picture } = await drawn(`${glass}<path d="M340 600 H660 L750 870 H250 Z" fill="#50c060"/>`, 768);
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const alphaAt = (x: number, y: number) => alpha(cutOut, Math.round(0.768 * x), Math.round(0.768 * y));
+    expect(alphaAt(500, 300)).toBeLessThan(100);
+    expect(alphaAt(500, 750)).toBe(255);
   });
 
   test("a witch stays whole when her concept sheet shows another purple", async () => {

@@ -1,4 +1,4 @@
-import { hsv, hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
+import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
 import { distance, edgeBand, edgeWidth } from "./edges.ts";
 import { FIGURE, MARKER, type Owners } from "./owners.ts";
@@ -47,13 +47,12 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Glow
     states[pixel] = FOUND;
     return true;
   };
-  let paints: KeyReader | undefined; // few figures need it
+  const paints = keyReader(data, key);
   const lights: Light[] = [];
   for (let start = 0; start < edge.length; start++) {
     if (edge[start] !== 1 || !accept(start)) continue;
     queue[0] = start;
     const patch = queue.subarray(0, spread(source, queue, 1, accept));
-    paints ??= keyReader(data, key);
     const isGlow = patch.length >= LEAST_GLOW * margin * margin && isTinted(out, patch, paints.pure, owners);
     const middle = isGlow ? middleOf({ source, background, key, states, patch, margin }) : null;
     if (!middle) {
@@ -64,13 +63,57 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Glow
     const colour = takeKeyOut(glow, middle.strength);
     lights.push({ colour, pixels: spreadInwards(glow).slice() });
   }
-  if (lights.length === 0) return undefined;
   const glows = new Uint8Array(width * height);
   for (const light of lights) {
     const all = spreadOutwards({ source, out, background, key, owners, queue, states, edge }, light);
     for (const pixel of all) glows[pixel] = 1;
   }
-  return glows;
+  const hasGlass = takeGlass({ source, out, background, key, owners, queue }, { paints, states, margin, glows });
+  return hasGlass || lights.length > 0 ? glows : undefined;
+}
+
+/** How much glass covers at most, as it does where light falls on it, and in most of a patch. Pink paint covers more. */
+const DENSEST_GLASS = 0.85;
+const CLEAR = 0.35;
+
+/** Takes the key out of what is clear but ends sharply, as bottles and bubbles do. It would turn black without its pink. */
+function takeGlass(
+  { source, out, background, owners, queue }: Glows,
+  { paints, states, margin, glows }: Pick<Glow, "paints" | "states" | "margin"> & { glows: Uint8Array },
+): boolean {
+  const { width, height } = source;
+  const seen = new Uint8Array(width * height);
+  const accept = (pixel: number, from = pixel) => {
+    if (seen[pixel] === 1 || background[pixel] === 1 || owners[pixel]! >= FIGURE || glows[pixel] === 1) return false;
+    if (states[pixel] !== 0 && states[pixel] !== LEFT) return false;
+    const opacity = paints.opacityOf(pixel);
+    if (opacity < FAINTEST || opacity > DENSEST_GLASS) return false;
+    if (Math.abs(opacity - paints.opacityOf(from)) > LARGEST_STEP) return false; // what is in a bottle is another thing
+    const [red, green, blue] = [0, 1, 2].map((c) => paints.lightAt(pixel, c, opacity)) as [number, number, number];
+    if (luma(red, green, blue) < 150) return false;
+    seen[pixel] = 1;
+    return true;
+  };
+  let found = false;
+  for (let start = 0; start < seen.length; start++) {
+    if (!accept(start)) continue;
+    queue[0] = start;
+    const patch = queue.subarray(0, spread(source, queue, 1, accept));
+    if (patch.length < LEAST_GLOW * margin * margin || !isTinted(out, patch, paints.pure, owners)) continue;
+    // The soft edge of paint is as clear, but narrow.
+    const around = [margin, -margin, margin * width, -margin * width];
+    const isClear = (pixel: number) =>
+      paints.opacityOf(pixel) <= CLEAR && around.every((step) => seen[pixel + step] === 1);
+    if (2 * patch.filter(isClear).length < patch.length) continue;
+    for (const pixel of patch) {
+      const opacity = paints.opacityOf(pixel);
+      for (let c = 0; c < 3; c++) out.data[pixel * 4 + c] = paints.lightAt(pixel, c, opacity);
+      out.data[pixel * 4 + 3] = Math.round(source.data[pixel * 4 + 3]! * opacity);
+      glows[pixel] = 1;
+    }
+    found = true;
+  }
+  return found;
 }
 
 /** A patch of light, and the colour of its faint part. */
