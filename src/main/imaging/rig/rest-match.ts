@@ -28,9 +28,9 @@ export function restPoseMatch(rig: Rig, pictures: PartPictures, base: Raster): n
   if (artCount === 0 || poseCount === 0) return 0;
 
   const top = canvas.height - height;
-  const slide = Math.round(0.15 * width);
+  // A sword held forward moves the picture's middle far from the feet.
   let best = 0;
-  for (let shift = -slide; shift <= slide; shift++) {
+  for (let shift = -margin; shift <= margin; shift++) {
     let both = 0;
     for (let y = 0; y < height; y++) {
       const row = (y + top) * canvas.width + margin + shift;

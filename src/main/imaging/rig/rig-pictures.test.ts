@@ -70,6 +70,9 @@ test("a rig's parts and limbs are found in the object's picture", () => {
   expect(Math.abs(turn)).toBeLessThanOrEqual(3);
 
   expect(restPoseMatch(rig, pictures, hero)).toBeGreaterThan(0.95);
+  const armed = { ...hero, data: hero.data.slice() };
+  for (let y = 300; y < 310; y++) armed.data.fill(255, (y * armed.width + FEET.x) * 4, (y + 1) * armed.width * 4);
+  expect(restPoseMatch(rig, pictures, armed)).toBeGreaterThan(0.9);
   const other = fitRig("crawler", 96);
   expect(restPoseMatch(other, new Map(other.parts.map(({ name }) => [name, hero])), hero)).toBeLessThan(0.7);
 });
