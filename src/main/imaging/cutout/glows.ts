@@ -95,16 +95,16 @@ function takeGlass(
     return true;
   };
   let found = false;
-  for (let start = 0; start < seen.length; start++) {
-    if (!accept(start)) continue;
+  const take = (start: number) => {
+    if (paints.opacityOf(start) > CLEAR || !accept(start)) return;
     queue[0] = start;
     const patch = queue.subarray(0, spread(source, queue, 1, accept));
-    if (patch.length < LEAST_GLOW * margin * margin || !isTinted(out, patch, paints.pure, owners)) continue;
+    if (patch.length < LEAST_GLOW * margin * margin || !isTinted(out, patch, paints.pure, owners)) return;
     // The soft edge of paint is as clear, but narrow.
     const around = [margin, -margin, margin * width, -margin * width];
     const isClear = (pixel: number) =>
       paints.opacityOf(pixel) <= CLEAR && around.every((step) => seen[pixel + step] === 1);
-    if (2 * patch.filter(isClear).length < patch.length) continue;
+    if (2 * patch.filter(isClear).length < patch.length) return;
     for (const pixel of patch) {
       const opacity = paints.opacityOf(pixel);
       for (let c = 0; c < 3; c++) out.data[pixel * 4 + c] = paints.lightAt(pixel, c, opacity);
@@ -112,6 +112,10 @@ function takeGlass(
       glows[pixel] = 1;
     }
     found = true;
+  };
+  // Not from every pixel: glass is wider than the margin.
+  for (let y = 0; y < height; y += margin) {
+    for (let x = 0; x < width; x += margin) take(y * width + x);
   }
   return found;
 }
