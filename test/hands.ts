@@ -11,8 +11,8 @@ export async function settled(page: Page): Promise<void> {
     const moves = ({ playState, effect }) =>
       playState === "running" && Number.isFinite(effect?.getComputedTiming().endTime);
     // The browser can put off an idle moment for ever while nothing at all happens on the page.
-    const isIdle = () => requestIdleCallback(settle, { timeout: 1000 });
-    const look = () => (document.getAnimations().some(moves) ? setTimeout(look, 20) : isIdle());
+    const rest = () => requestIdleCallback(settle, { timeout: 1000 });
+    const look = () => (document.getAnimations().some(moves) ? setTimeout(look, 20) : rest());
     requestAnimationFrame(look);
   })`);
 }

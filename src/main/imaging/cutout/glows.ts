@@ -1,6 +1,8 @@
-import { hsv, hue, hueGap, luma, type Rgb } from "../../../shared/pictures/colours.ts";
+import { hsv, hue, hueGap, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
 import { distance, edgeBand, edgeWidth } from "./edges.ts";
+import { takeGlass } from "./glass.ts";
+import { FAINTEST, isTinted, type KeyReader, keyReader, LARGEST_STEP, LEAST_GLOW, SAMPLE } from "./over-key.ts";
 import { FIGURE, MARKER, type Owners } from "./owners.ts";
 import { softTeller } from "./soft-places.ts";
 
@@ -24,9 +26,6 @@ const LEFT = 255;
 
 /** How far a glow keeps away from anything sharp until its colour is known, at most. */
 const MARGIN = 5;
-
-/** Fewer pixels are a crack or uneven paint. Counted in squares of the margin. */
-const LEAST_GLOW = 12;
 
 /**
  * What fades softly into the key, such as a lamp's halo, a fireball or a ghost's hem, becomes light that one can see through.
@@ -68,56 +67,9 @@ export function unmixGlows({ source, out, background, key, owners, queue }: Glow
     const all = spreadOutwards({ source, out, background, key, owners, queue, states, edge }, light);
     for (const pixel of all) glows[pixel] = 1;
   }
-  const hasGlass = takeGlass({ source, out, background, key, owners, queue }, { paints, states, margin, glows });
+  const isLight = (pixel: number) => glows[pixel] === 1 || (states[pixel] !== 0 && states[pixel] !== LEFT);
+  const hasGlass = takeGlass({ source, out, background, owners, queue, paints, margin, isLight, glows });
   return hasGlass || lights.length > 0 ? glows : undefined;
-}
-
-/** How much glass covers at most, as it does where light falls on it, and in most of a patch. Pink paint covers more. */
-const DENSEST_GLASS = 0.85;
-const CLEAR = 0.35;
-
-/** Takes the key out of what is clear but ends sharply, as bottles and bubbles do. It would turn black without its pink. */
-function takeGlass(
-  { source, out, background, owners, queue }: Glows,
-  { paints, states, margin, glows }: Pick<Glow, "paints" | "states" | "margin"> & { glows: Uint8Array },
-): boolean {
-  const { width, height } = source;
-  const seen = new Uint8Array(width * height);
-  const accept = (pixel: number, from = pixel) => {
-    if (seen[pixel] === 1 || background[pixel] === 1 || owners[pixel]! >= FIGURE || glows[pixel] === 1) return false;
-    if (states[pixel] !== 0 && states[pixel] !== LEFT) return false;
-    const opacity = paints.opacityOf(pixel);
-    if (opacity < FAINTEST || opacity > DENSEST_GLASS) return false;
-    if (Math.abs(opacity - paints.opacityOf(from)) > LARGEST_STEP) return false; // what is in a bottle is another thing
-    const [red, green, blue] = [0, 1, 2].map((c) => paints.lightAt(pixel, c, opacity)) as [number, number, number];
-    if (luma(red, green, blue) < 150) return false;
-    seen[pixel] = 1;
-    return true;
-  };
-  let found = false;
-  const take = (start: number) => {
-    if (paints.opacityOf(start) > CLEAR || !accept(start)) return;
-    queue[0] = start;
-    const patch = queue.subarray(0, spread(source, queue, 1, accept));
-    if (patch.length < LEAST_GLOW * margin * margin || !isTinted(out, patch, paints.pure, owners)) return;
-    // The soft edge of paint is as clear, but narrow.
-    const around = [margin, -margin, margin * width, -margin * width];
-    const isClear = (pixel: number) =>
-      paints.opacityOf(pixel) <= CLEAR && around.every((step) => seen[pixel + step] === 1);
-    if (2 * patch.filter(isClear).length < patch.length) return;
-    for (const pixel of patch) {
-      const opacity = paints.opacityOf(pixel);
-      for (let c = 0; c < 3; c++) out.data[pixel * 4 + c] = paints.lightAt(pixel, c, opacity);
-      out.data[pixel * 4 + 3] = Math.round(source.data[pixel * 4 + 3]! * opacity);
-      glows[pixel] = 1;
-    }
-    found = true;
-  };
-  // Not from every pixel: glass is wider than the margin.
-  for (let y = 0; y < height; y += margin) {
-    for (let x = 0; x < width; x += margin) take(y * width + x);
-  }
-  return found;
 }
 
 /** A patch of light, and the colour of its faint part. */
@@ -195,9 +147,6 @@ const PALER = 0.2;
 /** Less colourful light is white. */
 const WHITISH = 0.08;
 
-/** What a glow is like as a whole is read from every so many of its pixels. */
-const SAMPLE = 16;
-
 /** The brightest channel of smoke is above this. */
 const DARKEST = 64;
 
@@ -247,14 +196,8 @@ function takeKeyOut(glow: Glow, strength: number): Rgb {
   return light.map((channel) => channel / faint) as unknown as Rgb;
 }
 
-/** Fainter than this a glow can't be told from the backdrop's unevenness. */
-const FAINTEST = 0.05;
-
 /** From here on a glow reads well. Below, it fades out to nothing at `FAINTEST`. */
 const READABLE = 0.13;
-
-/** By how much light differs at most from one pixel to the next. */
-const LARGEST_STEP = 0.06;
 
 /** Takes a glow on to what stands in it. */
 function spreadInwards({ source, out, background, key, owners, queue, patch, states, margin }: Glow): Int32Array {
@@ -300,70 +243,4 @@ function shareOf(data: Uint8Array, at: number, key: Rgb, light: ArrayLike<number
   const share = (r * red + g * green + b * blue) / Math.max(1, red * red + green * green + blue * blue);
   const off = (r - share * red) ** 2 + (g - share * green) ** 2 + (b - share * blue) ** 2;
   return off > 400 ? 0 : share;
-}
-
-/** From how much of the key's colour on a pixel looks tinted, how opaque it must be for that, and in how much of a patch. */
-const LEAST_CAST = 40;
-const FAINT = 16;
-const LEAST_TINTED = 0.05;
-
-/** Whether the key still shows in a patch whose edge was cleaned. Where that found the figure's own colour, it is done. */
-function isTinted({ data }: Raster, patch: Int32Array, key: Rgb, owners: Owners): boolean {
-  let tinted = 0;
-  for (let n = 0; n < patch.length; n += SAMPLE) {
-    if (owners[patch[n]!]! >= FIGURE) continue; // purple by itself
-    const at = patch[n]! * 4;
-    let [bright, dark] = [255, 0];
-    for (let c = 0; c < 3; c++) {
-      if (key[c] === 255) bright = Math.min(bright, data[at + c]!);
-      else dark = Math.max(dark, data[at + c]!);
-    }
-    if (data[at + 3]! >= FAINT && bright - dark > LEAST_CAST) tinted++;
-  }
-  return tinted * SAMPLE >= LEAST_TINTED * patch.length;
-}
-
-type KeyReader = {
-  /** The key that was meant. */
-  pure: Rgb;
-  /** The least opacity at which some light laid over the key looks like a pixel. */
-  opacityOf: (pixel: number) => number;
-  /** A channel of that light, when it is so opaque. */
-  lightAt: (pixel: number, c: number, opacity: number) => number;
-};
-
-/** The least that a light is taken to cover. */
-const LEAST_COVER = 0.01;
-
-/**
- * Reads what was laid over a key. Drawn keys are a little off, and white light over them would pass for green. The grounds of
- * uploads may have any colour, and are taken as they are.
- */
-function keyReader(data: Uint8Array, key: Rgb): KeyReader {
-  const isNearPure = key.every((channel) => channel > 205 || channel < 50);
-  const reach = isNearPure ? 50 : 25;
-  const pure = key.map((channel) => (channel > 255 - reach ? 255 : channel < reach ? 0 : channel)) as unknown as Rgb;
-  /** What each value of a channel would be on the pure key. */
-  const levels = key.map((from, c) =>
-    Uint8ClampedArray.from({ length: 256 }, (_, value) => {
-      if (!isNearPure) return value;
-      return pure[c] === 255 ? (value * 255) / from : ((value - from) * 255) / (255 - from);
-    }),
-  );
-  const needed = levels.map((own, c) =>
-    Float32Array.from(own, (value) => {
-      const channel = pure[c]!;
-      return value > channel ? (value - channel) / (255 - channel) : (channel - value) / Math.max(1, channel);
-    }),
-  );
-  const [red, green, blue] = needed as [Float32Array, Float32Array, Float32Array];
-  return {
-    pure,
-    opacityOf: (pixel) =>
-      Math.max(LEAST_COVER, red[data[pixel * 4]!]!, green[data[pixel * 4 + 1]!]!, blue[data[pixel * 4 + 2]!]!),
-    lightAt: (pixel, c, opacity) => {
-      const value = pure[c]! + (levels[c]![data[pixel * 4 + c]!]! - pure[c]!) / opacity;
-      return Math.min(255, Math.max(0, Math.round(value)));
-    },
-  };
 }

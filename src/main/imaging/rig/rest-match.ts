@@ -28,8 +28,8 @@ export function restPoseMatch(rig: Rig, pictures: PartPictures, base: Raster): n
   if (artCount === 0 || poseCount === 0) return 0;
 
   const top = canvas.height - height;
-  // A sword held forward moves the picture's middle far from the feet.
   let best = 0;
+  // A sword held forward moves the picture's middle far from the feet.
   for (let shift = -margin; shift <= margin; shift++) {
     let both = 0;
     for (let y = 0; y < height; y++) {
