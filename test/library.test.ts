@@ -197,9 +197,12 @@ test("what was undone comes back from the history, also over what was changed si
   await vi.waitFor(async () => expect((await lamp())?.description).toBe(""));
   await change({ cells: 3 });
   await page.locator('[aria-label="History"]').click();
-  await page.locator("::-p-text(Redo):is(button)").click();
-  await page.locator("::-p-text(Restore anyway):is(button)").click();
+  await (await page.waitForSelector('[aria-label^="Redo "]'))?.press("Enter");
+  await waitFor(page, "Restore anyway");
+  await settled(page);
+  await press(page, "Enter");
   await vi.waitFor(async () => expect((await lamp())?.description).toBe("Brass"));
+  await page.waitForFunction(`document.activeElement.ariaLabel?.startsWith("Undo ")`); // what was pressed, and is the other now
 });
 
 test("an animation named by keyboard is added, and its menu doesn't open again", async () => {

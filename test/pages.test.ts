@@ -53,6 +53,35 @@ test("no page breaks a public accessibility rule, in a large window or a small o
   expect(broken).toEqual([]);
 });
 
+test("arrows lead through the steps and the tabs, and only Enter opens a page", async () => {
+  const { page, user } = studio;
+  await addGame(user, "fox");
+  await openGame(page, "fox");
+  await press(page, "Control+1");
+  /** The tab with the focus, and those that are open. */
+  const tabs = () =>
+    page.evaluate(() => {
+      const name = (tab: Element | null) => /[A-Z][a-z ]+/.exec(tab?.textContent ?? "")?.[0];
+      return [document.activeElement, ...document.querySelectorAll("[role=tab][aria-selected=true]")].map(name);
+    });
+  await page.focus("nav [role=tab]");
+  const ways: [key: string, focused: string, ...open: string[]][] = [
+    ["ArrowDown", "Library", "Design", "Game document"],
+    ["Enter", "Library", "Library", "Objects"],
+    ["ArrowUp", "Design", "Library", "Objects"],
+    ["Tab", "Library", "Library", "Objects"],
+  ];
+  for (const [key, ...expected] of ways) {
+    await press(page, key);
+    await expect.poll(tabs, { message: key }).toEqual(expected);
+  }
+  await tabTo(page, "Objects3");
+  await press(page, "ArrowRight");
+  expect(await tabs()).toEqual(["Sounds", "Library", "Objects"]);
+  await press(page, "Space");
+  await expect.poll(tabs).toEqual(["Sounds", "Library", "Sounds"]);
+});
+
 test("a page that breaks leaves the rest of the studio, and the set-up's problems are told there too", async () => {
   const { page, user } = studio;
   const [section, ...others] = smallGame.concept;

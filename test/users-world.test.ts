@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { sound } from "../src/main/sound/testing/sounds.ts";
 import { encodePcmWav } from "../src/main/sound/wav.ts";
 import { figureOnKey, problem } from "./generation-server.ts";
-import { click, press, tabTo, waitFor } from "./hands.ts";
+import { click, press, settled, tabTo, waitFor } from "./hands.ts";
 import { comeHome, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
 const studio = sharedStudioWithAccount();
@@ -249,6 +249,30 @@ test("a world of hundreds that aren't in the game yet is crossed in a few steps,
   await page.waitForFunction('document.activeElement.ariaLabel === "Story only: Beast 1"');
   await press(page, "Tab");
   expect(await page.evaluate("document.activeElement.innerText")).toMatch(/^Beast 0\s+Creature/); // its card
+
+  // The list beside it is one stop of the Tab key.
+  const ways: [key: string, name: string][] = [
+    ["Tab", "Creatures 200"],
+    ["Tab", "Modules"],
+    ["Shift+Tab", "Creatures 200"],
+    ["ArrowDown", "Beast 0 Creature"],
+    ["ArrowUp", "Creatures 200"],
+    ["ArrowUp", "Characters"],
+    ["ArrowRight", "New character"],
+  ];
+  const focus = () =>
+    page.evaluate(`(({ ariaLabel, innerText }) => ariaLabel ?? innerText.replace(/\\s+/g, " ").trim())
+    (document.activeElement)`);
+  await page.focus('[placeholder="Find in your world"]');
+  for (const [key, name] of ways) {
+    await press(page, key);
+    expect(await focus(), key).toBe(name);
+  }
+  await page.focus('[aria-label="Locations"] button');
+  await settled(page);
+  await press(page, "ArrowUp"); // to the last, though the first is where one was before
+  expect(await focus()).toBe("Beast 199 Creature");
+  expect(await page.$eval("main h1", ({ textContent }) => textContent)).toBe("Creatures"); // no arrow has opened anything
 
   await page.setViewport({ width: 740, height: 680 });
   await page.waitForFunction(

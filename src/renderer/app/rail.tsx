@@ -1,6 +1,7 @@
 import { Check, FileText, Gamepad2, LibraryBig } from "lucide-react";
-import { memo, type ReactNode } from "react";
+import { memo, type ReactNode, useRef } from "react";
 import type { Design } from "../../shared/design/design.ts";
+import { useOneStop } from "../kit/items.ts";
 import { type Icon, Spinner } from "../kit/labels.tsx";
 import type { RailTab } from "../state/places.ts";
 import { MOD } from "../window/platform.ts";
@@ -48,13 +49,17 @@ type RailProps = {
 };
 
 export function Rail({ design, tab, onPick, play, children }: RailProps) {
+  const steps = useRef<HTMLDivElement>(null);
+  const onKeyDown = useOneStop(steps);
   return (
     <nav className={styles.rail}>
       <div
+        ref={steps}
         role="tablist"
         aria-orientation="vertical"
         aria-label="The steps of making the game"
         className={styles.steps}
+        onKeyDown={onKeyDown}
       >
         {RAIL.map((entry, index) => (
           <Step
@@ -108,6 +113,7 @@ const Step = memo(function Step({ entry, position, design, selected, onPick }: S
       type="button"
       role="tab"
       aria-selected={selected}
+      aria-label={`${label}, ${PROGRESS_LABEL[stands]}`}
       title={`${position}. ${label}: ${step}\n${status(design)} · ${PROGRESS_LABEL[stands]} (${MOD}${position})`}
       className={styles.step}
       onClick={() => onPick(id)}
@@ -123,7 +129,7 @@ const Step = memo(function Step({ entry, position, design, selected, onPick }: S
 
 function Pip({ progress }: { progress: Progress }) {
   return (
-    <span role="img" aria-label={PROGRESS_LABEL[progress]} data-progress={progress} className={styles.pip}>
+    <span data-progress={progress} className={styles.pip}>
       {progress === "done" && <Check />}
     </span>
   );

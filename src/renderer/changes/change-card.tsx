@@ -110,16 +110,17 @@ export function ChangeCard({ changesetIds }: { changesetIds: readonly string[] }
       <span data-item tabIndex={-1} className={styles.count}>
         {outcome.join(" · ")}
       </span>
-      {undone > 0 && <Redo busy={busy} onRedo={redo} />}
+      {undone > 0 && <Redo onRedo={redo} />}
       {told && <Warnings result={told} />}
     </article>
   );
 }
 
-function Redo({ busy, onRedo }: { busy: boolean; onRedo(): void }) {
+/** An item, and never disabled: when it goes, the outcome before it takes the focus. */
+function Redo({ onRedo }: { onRedo(): void }) {
   if (useReadOnly()) return null;
   return (
-    <Button size="xs" variant="ghost" icon={Redo2} disabled={busy} {...oncePressed(onRedo)}>
+    <Button data-item size="xs" variant="ghost" icon={Redo2} {...oncePressed(onRedo)}>
       Redo
     </Button>
   );

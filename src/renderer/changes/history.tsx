@@ -150,17 +150,32 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
         </span>
       )}
       {!readOnly && toReview && pending > 0 && (
-        <Button size="sm" icon={Check} {...oncePressed(() => keep(step))}>
+        <Button size="sm" icon={Check} aria-label={`Keep ${title}`} {...oncePressed(() => keep(step))}>
           Keep
         </Button>
       )}
+      {/* Where one makes way for the other it is the same button, and keeps the focus. */}
       {!readOnly && !lost && undone > 0 && (
-        <Button size="sm" variant="ghost" icon={Redo2} {...oncePressed(() => redo(step))}>
+        <Button
+          key={isGone ? "last" : "redo"}
+          size="sm"
+          variant="ghost"
+          icon={Redo2}
+          aria-label={`Redo ${title}`}
+          {...oncePressed(() => redo(step))}
+        >
           Redo
         </Button>
       )}
       {!readOnly && !lost && items > 0 && !isGone && (
-        <Button size="sm" variant="ghost" icon={Undo2} {...oncePressed(() => undo(step))}>
+        <Button
+          key="last"
+          size="sm"
+          variant="ghost"
+          icon={Undo2}
+          aria-label={`Undo ${title}`}
+          {...oncePressed(() => undo(step))}
+        >
           Undo
         </Button>
       )}

@@ -69,6 +69,11 @@ function setup(concept = [section("Gameplay", "Run."), section("Audio", "Drums."
       apply({ type: "section.upsert", title, body });
       game.follow(state());
     },
+    /** Somebody else takes out the first section. */
+    removeFirst(): void {
+      apply({ type: "section.remove", id: design.concept[0]?.id ?? "" });
+      game.follow(state());
+    },
     /** The user writes on behind these words, or in new lines below them. */
     type(after: string, text: string): void {
       const { state, view } = paper.editor;
@@ -189,6 +194,21 @@ test("what others change comes in around the cursor, and is no step of the user'
   editor.commands.undo();
   await wait(1000);
   expect(game.stored()).toEqual(["Gameplay: Run, jump and climb.\n\nThen fall.", "Audio: Drums."]);
+});
+
+test("what the user means by “this” goes with its section, and nothing that comes in later takes its place", () => {
+  const game = setup([section("Gameplay", "Run.")]);
+  const meant = () => game.game.getState().selected.map(({ label }) => label);
+  const { editor } = game.paper;
+  editor.commands.setTextSelection(3);
+  editor.emit("focus", {} as never);
+  game.leave(); // for the chat
+  game.others("Audio", "Drums.");
+  expect(meant()).toEqual(["Gameplay"]);
+  game.removeFirst();
+  expect(meant()).toEqual([]);
+  game.others("Gameplay", "Run.");
+  expect(meant()).toEqual([]);
 });
 
 test("a text that isn't taken waits for the next time, with what it was written on", async () => {

@@ -179,6 +179,11 @@ function startDocument(game: Blueprint, readOnly: boolean) {
       base = base.map((section, at) => ({ ...section, id: concept[at]?.id ?? section.id }));
     } else {
       if (editor.view.composing) return; // an input method loses its word when the page changes under it
+      const here = sectionHere(shown);
+      if (entered && !editor.isFocused && !(here && byId(concept).has(here.id))) {
+        entered = false; // what they were in is gone, and what comes in its place is nowhere that the user has been
+        game.select([]);
+      }
       // No step of the user's: to take it back would take back what others wrote.
       const meta = { addToHistory: false, preventUpdate: true, preventAutolink: true };
       const changes = withChanges(editor.state, shown, concept);
@@ -191,12 +196,16 @@ function startDocument(game: Blueprint, readOnly: boolean) {
     pickSection();
   }
 
+  function sectionHere(sections: readonly ConceptSection[]): ConceptSection | undefined {
+    const { doc, selection } = editor.state;
+    const title = titleAt(doc, selection.from);
+    return sections.find((one) => sameName(one.title, title));
+  }
+
   /** The section that the cursor is in is what the AI partner is told that "this" is, once the user has put it there. */
   function pickSection(): void {
     if (!entered) return;
-    const { doc, selection } = editor.state;
-    const title = titleAt(doc, selection.from);
-    const section = game.latest().concept.find((one) => sameName(one.title, title));
+    const section = sectionHere(game.latest().concept);
     game.select(section ? [refOf(section)] : []);
   }
 

@@ -123,15 +123,17 @@ export function useGoOn(area: RefObject<HTMLElement | null>): () => void {
 }
 
 /**
- * Makes a toolbar one stop on the way of the Tab key: the arrows lead through its buttons. To be called at every drawing,
- * with what comes back as its `onKeyDown`.
+ * Makes a toolbar one stop on the way of the Tab key: the arrows lead through its buttons. Of tabs the stop is the open one,
+ * and only Enter opens another, or one would leave page after page on the way. To be called at every drawing, with what
+ * comes back as its `onKeyDown`.
  */
 export function useOneStop(toolbar: RefObject<HTMLElement | null>): (event: KeyboardEvent) => void {
   const last = useRef<Element>(null);
   const buttons = () => [...(toolbar.current?.querySelectorAll<HTMLElement>("button:not(:disabled)") ?? [])];
   const settle = () => {
     const all = buttons();
-    const stop = all.find((button) => button === last.current) ?? all[0];
+    const isOpen = ({ ariaSelected }: Element) => ariaSelected === "true";
+    const stop = all.find(isOpen) ?? all.find((button) => button === last.current) ?? all[0];
     for (const button of all) button.tabIndex = button === stop ? 0 : -1;
   };
   useLayoutEffect(settle);
@@ -139,7 +141,8 @@ export function useOneStop(toolbar: RefObject<HTMLElement | null>): (event: Keyb
     const { key, target } = event;
     const all = buttons();
     const at = all.indexOf(target as HTMLElement);
-    const step = { ArrowLeft: -1, ArrowRight: 1 }[key];
+    const isUpright = toolbar.current?.ariaOrientation === "vertical";
+    const step = { ArrowLeft: -1, ArrowRight: 1, ...(isUpright && { ArrowUp: -1, ArrowDown: 1 }) }[key];
     if (at < 0 || !step) return;
     event.preventDefault();
     last.current = all.at((at + step) % all.length) ?? null;

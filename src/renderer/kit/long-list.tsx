@@ -1,6 +1,6 @@
 import { type KeyboardEvent, type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { clamp } from "../../shared/numbers.ts";
+import { focusItem } from "./items.ts";
 
 /** What is drawn above and below the part that can be seen: more than a turn of the wheel. */
 const SPARE_PX = 400;
@@ -47,8 +47,9 @@ export function LongList<Item>({ items, keyOf, rowHeight, current, children }: L
   const first = Math.min(shown.first, items.length);
   const inSight = items.slice(first, shown.last).map((item, index) => [item, first + index] as const);
   const kept = items[stop];
-  // The one with the focus stays on the page, wherever the wheel has gone.
-  if (kept !== undefined && (stop < first || stop >= shown.last)) inSight.push([kept, stop]);
+  // The one with the focus stays on the page, wherever the wheel has gone, and in its place among the others.
+  if (kept !== undefined && stop < first) inSight.unshift([kept, stop]);
+  else if (kept !== undefined && stop >= shown.last) inSight.push([kept, stop]);
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: only when another one is opened, not at every change of the list
   useLayoutEffect(() => {
@@ -60,15 +61,13 @@ export function LongList<Item>({ items, keyOf, rowHeight, current, children }: L
   }, [current]);
 
   function onKeyDown(event: KeyboardEvent): void {
-    const last = items.length - 1;
-    const next = { ArrowUp: stop - 1, ArrowDown: stop + 1, Home: 0, End: last }[event.key];
-    const item = items[clamp(next ?? -1, 0, last)];
-    if (next === undefined || item === undefined) return;
+    const next = { ArrowUp: stop - 1, ArrowDown: stop + 1, Home: 0, End: items.length - 1 }[event.key];
+    const item = items[next ?? -1];
+    if (item === undefined) return; // beyond its ends the key belongs to what is around it
     event.preventDefault();
     flushSync(() => setReached(keyOf(item)));
-    const row = list.current?.querySelector<HTMLElement>('[tabindex="0"]');
-    row?.focus({ preventScroll: true });
-    row?.scrollIntoView({ block: "nearest" });
+    const row = list.current?.querySelector<HTMLElement>("[data-stop]");
+    if (row) focusItem(row);
   }
 
   return (
@@ -81,6 +80,7 @@ export function LongList<Item>({ items, keyOf, rowHeight, current, children }: L
           <div
             key={key}
             data-item
+            data-stop={index === stop || undefined}
             style={{ position: "absolute", top: index * rowHeight, width: "100%", height: rowHeight }}
             onFocus={() => setReached(key)}
           >

@@ -1,10 +1,11 @@
 import { Bug } from "lucide-react";
-import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect } from "react";
+import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";
 import { say, sayWhy, withdrawQuestion } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import { Button, type ButtonSize } from "./buttons.tsx";
 import { classes } from "./classes.ts";
+import { useOneStop } from "./items.ts";
 import { Empty, type Icon, SectionLabel } from "./labels.tsx";
 import styles from "./page.module.css";
 
@@ -63,11 +64,13 @@ type SegmentsProps<Id extends string> = {
 
 /** The heading of several pages that belong together, with a tab for each. */
 export function Segments<Id extends string>({ title, label, segments, value, onChange, right }: SegmentsProps<Id>) {
+  const tabs = useRef<HTMLDivElement>(null);
+  const onKeyDown = useOneStop(tabs);
   return (
     <section aria-label={title} className={styles.top}>
       <header className={styles.heading}>
         <h1>{title}</h1>
-        <div role="tablist" aria-label={label} className={styles.segments}>
+        <div ref={tabs} role="tablist" aria-label={label} className={styles.segments} onKeyDown={onKeyDown}>
           {segments.map(({ id, label, icon: SegmentIcon, title, after }) => (
             <button
               key={id}

@@ -137,7 +137,7 @@ export function LibraryPage() {
           counts={view.counts}
           kinds={view.kinds}
           onChange={setPrefs}
-          hint={isToDo || readOnly ? undefined : `${CTRL_CLICK} to select several`}
+          hint={isToDo || readOnly ? undefined : `${CTRL_CLICK} or Space to select several`}
         />
       )}
       <div

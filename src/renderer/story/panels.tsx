@@ -145,7 +145,6 @@ function FieldsBody({ panel, onChange }: BodyProps<FieldsPanel>) {
       onKeyDownCapture={goToNextValue}
       nameOf={({ label }) => label}
       create={() => ({ label: "", value: "" })}
-      removeLabel="Remove this row"
       adder={(add) => <AddRow label="Add a row" onClick={() => add()} />}
       onChange={(change) =>
         onChange((newest) => (newest.kind === "fields" ? { ...newest, rows: change(newest.rows) } : newest))
@@ -191,7 +190,7 @@ function LinksBody({ panel, self, onChange, onOpen }: LinksBodyProps) {
       items={links}
       most={60}
       nameOf={({ to }) => refKey(to)}
-      removeLabel="Unlink"
+      removeLabel={({ to }) => `Unlink ${elementOf(design, to)?.name ?? to.key}`}
       empty="Nothing linked yet."
       adder={(add) => (
         <ElementPicker
@@ -242,7 +241,6 @@ function BarsBody({ panel, onChange }: BodyProps<BarsPanel>) {
       most={20}
       nameOf={({ low, high }) => `${low} ${high}`}
       create={() => NEW_TRAIT}
-      removeLabel="Remove this trait"
       adder={(add) => <AddRow label="Add a trait" onClick={() => add()} />}
       onChange={(change) =>
         onChange((newest) => (newest.kind === "bars" ? { ...newest, bars: change(newest.bars) } : newest))

@@ -12,6 +12,7 @@ import { PENDING_CLASS } from "../changes/pending-card.tsx";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
+import { focusItem, itemAt } from "../kit/items.ts";
 import { Spinner, Words } from "../kit/labels.tsx";
 import { LongList } from "../kit/long-list.tsx";
 import { MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
@@ -106,6 +107,17 @@ export function WorldList({ active, picked, opened, onOpen, onModule, onCreate }
     event.preventDefault();
   }
 
+  /** From module to module and into the elements, which have a list of their own, and sideways to a module's "New". */
+  function onListKey(event: KeyboardEvent<HTMLElement>): void {
+    const { key, target, currentTarget: list, defaultPrevented } = event;
+    if (defaultPrevented || !key.startsWith("Arrow")) return;
+    const side = { ArrowLeft: 0, ArrowRight: 1 }[key];
+    const item = side === undefined ? itemAt(key, list) : (target as Element).closest<HTMLElement>("[data-item]");
+    if (!item) return;
+    event.preventDefault();
+    focusItem(item, side);
+  }
+
   return (
     <div className={styles.list}>
       <span className={styles.search}>
@@ -122,7 +134,7 @@ export function WorldList({ active, picked, opened, onOpen, onModule, onCreate }
         />
         {typed && <IconButton size="xs" icon={X} label="Clear the search" onClick={() => setTyped("")} />}
       </span>
-      <nav ref={modules} aria-label="Modules" className={styles.modules}>
+      <nav ref={modules} aria-label="Modules" className={styles.modules} onKeyDown={onListKey}>
         {typed.trim() ? (
           <Found query={typed} picked={picked} onOpen={openFound} />
         ) : (
@@ -194,13 +206,13 @@ function ModuleRow({ module: { kind, label, noun }, count, active, open, onClick
   const ModuleIcon = MODULE_ICON[kind];
   return (
     <section aria-label={label}>
-      <div className={styles.module} data-active={active || undefined} data-open={open || undefined}>
-        <button type="button" aria-current={open ? "page" : undefined} onClick={onClick}>
+      <div data-item className={styles.module} data-active={active || undefined} data-open={open || undefined}>
+        <button type="button" tabIndex={open ? 0 : -1} aria-current={open ? "page" : undefined} onClick={onClick}>
           <ModuleIcon />
           {label}
           <span className={styles.count}>{count > 0 && figures(count)}</span>
         </button>
-        {!readOnly && <IconButton size="xs" icon={Plus} label={`New ${noun}`} onClick={onNew} />}
+        {!readOnly && <IconButton size="xs" icon={Plus} label={`New ${noun}`} tabIndex={-1} onClick={onNew} />}
       </div>
       {children}
     </section>
@@ -251,7 +263,7 @@ function Tree({ kind, picked, onOpen }: ListProps & { kind: ModuleKind }) {
           indent={26 + 12 * depth}
           around={depth === 0 ? byKey(design.lore).get(el.parent)?.name : undefined}
           on={refKey(refOf(el)) === picked}
-          tabIndex={tabIndex}
+          tabIndex={picked === null ? -1 : tabIndex}
           onOpen={onOpen}
         />
       )}

@@ -21,7 +21,8 @@ type ListFieldProps<Item extends object> = {
   create?(newest: readonly Item[]): Item;
   /** What adds rows when it isn't the button in the heading: it stands under them, and there is no heading. */
   adder?(add: (item?: Item) => void): ReactNode;
-  removeLabel?: string;
+  /** What the button that removes a row is called, when there is a better name than its number. */
+  removeLabel?(item: Item): string;
   /** What the user has to fill in first. Until then a new row is kept here, and nowhere else. */
   isComplete?(item: Item): boolean;
   /** What tells the rows apart, when they have such a thing: a key, an id. The user may change it. */
@@ -165,7 +166,11 @@ export function ListField<Item extends object>({
               <FieldNote problem={row.problem} />
             </div>
             {!readOnly && (
-              <IconButton icon={X} label={removeLabel ?? `Remove row ${index + 1}`} onClick={() => remove(row)} />
+              <IconButton
+                icon={X}
+                label={removeLabel?.(row.item) ?? `Remove row ${index + 1}`}
+                onClick={() => remove(row)}
+              />
             )}
           </li>
         ))}
