@@ -1,4 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync } from "node:fs";
+import type { Plugin } from "vite";
 import { configDefaults, defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 
@@ -13,19 +14,43 @@ class LongestFirst extends BaseSequencer {
   }
 }
 
+/**
+ * Vitest looks an imported name up in its module at every use. Picture work does so for each pixel, and takes a tenth longer.
+ * Here each file looks once, when it is loaded.
+ */
+const lookedUpOnce: Plugin = {
+  name: "looked-up-once",
+  enforce: "post",
+  transform: {
+    filter: { id: { exclude: [/node_modules/, /\.test\.tsx?$/] } },
+    handler: (code) => ({
+      code: code.replace(
+        /^import \{ (.+) \} from "(\..+)";$/gm,
+        (_, names: string, path, at) =>
+          `import * as _${at} from "${path}"; const { ${names.replaceAll(" as ", ": ")} } = _${at};`,
+      ),
+      map: null, // every line stays where it was
+    }),
+  },
+};
+
 /** A module that a test file puts another in place of would stay so for the files after it. */
 const replacing = readdirSync("src", { recursive: true, encoding: "utf8" })
   .map((path) => `src/${path.replaceAll("\\", "/")}`)
   .filter((path) => /^src\/(?!renderer\/).*\.test\.ts$/.test(path) && readFileSync(path, "utf8").includes("vi.mock("));
 
 export default defineConfig({
+  plugins: [lookedUpOnce],
   test: {
     // What drives a real browser or another process gets room, on a busy computer too; everything else is over in
     // milliseconds.
     testTimeout: 240_000,
     hookTimeout: 120_000,
     expect: { poll: { timeout: 15_000 } },
-    setupFiles: ["test/patience.ts"],
+    // A process and its modules cost more than most files' tests, so these have them in common: each file leaves no state
+    // behind that another would see.
+    isolate: false,
+    setupFiles: ["test/patience.ts", "test/tidy.ts"],
     // A shared machine can stand still for longer than any limit here. What is really broken fails twice.
     retry: process.env.CI ? 1 : 0,
     sequence: { sequencer: LongestFirst },
@@ -33,22 +58,22 @@ export default defineConfig({
     // `globalSetup`, which tells them in the environment where it is.
     projects: [
       {
-        // A process and its modules cost more than most files' tests, so these have them in common: each file leaves no
-        // state behind that another would see.
         extends: true,
         test: {
           name: "rooms",
           include: ["src/{shared,main,worker}/**/*.test.ts"],
           exclude: [...configDefaults.exclude, ...replacing],
-          isolate: false,
-          setupFiles: ["test/tidy.ts"],
         },
       },
-      { extends: true, test: { name: "rooms apart", include: replacing } },
+      { extends: true, test: { name: "rooms apart", include: replacing, isolate: true } },
       {
-        // What a window remembers stands in its modules: each file has a window of its own.
         extends: true,
-        test: { name: "window", include: ["src/renderer/**/*.test.{ts,tsx}"], globalSetup: "test/stage-pages.ts" },
+        test: {
+          name: "window",
+          include: ["src/renderer/**/*.test.{ts,tsx}"],
+          globalSetup: "test/stage-pages.ts",
+          setupFiles: ["test/new-window.ts"],
+        },
       },
       {
         extends: true,

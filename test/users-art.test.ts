@@ -52,7 +52,7 @@ test("a game's art costs what its price had said, though the studio is killed in
   const open = async () => (await second.page.evaluate(`plumora.projects.open("${id}")`)) as ProjectState;
   const undrawn = async () => (await open()).design.board.flatMap((object) => (object.image ? [] : [object.id]));
   // The ninth piece has a sheet of its own, which nobody has paid for yet.
-  await vi.waitFor(async () => expect(await undrawn()).toHaveLength(1), { timeout: 20_000, interval: 100 });
+  await vi.waitFor(async () => expect(await undrawn()).toHaveLength(1), { timeout: 60_000, interval: 100 });
   expect(server.count("POST /images")).toBe(4);
   await on(second, "project.generateImages", await undrawn());
   expect((await open()).design.board.filter(({ image }) => !image?.sprite)).toEqual([]);

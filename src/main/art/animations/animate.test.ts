@@ -195,8 +195,7 @@ test.each(Object.entries(CASES))("a clip is paid once: %s", async (_, { act, pai
     await soon(async () => expect(await game.files("videos")).toEqual([`${id}.mp4`]));
     expect(await game.files("images")).toEqual(expect.arrayContaining([`${id}.png`, `${id}.sheet.png`]));
   } else expect(animation(game, "walk").sheet).toBeUndefined();
-  await soon(async () => expect(await game.files("paid")).toEqual([]));
-  expect([...game.session.generating]).toEqual([]);
+  await soon(async () => expect([...(await game.files("paid")), ...game.session.generating]).toEqual([]));
   expect(game.server.count("POST /videos")).toBe(paid);
 });
 
