@@ -82,6 +82,51 @@ test("arrows lead through the steps and the tabs, and only Enter opens a page", 
   await expect.poll(tabs).toEqual(["Sounds", "Library", "Sounds"]);
 });
 
+test("whoever works by keyboard goes on from where each road has led them", async () => {
+  const { page, user } = studio;
+  await addGame(user, "fox");
+  await comeHome(page);
+  const focused = () =>
+    page.evaluate(() => {
+      const { ariaLabel, textContent, className } = document.activeElement as HTMLElement;
+      return ariaLabel ?? (/content/.test(className) ? "the column" : textContent?.match(/[A-Za-z ]+/)?.[0]);
+    });
+  const goTo = async (name: string) => {
+    await press(page, "Control+k");
+    await page.waitForSelector("[role=combobox]:focus");
+    await page.keyboard.type(name);
+    await press(page, "Enter");
+  };
+  expect(await page.evaluate("document.activeElement.localName")).toBe("body"); // nobody has gone anywhere yet
+
+  await tabTo(page, "Last Light");
+  await press(page, "Enter");
+  await expect.poll(focused).toBe("Game document");
+  await goTo("Sounds");
+  await expect.poll(focused).toBe("Sounds");
+
+  await tabTo(page, "Remove sound");
+  await press(page, "Enter");
+  await page.waitForSelector("[role=dialog]");
+  await press(page, "Enter");
+  await expect.poll(focused).toContain("Hum");
+
+  await goTo("Story");
+  await expect.poll(focused).toBe("Story");
+  await tabTo(page, "Olin"); // among those who aren't in the game yet
+  await press(page, "Enter");
+  await expect.poll(focused).toBe("the column");
+  await tabTo(page, "Remove Olin");
+  await press(page, "Enter");
+  await page.waitForSelector("[role=dialog]");
+  await press(page, "Enter");
+  await expect.poll(focused).toBe("the column");
+
+  await page.focus("[title='All games']");
+  await press(page, "Enter");
+  await expect.poll(focused).toBe("Last Light");
+});
+
 test("a page that breaks leaves the rest of the studio, and the set-up's problems are told there too", async () => {
   const { page, user } = studio;
   const [section, ...others] = smallGame.concept;

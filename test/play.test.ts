@@ -76,6 +76,16 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
 
   await openTab(page, "Design");
   await expect.poll(still).toBe(true);
+
+  await openTab(page, "Play");
+  await expect.poll(() => page.$("iframe[data-keys]")).not.toBeNull();
+  await click(page, "Stop");
+  await click(page, "Play");
+  await waitFor(page, "Loading the game…");
+  await page.focus("[aria-label=More]"); // someone goes on by keyboard while it loads
+  await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
+  await settled(page);
+  expect(await focus()).toBe("More");
 });
 
 test("a game that isn't looked at leaves the keyboard alone, and finds its save again", async () => {

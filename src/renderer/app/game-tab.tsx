@@ -177,6 +177,8 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
   const frame = useRef<HTMLIFrameElement>(null);
   const stopped = run === "stopped";
   const frozen = hidden || run === "paused";
+  /** Where the user was when they asked for the game. */
+  const askedAt = useRef<Element>(null);
   if (!hidden && !seen) setSeen(true);
 
   // Before the frame is replaced, or the message of the new build would be heard as the old one's.
@@ -206,13 +208,22 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
     return () => clearTimeout(timer);
   }, [started, stopped, hidden]);
 
+  // biome-ignore lint/correctness/useExhaustiveDependencies: a game that was stopped is asked for anew
   useEffect(() => {
-    if (!started || !pausable) return;
-    frame.current?.contentWindow?.postMessage({ type: frozen ? "plumora:pause" : "plumora:resume" }, "*");
-    if (!frozen && !document.activeElement?.matches(WRITING)) frame.current?.focus(); // who plays needs the keys there
+    if (!frozen) askedAt.current = document.activeElement;
+  }, [frozen, stopped]);
+
+  useEffect(() => {
+    if (!started) return;
+    const type = frozen ? "plumora:pause" : "plumora:resume";
+    if (pausable) frame.current?.contentWindow?.postMessage({ type }, "*");
+    const { activeElement, body } = document;
+    const isFree = activeElement === body || (activeElement === askedAt.current && !activeElement?.matches(WRITING));
+    if (!frozen && isFree) frame.current?.focus(); // who plays needs the keys there
   }, [started, pausable, frozen]);
 
-  useKeyboardOfWriters(frame, started);
+  useKeysMeanwhile(frame, started);
+  const hasKeys = useHasKeys(frame);
 
   if (stopped) {
     return (
@@ -232,6 +243,8 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
           key={version}
           ref={frame}
           title="Game preview"
+          tabIndex={started ? 0 : -1}
+          data-keys={hasKeys || undefined}
           allow="autoplay; fullscreen; gamepad"
           src={`${gameFile(id, "play/")}?v=${version}`}
           className={styles.frame}
@@ -254,20 +267,30 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
 }
 
 /**
- * A game takes the keyboard as soon as it starts. Whoever is writing at that moment keeps it: a new build can come while
- * they tell the partner about the next one.
+ * A game takes the keyboard as soon as it starts. Whoever is somewhere else at that moment keeps it: it can take a while to
+ * load, and a new build can come while they tell the partner about the next one.
  */
-function useKeyboardOfWriters(frame: { current: HTMLIFrameElement | null }, started: boolean): void {
+function useKeysMeanwhile(frame: { current: HTMLIFrameElement | null }, started: boolean): void {
   useEffect(() => {
     if (started) return;
-    const onLeave = ({ target }: FocusEvent) => {
-      const field = target as HTMLElement;
-      if (!field.matches(WRITING)) return;
+    const onLeave = ({ target }: FocusEvent) =>
       setTimeout(() => {
-        if (document.activeElement === frame.current) field.focus({ preventScroll: true });
+        if (document.activeElement === frame.current) (target as HTMLElement).focus({ preventScroll: true });
       });
-    };
     document.addEventListener("focusout", onLeave);
     return () => document.removeEventListener("focusout", onLeave);
   }, [frame, started]);
+}
+
+/** Whether the keys go to the game. The browser's `:focus` doesn't tell that of a frame: the page around it is left. */
+function useHasKeys(frame: { current: HTMLIFrameElement | null }): boolean {
+  const [hasKeys, setHasKeys] = useState(false);
+  useEffect(() => {
+    const over = new AbortController();
+    const look = (focused: EventTarget | null) => setHasKeys(focused !== null && focused === frame.current);
+    addEventListener("blur", () => look(document.activeElement), { signal: over.signal });
+    addEventListener("focus", ({ target }) => look(target), { signal: over.signal, capture: true });
+    return () => over.abort();
+  }, [frame]);
+  return hasKeys;
 }

@@ -1,7 +1,8 @@
 import { BookOpen, FileText, Music, Palette, Shapes, SlidersHorizontal, UserRound } from "lucide-react";
-import { type ComponentType, memo, type Ref, useState } from "react";
+import { type ComponentType, memo, type Ref, useEffect, useState } from "react";
 import { type GamePage, gameStrip } from "../../shared/planning/pages.ts";
 import { DesignPage } from "../design/design-page.tsx";
+import { takeOver } from "../kit/items.ts";
 import type { Icon } from "../kit/labels.tsx";
 import { Boundary, HeadingEnd, Segments } from "../kit/page.tsx";
 import { LibraryPage } from "../library/library-page.tsx";
@@ -66,6 +67,14 @@ export function OpenPage() {
   const { name, id } = pageAt(place);
   const [headingEnd, setHeadingEnd] = useState<HTMLElement | null>(null);
   const Page = PAGES[name];
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew
+  useEffect(() => {
+    // A page that has a better start than its tab comes first.
+    const frame = requestAnimationFrame(() =>
+      takeOver(headingEnd?.closest("header")?.querySelector("[aria-selected=true]")),
+    );
+    return () => cancelAnimationFrame(frame);
+  }, [headingEnd, name, place.visit]);
   return (
     <HeadingEnd value={headingEnd}>
       {name !== "object" && <PageTitle tab={place.tab} segment={name} endRef={setHeadingEnd} />}

@@ -90,7 +90,13 @@ export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, on
     <div className={styles.composer}>
       {/* Always there: whatever is selected, the conversation above stands still. */}
       <div className={styles.context}>
-        <ContextChips chips={chips} onRemove={onRemoveChip} />
+        <ContextChips
+          chips={chips}
+          onRemove={(key) => {
+            onRemoveChip(key);
+            if (chips.length === 1) field.current?.focus();
+          }}
+        />
       </div>
       <div className={styles.box} data-disabled={disabled || undefined}>
         {(pictures.length > 0 || uploading > 0) && (

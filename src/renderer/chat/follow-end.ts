@@ -1,5 +1,5 @@
 import { type RefObject, useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
-import { whenReleased } from "../kit/layers.tsx";
+import { isPressed, whenReleased } from "../kit/layers.tsx";
 
 /** The reader is at the end when no more than this is left below. */
 const NEAR_PX = 32;
@@ -17,7 +17,7 @@ export function useFollowEnd(list: RefObject<HTMLElement | null>) {
   const catchUp = useCallback(() => {
     const box = list.current;
     if (!box) return;
-    const isHeld = aimedAt.current?.isConnected || document.documentElement.matches(":active");
+    const isHeld = aimedAt.current?.isConnected || isPressed();
     if (follows.current && !isHeld) box.scrollTop = box.scrollHeight;
     setBehind(below(box) > NEAR_PX);
   }, [list]);

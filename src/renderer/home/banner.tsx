@@ -1,7 +1,7 @@
 import { ArchiveRestore, Ellipsis, FolderOpen, Play } from "lucide-react";
 import { type ReactNode, useEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
-import { Button } from "../kit/buttons.tsx";
+import { Button, dropHeldPress } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { CopyButton } from "../kit/page.tsx";
@@ -110,11 +110,13 @@ export function Banner({
                   </Button>
                 )}
                 <Button
+                  data-item
                   size="lg"
                   variant={game.hasGame ? "secondary" : "primary"}
                   busy={!game.hasGame && doing !== undefined}
                   disabled={doing !== undefined}
                   title="Open it to keep designing (Enter)"
+                  onKeyDown={dropHeldPress} // it takes the focus from "Unarchive"
                   onClick={onOpen}
                 >
                   {game.hasGame ? "Open" : (doing ?? "Open")}
@@ -123,7 +125,13 @@ export function Banner({
             )}
             {game.details && <CopyButton size="lg" text={game.details} />}
             {game.archived && (
-              <Button size="lg" icon={ArchiveRestore} title="Put it back with the other games" onClick={onUnarchive}>
+              <Button
+                data-item
+                size="lg"
+                icon={ArchiveRestore}
+                title="Put it back with the other games"
+                onClick={onUnarchive}
+              >
                 Unarchive
               </Button>
             )}

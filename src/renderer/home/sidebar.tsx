@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 import type { GodotStatus } from "../../shared/games.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
-import { focusItem, itemAt } from "../kit/items.ts";
+import { focusItem, itemAt, takeOver } from "../kit/items.ts";
 import { Kbd, Logo, SectionLabel, Spinner, Words } from "../kit/labels.tsx";
 import { AccountMenu } from "../settings/account-menu.tsx";
 import { setupReport } from "../settings/setup-state.ts";
@@ -28,6 +28,12 @@ export function Sidebar({ home, state, actions, search }: SidebarProps) {
   const { games, shown, archived, archivedOpen, query, going, newGameError } = state;
   const searching = query.trim() !== "";
   const lists = useRef<HTMLDivElement>(null);
+
+  /** Where one goes on who comes back from a game, or has archived the last one. */
+  const start = games && (shown.length > 0 ? "[aria-selected=true]" : "[aria-expanded]");
+  useEffect(() => {
+    if (start) takeOver(lists.current?.querySelector<HTMLElement>(start));
+  }, [start]);
 
   function onSearchKey(event: KeyboardEvent): void {
     if (event.nativeEvent.isComposing) return; // Enter and Escape belong to the input method

@@ -21,18 +21,28 @@ export function Button({
   size = "md",
   icon: ButtonIcon,
   busy,
+  disabled = false,
   className,
   children,
   ...button
 }: ButtonProps) {
+  /** Pressed by key, and not left yet: a button that is disabled would lose the focus. */
+  const [isHeld, setHeld] = useState(false);
   return (
     <button
       type="button"
       aria-busy={busy || undefined}
+      aria-disabled={(disabled && isHeld) || undefined}
       data-variant={variant}
       data-size={size}
       {...button}
+      disabled={disabled && !isHeld}
       className={classes(styles.button, className)}
+      onClickCapture={(event) => {
+        if (disabled) event.stopPropagation();
+        else setHeld(event.detail === 0);
+      }}
+      onBlurCapture={() => setHeld(false)}
     >
       {busy ? <Spinner className={styles.spinner} /> : ButtonIcon && <ButtonIcon className={styles.icon} />}
       {children}
@@ -77,8 +87,6 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
   const reason = readOnly ? "This game can only be read here" : disabled;
   const paying = useRef(false);
   const [starting, setStarting] = useState(false);
-  /** Pressed by key, and not left yet: a button that is disabled would lose the focus. */
-  const [isHeld, setHeld] = useState(false);
 
   async function pay(): Promise<void> {
     if (reason || paying.current) return;
@@ -99,13 +107,10 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
     <Button
       size={size}
       busy={busy || starting}
-      disabled={Boolean(reason) && !isHeld}
-      aria-disabled={Boolean(reason) || undefined}
+      disabled={Boolean(reason)}
       title={typeof reason === "string" && reason ? reason : title}
       {...button}
       {...oncePressed(pay)}
-      onClickCapture={({ detail }) => setHeld(detail === 0)}
-      onBlur={() => setHeld(false)}
     >
       {label}
       <Price price={price} />

@@ -1,6 +1,9 @@
 import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from "react";
 import { clamp } from "../../shared/numbers.ts";
 
+/** What had the focus last, also after it was left for nothing. */
+let last: Element | null = null;
+
 /**
  * The things of a list carry `data-item`. When one leaves the page while it has the focus, the next one takes it, or else
  * the one before: whoever deletes by keyboard goes on from there.
@@ -8,7 +11,7 @@ import { clamp } from "../../shared/numbers.ts";
 export function watchItems(): () => void {
   let focused: Element | null = null;
   const onFocus = ({ target }: FocusEvent) => {
-    focused = target as Element;
+    focused = last = target as Element;
   };
   const onBlur = () =>
     queueMicrotask(() => {
@@ -34,6 +37,14 @@ export function watchItems(): () => void {
     document.removeEventListener("focusout", onBlur);
     changes.disconnect();
   };
+}
+
+/**
+ * Gives an element the focus when what had it last is gone, such as the button that led here. It can be the `ref` of what
+ * comes in that button's place. Choose what makes and pays nothing: the same key may be pressed once more.
+ */
+export function takeOver(target: HTMLElement | null | undefined): void {
+  if (document.activeElement === document.body && last?.isConnected === false) target?.focus({ preventScroll: true });
 }
 
 /**

@@ -308,12 +308,29 @@ describe("forms", () => {
     await stage('problem = "the game is read-only"');
     await type("[aria-label=Height]", "2");
     await press("Draw · ~4¢");
-    const notice = await page.waitForSelector("[role=status]");
+    const notice = await page.waitForSelector("[role=status] > *");
     expect(await notice?.evaluate((element) => element.textContent)).toBe(
       "“Draw” didn't start: “2” isn't saved: the game is read-only.",
     );
     expect(await stage("paid")).toHaveLength(2);
     expect(await stage("saveAll()")).toEqual(["“2” isn't saved: the game is read-only."]);
+    await page.focus("[aria-label=Height]");
+    await page.focus("[aria-label=Dismiss]");
+    await page.keyboard.press("Enter");
+    await expect.poll(focus).toBe("Height");
+  });
+
+  test("after a key has opened the browser's own menu, a field that is left still says why it isn't saved", async () => {
+    await show();
+    await page.focus("[aria-label=Height]");
+    await page.keyboard.down("Shift");
+    await page.keyboard.press("F10");
+    await page.keyboard.up("Shift");
+    await page.keyboard.press("Escape");
+    await page.focus("[aria-label=Height]");
+    await page.keyboard.type("25");
+    await page.keyboard.press("Tab");
+    await expect.poll(alerts).toEqual(["Not saved: 0.25 to 24 cells"]);
   });
 
   test("the second click of a double click doesn't reach what has moved to the place of the first", async () => {

@@ -105,15 +105,38 @@ export function useIsOnTop(): () => boolean {
   return () => stack.at(-1) === layer;
 }
 
+/** What the pointer is pressed on. `:active` doesn't tell: it stays for good once a key has opened the browser's own menu. */
+let pressed: Element | null = null;
+
+/** Follows the pointer's presses, for as long as the window is there. */
+export function watchPresses(): () => void {
+  const over = new AbortController();
+  const options = { capture: true, signal: over.signal };
+  const press = ({ target }: Event) => {
+    pressed = target as Element;
+  };
+  const release = () => {
+    pressed = null;
+  };
+  document.addEventListener("pointerdown", press, options);
+  // The browser's own menu keeps the release to itself.
+  for (const end of ["pointerup", "pointercancel", "contextmenu"]) document.addEventListener(end, release, options);
+  window.addEventListener("blur", release, { signal: over.signal }); // the window's alone, not that of a field
+  return () => over.abort();
+}
+
+export function isPressed(): boolean {
+  return pressed !== null;
+}
+
 /**
  * Does something as soon as nothing is pressed any more. What moves earlier goes from under the pointer, and the click that
  * the user has begun does nothing. The second one of a double click doesn't reach what has come there by then.
  */
 export function whenReleased(act: () => void): void {
-  const pressed = [...document.querySelectorAll(":active")];
-  const control = pressed.findLast((element) => element.matches("button, a, label")) ?? pressed.at(-1);
+  const control = pressed?.closest("button, a, label") ?? pressed;
   const look = () => {
-    if (document.documentElement.matches(":active")) {
+    if (isPressed()) {
       setTimeout(look, 20); // the click comes together with the release, so it is over by the next look
       return;
     }

@@ -165,7 +165,7 @@ function AboutFrames({ object, animation, isBusy, earlier }: AboutFramesProps) {
   else if (isBusy) line = "animating…";
   else if (isOld) line = `${facts} · from an earlier sprite`;
   return (
-    <div className={styles.about} data-old={(isOld && !earlier && !isBusy) || undefined}>
+    <div role="status" className={styles.about} data-old={(isOld && !earlier && !isBusy) || undefined}>
       <strong>{animationWords(animation)}</strong>
       <span title={line}>
         {sheet?.video && <Clapperboard role="img" aria-label="From video" />}

@@ -15,7 +15,7 @@ import { Animations } from "../animations/animation-rows.tsx";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
-import { useGoOn } from "../kit/items.ts";
+import { takeOver, useGoOn } from "../kit/items.ts";
 import { MenuDivider, MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -108,7 +108,7 @@ function FramesStep({ n, step, object, view }: StepProps) {
           // It keeps the room of what it replaces: the page below stands still when the last one is made.
           couldRun &&
           animations.length > 0 && (
-            <p className={styles.done}>
+            <p ref={takeOver} tabIndex={-1} className={styles.done}>
               {stage?.state === "busy" ? "It's being made." : "Every animation here is made."}
             </p>
           )

@@ -3,6 +3,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { objectView } from "../../shared/planning/object-view.ts";
 import { STAGE_LABEL } from "../../shared/planning/stages.ts";
+import { takeOver } from "../kit/items.ts";
 import { Page } from "../kit/page.tsx";
 import { useObjectsInput } from "../library/objects.ts";
 import { openedLast } from "../library/prefs.ts";
@@ -76,8 +77,7 @@ function OneObject({ object }: { object: BoardNode }) {
 
   useEffect(() => {
     openedLast.set(gameId, id);
-    // What led here took the focus with it: by keyboard one goes on at the page's beginning.
-    if (!isFresh && document.activeElement === document.body) column.current?.focus({ preventScroll: true });
+    if (!isFresh) takeOver(column.current);
   }, [gameId, id, isFresh]);
 
   const stage = stageOfSection(active);

@@ -4,6 +4,7 @@ import type { McpStatus } from "../../shared/ai-apps.ts";
 import { ENGINE_IDS, ENGINES, type EngineId, type EngineStatus } from "../../shared/engines.ts";
 import { aboutPrice, DEFAULT_ARTIST_CENTS } from "../../shared/planning/prices.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { PLATFORM } from "../window/platform.ts";
 import { useSettings } from "../window/settings.ts";
 import { because, plainError } from "../window/words.ts";
@@ -141,7 +142,7 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
         </Step>
       </ol>
       {status && engineReady({ installed, signedIn, connected }) && (
-        <p className={styles.ready} title={`On ${plan}`}>
+        <p ref={takeOver} tabIndex={-1} className={styles.ready} title={`On ${plan}`}>
           Ready. The chat and the builds run on {name}.
         </p>
       )}

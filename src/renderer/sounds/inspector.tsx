@@ -115,7 +115,7 @@ export function SoundInspector({ sound, fresh, onClose }: InspectorProps) {
               {work.problem}
             </p>
           ) : (
-            <span className={styles.source} data-warn={(!audio && work.busy !== "make") || undefined}>
+            <span role="status" className={styles.source} data-warn={(!audio && work.busy !== "make") || undefined}>
               {work.busy === "make" ? "being made…" : sourceText(sound)}
             </span>
           )}

@@ -1,5 +1,5 @@
 import { AudioLines, CloudRain, Music, Play, Plus, Sparkles, Square, Volume2 } from "lucide-react";
-import { type KeyboardEvent, type ReactNode, useEffect, useState } from "react";
+import { type KeyboardEvent, type ReactNode, useEffect, useRef, useState } from "react";
 import { toMake } from "../../shared/brief/sounds.ts";
 import { byId, byKey } from "../../shared/design/lookup.ts";
 import { type Sound, STANDARD_SOUND_PROMPTS, type StandardSoundKey } from "../../shared/design/records/sound.ts";
@@ -7,16 +7,22 @@ import { jobKey } from "../../shared/planning/generating.ts";
 import { formatCents, soundCents } from "../../shared/planning/prices.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
 import { Button, PaidButton } from "../kit/buttons.tsx";
-import { focusItem, itemAt } from "../kit/items.ts";
+import { focusItem, itemAt, takeOver } from "../kit/items.ts";
 import { Empty, SectionLabel, Spinner, Words } from "../kit/labels.tsx";
 import { Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
 import { say } from "../window/telling.ts";
+import { counted } from "../window/words.ts";
 import { newSoundEdit, soundGroups, sourceText, standardSoundEdits } from "./game-sounds.ts";
 import { SoundInspector } from "./inspector.tsx";
 import { playSound, stopSound, usePlaying } from "./player.ts";
 import styles from "./sounds-page.module.css";
+
+/** For a button that goes once its work is done: by keyboard one goes on at this sound's card. */
+function goOnAt(id = ""): void {
+  requestAnimationFrame(() => takeOver(document.querySelector<HTMLElement>(`[data-pick="${CSS.escape(id)}"]`)));
+}
 
 /** The game's own sounds: what it plays, by which key, and where each one's audio comes from. */
 export function SoundsPage({ id }: { id?: string }) {
@@ -50,6 +56,13 @@ export function SoundsPage({ id }: { id?: string }) {
   async function addStandard(keys: readonly StandardSoundKey[]): Promise<void> {
     const { ok, id: made } = await apply((newest) => standardSoundEdits(newest, keys));
     if (ok && keys.length === 1 && made !== undefined) setPicked(made);
+    goOnAt(byKey(latest().sounds).get(keys[0])?.id);
+  }
+  function close(): void {
+    const listed = [...effects, ...music];
+    const at = listed.findIndex((each) => each.id === picked);
+    setPicked(undefined);
+    goOnAt((listed[at + 1] ?? listed[at - 1])?.id);
   }
 
   const cards = (list: readonly Sound[]) =>
@@ -123,12 +136,7 @@ export function SoundsPage({ id }: { id?: string }) {
       </div>
       <div className={styles.pane}>
         {sound ? (
-          <SoundInspector
-            key={sound.id}
-            sound={sound}
-            fresh={sound.id === added}
-            onClose={() => setPicked(undefined)}
-          />
+          <SoundInspector key={sound.id} sound={sound} fresh={sound.id === added} onClose={close} />
         ) : sounds.length > 0 ? (
           <Empty icon={Volume2} title="Pick a sound">
             Its description or file, volume, pitch and loop show here, with a Play button.
@@ -149,9 +157,15 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
   const generating = useBlueprintState(({ project }) => project.generating);
   /** What is being made costs so much; those sounds wait no longer. */
   const [making, setMaking] = useState<string>();
+  const [made, setMade] = useState(0);
+  /** The first of those that were made last. */
+  const first = useRef<string>(undefined);
   const waiting = sounds.filter((sound) => toMake(sound) && !generating.includes(jobKey.sound(sound.id)));
-  if (waiting.length === 0 && !making) return null;
   const price = formatCents(waiting.reduce((sum, sound) => sum + soundCents(sound), 0));
+  const isOver = waiting.length === 0 && !making;
+  useEffect(() => {
+    if (isOver) goOnAt(first.current);
+  }, [isOver]);
 
   async function make(): Promise<void> {
     // What the price was for, as far as it is still to be made.
@@ -160,10 +174,12 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
       return newest && toMake(newest) ? [newest.key] : [];
     });
     if (keys.length === 0) return;
+    first.current = waiting[0]?.id;
     setMaking(price);
     try {
       const outcomes = await plumora.audio.make(gameId, keys);
       const errors = outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
+      setMade(keys.length - errors.length);
       if (errors.length > 0) {
         say(`${errors.length} of ${keys.length} couldn't be made: ${errors[0] || "failed"}`, "warn");
       }
@@ -172,16 +188,23 @@ function MakeAll({ sounds }: { sounds: readonly Sound[] }) {
     }
   }
   return (
-    <PaidButton
-      variant="primary"
-      icon={Sparkles}
-      label={making ? "Making…" : `Make ${waiting.length}`}
-      price={making ?? price}
-      busy={making !== undefined}
-      disabled={making !== undefined}
-      title={`Zint and Murl make ${waiting.map(({ key }) => key).join(", ")} from their descriptions`}
-      onPay={make}
-    />
+    // A screen reader tells what changes in it: that they are being made, and that it is done.
+    <span role="status" className={styles.making}>
+      {isOver ? (
+        made > 0 && `${counted(made, "sound")} made`
+      ) : (
+        <PaidButton
+          variant="primary"
+          icon={Sparkles}
+          label={making ? "Making…" : `Make ${waiting.length}`}
+          price={making ?? price}
+          busy={making !== undefined}
+          disabled={making !== undefined}
+          title={`Zint and Murl make ${waiting.map(({ key }) => key).join(", ")} from their descriptions`}
+          onPay={make}
+        />
+      )}
+    </span>
   );
 }
 
@@ -239,7 +262,7 @@ function SoundCard({ sound, active, onPick }: { sound: Sound; active: boolean; o
   return (
     <div data-item data-active={active || undefined} className={styles.card} {...bind}>
       <PlayButton name={name} playing={playing} busy={busy} disabled={silent} onPlay={playing ? stopSound : play} />
-      <button type="button" data-pick aria-pressed={active} onClick={onPick}>
+      <button type="button" data-pick={id} aria-pressed={active} onClick={onPick}>
         <span>
           <Words>{name}</Words>
           {badge}

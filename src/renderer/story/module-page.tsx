@@ -64,7 +64,7 @@ export function ModulePage({ kind, onOpen, onCreate }: ModulePageProps) {
   const elements = isTimeline ? timelineOf(design) : (byModule(design).get(kind) ?? []);
   return (
     <div className={styles.page}>
-      <header className={styles.header}>
+      <header data-item tabIndex={-1} className={styles.header}>
         <span className={styles.tile}>
           <ModuleIcon />
         </span>

@@ -5,6 +5,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { ElementRef } from "../../shared/design/records/story.ts";
 import { STORY_MODULES, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf, refKey } from "../../shared/design/story-refs.ts";
+import { takeOver } from "../kit/items.ts";
 import { Page } from "../kit/page.tsx";
 import { useBlueprint, useBlueprintState, useSentTo } from "../state/blueprint.ts";
 import { readStored, writeStored } from "../window/stored.ts";
@@ -63,6 +64,13 @@ export function StoryPage({ id }: { id?: string }) {
     if (found) open(refOf(found));
   });
 
+  useEffect(() => {
+    if (opened === 0) return;
+    // Whoever has opened what a search found goes on in the list, and a new element wants its name: they come first.
+    const frame = requestAnimationFrame(() => takeOver(content.current));
+    return () => cancelAnimationFrame(frame);
+  }, [opened]);
+
   function show(next: View, made?: string): void {
     setFresh(made);
     setView(next);
@@ -94,7 +102,7 @@ export function StoryPage({ id }: { id?: string }) {
         onModule={(module) => show({ module, element: null })}
         onCreate={(kind) => void create(kind)}
       />
-      <div ref={content} className={styles.content}>
+      <div ref={content} tabIndex={-1} className={styles.content}>
         <button type="button" className={styles.back} onClick={() => setListing(true)}>
           <ChevronLeft />
           {el ? storyModule(active).label : "Your world"}

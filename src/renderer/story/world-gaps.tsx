@@ -35,9 +35,9 @@ export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
   const onKeyDown = useOneStop(list); // a world can have hundreds of them
   if (things.length === 0 && notInGame.length === 0 && !joinable) return null;
   return (
-    <section aria-label="The game and its story" className={styles.gaps}>
+    <section data-item aria-label="The game and its story" className={styles.gaps}>
       {(things.length > 0 || joinable) && (
-        <div className={styles.things}>
+        <div data-item className={styles.things}>
           <p>
             {things.length === 0
               ? "Who only tells the story can be marked as such: they need no object in the game."
@@ -53,7 +53,7 @@ export function WorldGaps({ onOpen }: { onOpen(ref: ElementRef): void }) {
         </div>
       )}
       {notInGame.length > 0 && (
-        <div className={styles.elements}>
+        <div data-item tabIndex={-1} className={styles.elements}>
           <p>Not in the game yet: open one to send it to the Library, or keep it only in the story.</p>
           <ul ref={list} onKeyDown={onKeyDown}>
             {notInGame.map(({ kind, key, name }) => (

@@ -1,9 +1,10 @@
 import { TriangleAlert, X } from "lucide-react";
-import { Fragment, useEffect } from "react";
+import { Fragment, useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import { dismissNotice, type NoticeTone, notices, type PlanAsk, questions } from "../../window/telling.ts";
 import { Button, IconButton } from "../buttons.tsx";
-import { watchItems } from "../items.ts";
+import { takeOver, watchItems } from "../items.ts";
+import { watchPresses } from "../layers.tsx";
 import { Modal } from "./panels.tsx";
 import styles from "./telling.module.css";
 import { Tooltips } from "./tooltips.tsx";
@@ -13,9 +14,13 @@ export function WindowOverlays() {
   const notice = useStore(notices);
   const question = useStore(questions);
   useEffect(watchItems, []);
+  useEffect(watchPresses, []);
   return (
     <>
-      {notice && <Notice key={notice.at} text={notice.text} tone={notice.tone} onClose={dismissNotice} />}
+      {/* Always there: a screen reader tells only what comes into it. With `aria-live` also while a dialog is open. */}
+      <div role="status" aria-live="polite">
+        {notice && <Notice key={notice.at} text={notice.text} tone={notice.tone} onClose={dismissNotice} />}
+      </div>
       {question && <ConfirmDialog request={question.ask} onClose={question.answer} />}
       <Tooltips />
     </>
@@ -67,10 +72,19 @@ function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(yes: bo
 
 /** The toast that says how something went. Its place is the bottom of the nearest positioned box. */
 export function Notice({ text, tone, onClose }: { text: string; tone: NoticeTone; onClose(): void }) {
+  const before = useRef<HTMLElement>(null);
+  useEffect(() => () => takeOver(before.current), []);
   return (
-    <div role="status" className={styles.notice} data-tone={tone}>
+    <div className={styles.notice} data-tone={tone}>
       <span>{text}</span>
-      <IconButton icon={X} label="Dismiss" onClick={onClose} />
+      <IconButton
+        icon={X}
+        label="Dismiss"
+        onClick={onClose}
+        onFocus={({ relatedTarget }) => {
+          before.current ??= relatedTarget as HTMLElement | null;
+        }}
+      />
     </div>
   );
 }
