@@ -24,11 +24,11 @@ import { buildProgram, prepare, root } from "./setup.mjs";
 const PACKAGES = ["@napi-rs/keyring", "open", "sharp", "trash"];
 
 /** What stands beside an installed studio for whoever unpacks it. */
-const README = `# Plumora Engine
+const readme = ({ key }) => `# Plumora Engine
 
     npm start      opens the studio
 
-It needs [Node.js](https://nodejs.org) 20.19, 22.12 or newer, and Chrome, Edge, Chromium or Brave for its window. In PowerShell write \`npm.cmd\` for \`npm\`. New versions come by themselves.
+It needs [Node.js](https://nodejs.org) 20.19, 22.12 or newer, and Chrome, Edge, Chromium or Brave for its window. In PowerShell write \`npm.cmd\` for \`npm\`.${key ? " New versions come by themselves." : ""}
 `;
 
 /** Lays out an installed studio: its build, its resources and the packages that it needs beside them. */
@@ -47,7 +47,7 @@ export function layOut(build, folder, { version, publisher } = {}) {
   };
   chmodSync(folder, 0o755); // a temporary folder is its maker's alone, and so would be what is unpacked from it
   writeFileSync(join(folder, "package.json"), `${JSON.stringify(shipped, null, 2)}\n`);
-  writeFileSync(join(folder, "README.md"), README);
+  writeFileSync(join(folder, "README.md"), readme(shipped.publisher));
   cpSync(join(root, "scripts", "node-version.mjs"), join(folder, "node-version.mjs"));
   writeFileSync(
     join(folder, "start.mjs"),

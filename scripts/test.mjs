@@ -4,6 +4,11 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { installPackages, root, runPackage, setup } from "./setup.mjs";
 
+// Vitest takes it for the start of an encoded letter.
+if (root.includes("%")) {
+  console.error(`The tests can't run in "${root}": the folder's path has a "%" in it.`);
+  process.exit(1);
+}
 await installPackages();
 const checks = [
   ["typescript", "bin/tsc", "-p", "src/shared"],

@@ -1,5 +1,5 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { cp, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
 import { newUser, runStudio, startStudio } from "./studio.ts";
@@ -96,4 +96,20 @@ test.each(["running", "window"])("a data folder in which %j can't be written end
   const { ended, output } = runStudio(user);
   expect(await ended).toBe(1);
   expect(output()).toMatch(/^The studio can't write to its data folder\. .+\n$/);
+});
+
+test.skipIf(process.platform === "win32")("a file beside the source sets variables, but opens no port", async () => {
+  await using user = await newUser();
+  const source = join(user.userData, "source");
+  const main = join(source, "build", "studio", "main");
+  await mkdir(join(source, "src"), { recursive: true });
+  await cp(join(process.env.STUDIO_BUILD ?? "", "main"), main, { recursive: true });
+  for (const name of ["node_modules", "package.json", "resources"]) await symlink(resolve(name), join(source, name));
+  await writeFile(join(source, ".env.local"), "OF_THE_FILE=read\nPLUMORA_DEBUG_PORT=0\n");
+  const browser = join(source, "browser");
+  await writeFile(browser, `#!/bin/sh\necho "$OF_THE_FILE" "$@" >> "$0.called"\nexit 1\n`, { mode: 0o755 });
+  expect(await runStudio(user, { PLUMORA_BROWSER: browser }, join(main, "main.js")).ended).toBe(1);
+  const called = await readFile(`${browser}.called`, "utf8");
+  expect(called).toMatch(/^read .*--remote-debugging-pipe/);
+  expect(called).not.toContain("--remote-debugging-port");
 });

@@ -32,15 +32,15 @@ export async function makeGame(
   const { page } = studio;
   page.setDefaultTimeout(120_000);
 
+  await page.evaluate(async () => {
+    await plumora.mcp.setEnabled(true);
+    await plumora.settings.setChat({ art: "yolo" });
+  });
   const signingIn = page.evaluate(() => plumora.account.signIn());
   const address = () => readFile(opened, "utf8").catch(() => "");
   while (!(await address()).includes("/connect?")) await wait(50);
   await fetch(`${(await address()).trim()}&as=credits`);
   if (!(await signingIn).signedIn) throw new Error("nobody is signed in");
-  await page.evaluate(async () => {
-    await plumora.mcp.setEnabled(true);
-    await plumora.settings.setChat({ art: "yolo" });
-  });
 
   await press(page, "Control+n");
   await waitFor(page, "What are you making?");

@@ -5,6 +5,40 @@ import { recordOf } from "./record.ts";
 /** What a reply says that was ended before its time, and each step that it had begun. */
 export const STOPPED = "Stopped before it finished.";
 
+/** Begins the result of the AI's question when the user has answered. */
+export const ANSWERED_PREFIX = "The user answered:";
+const GO_ON = "\nCarry on with it.";
+
+export function answeredWith(text: string): string {
+  return `${ANSWERED_PREFIX} ${text}${GO_ON}`;
+}
+
+/** What the user has answered; undefined for any other result. */
+export function answeredIn(output: unknown): string | undefined {
+  const text = String(recordOf(output).text);
+  if (!text.startsWith(ANSWERED_PREFIX)) return undefined;
+  return text.slice(ANSWERED_PREFIX.length, text.endsWith(GO_ON) ? -GO_ON.length : undefined).trim();
+}
+
+/**
+ * What a tool couldn't make, from the "failed" of its answer's data. An agent hands on the answer's text alone, in which the
+ * data is a line.
+ */
+export function failedIn(text: string): { name: string; error: string }[] {
+  return text.split("\n").flatMap((line) => {
+    if (!/^\{.*"failed":\[/.test(line)) return [];
+    try {
+      const { failed } = recordOf(JSON.parse(line));
+      const things = Array.isArray(failed) ? failed.map(recordOf) : [];
+      return things.flatMap(({ id, name = id, error }) =>
+        typeof name === "string" && typeof error === "string" ? { name, error: error || "no reason given" } : [],
+      );
+    } catch {
+      return []; // the agent has cut it short
+    }
+  });
+}
+
 export const NO_REPLY: ChatMessage = { role: "assistant", parts: [] };
 
 /** The reply with one more piece. Parts that the piece doesn't touch stay the same values. */

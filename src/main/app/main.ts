@@ -28,12 +28,13 @@ async function start(): Promise<void> {
   const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
   if (isPackaged) await startNewer(join(userData, "versions"), version, only.release);
 
+  const { PLUMORA_DEBUG_PORT: debugPort } = process.env; // from whoever starts the studio, never from a file that lies there
   const variables = join(appFolder, ".env.local");
   if (!isPackaged && existsSync(variables)) process.loadEnvFile(variables);
 
   const listening = await listen(join(userData, "window.json"));
   const profile = windowProfile(browser, userData);
-  const called = await callWindow({ browser, profile, listening, headless: isHeadless() }).catch(cantWrite);
+  const called = await callWindow({ browser, profile, listening, headless: isHeadless(), debugPort }).catch(cantWrite);
   const { runStudio } = await import("./studio.ts");
   await runStudio({ version, publisher, userData, only, browser, listening, called });
 }

@@ -12,6 +12,7 @@ export type AppPaths = {
   godotBase: string;
   defaultProjectsDir: string;
   userData: string;
+  /** A library for the engine on a Mac. It may be missing, as it is in this source: the engine then does without it. */
   background: string | null;
 };
 

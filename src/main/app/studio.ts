@@ -171,7 +171,7 @@ export async function runStudio(started: Started): Promise<void> {
       mayReload: () => mayReload(window),
       onClose: () => void quit.ask(),
     });
-    opened(window);
+    if (window) opened(window);
   } catch (error) {
     console.error(`${browser} can't show the studio's window: ${(error as Error).message}`);
     return quit.now(1);
@@ -182,7 +182,7 @@ export async function runStudio(started: Started): Promise<void> {
   void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
   void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
   if (isPackaged) await hasStarted(versions, version);
-  await window.closed;
+  await window?.closed;
   await quit.now();
 }
 

@@ -13,7 +13,8 @@ test("the window gets what its steps show, and not the files that they wrote", (
     input,
     output,
   });
-  const report = `Made 2 images.\n${LONG}\nPlank failed: Out of credits.`;
+  const failed = `Plank failed: Out of credits.\n{"failed":[{"name":"Plank","error":"Out of credits."}]}`;
+  const report = `Made 2 images.\n${LONG}\n${failed}`;
   const answer = `The user answered: ${LONG}`;
   const parts = [
     { type: "text", text: LONG },
@@ -26,7 +27,7 @@ test("the window gets what its steps show, and not the files that they wrote", (
   expect(text).toEqual(parts[0]);
   expect(wrote).toMatchObject({ input: { path: "res://player.gd" }, output: { ok: false, error: LONG } });
   expect(JSON.stringify(wrote?.input).length).toBeLessThan(500);
-  expect(made?.output).toEqual({ ok: true, text: "Made 2 images.\nPlank failed: Out of credits." });
+  expect(made?.output).toEqual({ ok: true, text: `Made 2 images.\n${failed}` });
   expect(activityLabel("generate_object_images", made?.input, made?.output)).toContain("made 2 images (1 failed)");
   expect(asked?.output).toEqual({ ok: true, text: answer });
 

@@ -1,7 +1,7 @@
 import type { ChatEvent, ChatMessage, ChatPart } from "../../shared/chats.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import { isRecord } from "../../shared/record.ts";
-import { ANSWERED_PREFIX } from "../partner/goals.ts";
+import { answeredIn, failedIn } from "../../shared/reply.ts";
 
 /** No question to the user is longer, and the window says in fewer letters what a step did. */
 const MOST_CHARS = 300;
@@ -41,7 +41,10 @@ function shortened(value: unknown): unknown {
 
 /** Of a report its beginning and what failed are told; the user's own words stay whole. */
 function shortText(text: string): string {
-  if (text.startsWith(ANSWERED_PREFIX)) return text;
+  if (answeredIn({ text }) !== undefined) return text;
   const [first = "", ...lines] = text.split("\n");
-  return [cutText(first, MOST_CHARS), ...lines.filter((line) => line.includes(" failed: "))].join("\n");
+  return [
+    cutText(first, MOST_CHARS),
+    ...lines.filter((line) => line.includes(" failed: ") || failedIn(line).length > 0),
+  ].join("\n");
 }

@@ -100,15 +100,22 @@ type WindowCall = {
   /** Where it finds the studio's page and the games. */
   listening: Pick<Listening, "port" | "expect">;
   headless: boolean;
+  /** Lets other programs steer the window through this port. */
+  debugPort?: string;
 };
 
 /**
  * Starts the window's browser, which loads the studio's page by itself. `openWindow` takes it in hand, over a pipe: no port is
  * open that another program could use. It ends when this process does.
  */
-export async function callWindow({ browser, profile, listening, ...options }: WindowCall): Promise<CalledWindow> {
+export async function callWindow({
+  browser,
+  profile,
+  listening,
+  debugPort,
+  ...options
+}: WindowCall): Promise<CalledWindow> {
   const headless = options.headless || !hasDisplay();
-  const debugPort = process.env.PLUMORA_DEBUG_PORT;
   const hasPlace = await prepareProfile(profile);
   const args = [
     `--app=${FIRST_ADDRESS}`,

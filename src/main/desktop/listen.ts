@@ -19,6 +19,8 @@ export type Listening = {
   lastingCookie: { name: string; value: string };
   /** A browser is called, which the first address may lead to the studio's page: once. */
   expect(): void;
+  /** Whether a browser has come for a page: then it has shown its window. */
+  wasAsked(): boolean;
   /** Where the first address leads a browser with this cookie, or null when nothing shows that it is the window's. */
   lead(cookie: string | undefined): string | null;
   /** Whether an address is one that `lead` gave. From then on it is none. */
@@ -46,7 +48,11 @@ export async function listen(addressFile: string): Promise<Listening> {
   const answering = new Promise<RequestListener>((resolve) => {
     answerWith = resolve;
   });
-  const server = createServer((request, response) => void answering.then((answer) => answer(request, response)));
+  let wasAsked = false;
+  const server = createServer((request, response) => {
+    wasAsked = true;
+    void answering.then((answer) => answer(request, response));
+  });
   handleErrors(server, (error) => console.warn(`the window's server: ${error.message}`));
   await new Promise<void>((resolve, reject) => {
     server.once("error", reject).listen(0, "127.0.0.1", () => {
@@ -62,6 +68,7 @@ export async function listen(addressFile: string): Promise<Listening> {
     expect() {
       isExpected = true;
     },
+    wasAsked: () => wasAsked,
     lead(cookie) {
       if (!isExpected || !isSame(cookie, `${lastingCookie.name}=${lastingCookie.value}`)) return null;
       isExpected = false;

@@ -10,7 +10,7 @@ import { callWindow } from "./call-window.ts";
 import { launchBrowser } from "./launch.ts";
 import { FIRST_ADDRESS, listen } from "./listen.ts";
 import { startLocalServer } from "./local-server.ts";
-import { fitted, openWindow } from "./window.ts";
+import { fitted, openWindow, type StudioWindow } from "./window.ts";
 
 /** The window's browser as other systems have it. What they do is copied by small programs around the one that is here. */
 let folder: string;
@@ -63,11 +63,10 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
     onUpgrade: (_, socket) => socket.destroy(),
   });
   vi.stubEnv("PATH", `${folder}${delimiter}${process.env.PATH}`);
-  vi.stubEnv("PLUMORA_DEBUG_PORT", "0");
   as("darwin");
   const profile = join(folder, "profile");
   const guard = { mayReload: async () => true, onClose() {} };
-  const called = await callWindow({ browser: path, profile, listening, headless: true });
+  const called = await callWindow({ browser: path, profile, listening, headless: true, debugPort: "0" });
   const opening = openWindow({ called, listening, server, ...guard });
   const mail = await vi.waitFor(async () => {
     const [port] = (await readFile(join(profile, "DevToolsActivePort"), "utf8")).split("\n");
@@ -76,7 +75,7 @@ test.skipIf(process.platform === "win32")("on a Mac the window keeps neither its
   const session = await mail.target().createCDPSession();
   await wait(500); // on a Mac the first window can come once the browser is in hand
   await session.send("Target.createTarget", { url: FIRST_ADDRESS });
-  const window = await opening;
+  const window = (await opening) as StudioWindow;
 
   const taken = (held: "ctrlKey" | "metaKey", keys: string) =>
     window.evaluate(`[..."${keys}"].filter((key) => {

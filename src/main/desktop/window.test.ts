@@ -1,4 +1,5 @@
 import { execFile } from "node:child_process";
+import { once } from "node:events";
 import { mkdir, mkdtemp, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -74,16 +75,14 @@ beforeAll(async () => {
   profile = join(folder, "profile");
   await mkdir(profile);
   await symlink("another-computer-999999999", join(profile, "SingletonLock")); // as a browser leaves it that was killed
-  vi.stubEnv("PLUMORA_DEBUG_PORT", "0");
-  const called = await callWindow({ browser, profile, listening, headless: true });
-  window = await openWindow({ called, listening, server, mayReload, onClose });
+  const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
+  window = (await openWindow({ called, listening, server, mayReload, onClose })) as StudioWindow;
 });
 afterAll(async () => {
   await window.close();
   await server.close();
   await rm(folder, { recursive: true, maxRetries: 5 });
   vi.useRealTimers();
-  vi.unstubAllEnvs();
 });
 beforeEach(() => vi.clearAllMocks());
 
@@ -142,7 +141,7 @@ test.skipIf(process.platform === "win32")("a browser that can't show a window sa
   const words = ["[1:2:ERROR:dbus/bus.cc:4] No bus", "[1:1:ERROR:ui/env.cc:7] Missing X server"];
   await writeFile(browser, `#!/bin/sh\nprintf '%s\\n' '${words.join("' '")}' >&2\nexit 1\n`, { mode: 0o755 });
   const profile = join(folder, "another profile");
-  const called = await callWindow({ browser, profile, listening, headless: true });
+  const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
   const opening = openWindow({ called, listening, server, mayReload, onClose });
   await expect(opening).rejects.toThrow(/^Missing X server$/);
 });
@@ -186,8 +185,8 @@ test("the page is asked to save before it loads anew, and the window closes when
 
 test("from its second start on the browser comes to the page by itself, and back to it", async () => {
   slow = 1000; // so that the browser waits for the page when it begins to be steered
-  const called = await callWindow({ browser, profile, listening, headless: true });
-  const second = await openWindow({ called, listening, server, mayReload, onClose });
+  const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
+  const second = (await openWindow({ called, listening, server, mayReload, onClose })) as StudioWindow;
   slow = 0;
   const look = () => second.evaluate("document.title + location.search + history.length").catch(() => null);
   const led = await look();
@@ -201,12 +200,27 @@ test("from its second start on the browser comes to the page by itself, and back
   await second.close();
 });
 
+test("a window that the user closes while it is empty stays closed", async () => {
+  const profile = join(folder, "closed");
+  const listening = await listen(join(folder, "address.json"));
+  const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
+  const again = vi.spyOn(called, "again");
+  const { page } = await handIn(profile);
+  await vi.waitFor(() => expect(listening.wasAsked()).toBe(true));
+  const ended = once(called.program, "exit");
+  await page.browser().close();
+  await ended;
+  expect(await openWindow({ called, listening, server, mayReload, onClose })).toBeNull();
+  expect(again).not.toHaveBeenCalled();
+  listening.server.close();
+});
+
 test.each(["Escape", "Ctrl+N", "a click"])(
   "%s while the window is still empty doesn't keep its page away",
   async (input) => {
     const listening = await listen(join(folder, "address.json"));
     const profile = join(folder, input);
-    const called = await callWindow({ browser, profile, listening, headless: true });
+    const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
     const { page, session, disconnect } = await handIn(profile);
     if (input === "Escape") await session.send("Page.stopLoading");
     if (input === "Ctrl+N") await (await page.browser().newPage()).goto("chrome://version");
@@ -221,7 +235,7 @@ test.each(["Escape", "Ctrl+N", "a click"])(
       await page.waitForSelector("[bgcolor]");
       await page.mouse.click(100, 100);
     }
-    const touched = await openWindow({ called, listening, server, mayReload, onClose });
+    const touched = (await openWindow({ called, listening, server, mayReload, onClose })) as StudioWindow;
     expect(await touched.evaluate("document.title")).toBe("Studio");
     expect(await page.browser().pages()).toEqual([page]);
     await disconnect();
@@ -238,14 +252,14 @@ test.skipIf(process.platform === "win32")(
     await writeFile(browser, `#!/bin/sh\n${hangsOnce}\nexec "${findBrowser()}" "$@"\n`, { mode: 0o755 });
     const profile = join(folder, "hanging profile");
     vi.useFakeTimers({ toFake: ["setInterval", "setTimeout"] });
-    const called = await callWindow({ browser, profile, listening, headless: true });
+    const called = await callWindow({ browser, profile, listening, headless: true, debugPort: "0" });
     const opening = openWindow({ called, listening, server, mayReload, onClose });
     await vi.waitFor(() => {
       vi.advanceTimersByTime(60_000);
       expect(called.program.signalCode).toBe("SIGKILL");
     });
     vi.useRealTimers();
-    const other = await opening;
+    const other = (await opening) as StudioWindow;
 
     // A question of the page's waits for the user, who may have gone to lunch.
     vi.useFakeTimers({ toFake: ["setTimeout"] });

@@ -23,7 +23,7 @@ export type StudioWindow = {
 
 export type WindowOptions = GuardOptions & {
   server: Pick<LocalServer, "studio">;
-  listening: Pick<Listening, "cookie" | "lastingCookie">;
+  listening: Pick<Listening, "cookie" | "lastingCookie" | "wasAsked">;
   /** The window's browser, which starts up meanwhile. */
   called: CalledWindow;
 };
@@ -41,13 +41,18 @@ const KNOWN_S = 400 * 24 * 3600;
 /** Looks without an answer. Counted, not timed: a computer that slept for a night is no page that hangs. */
 const HANGS_AFTER = 5;
 
-/** Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. */
-export async function openWindow(options: WindowOptions): Promise<StudioWindow> {
+/**
+ * Opens the studio's one window: a browser without tabs and address bar, and with a profile of its own. Null when the user has
+ * closed it before it was in hand.
+ */
+export async function openWindow(options: WindowOptions): Promise<StudioWindow | null> {
   const { studio } = options.server;
   const { called, listening } = options;
   const { headless } = called;
   if (headless) console.log("The studio runs without a visible window (headless).");
-  const { program, target } = await takeInHand(called);
+  const taken = await takeInHand(called, listening);
+  if (!taken) return null;
+  const { program, target } = taken;
   const closed = new Promise<void>((resolve) => {
     if (program.exitCode !== null || program.signalCode !== null) resolve();
     else program.once("exit", () => resolve());
@@ -98,12 +103,13 @@ export async function openWindow(options: WindowOptions): Promise<StudioWindow> 
 }
 
 /** The window's page and its browser. One that ends at once or hangs gets a successor, once. */
-async function takeInHand({ program, again, lastWords }: CalledWindow) {
+async function takeInHand({ program, again, lastWords }: CalledWindow, { wasAsked }: Pick<Listening, "wasAsked">) {
   try {
     return { program, target: await steer(program) };
   } catch {
     await wait(LAUNCH_AGAIN_MS); // on Windows a browser that a killed studio left takes the new window along into its end
   }
+  if (program.exitCode === 0 && wasAsked()) return null; // one that breaks down or never had a window ends otherwise
   const next = again();
   try {
     return { program: next, target: await steer(next) };

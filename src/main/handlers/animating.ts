@@ -15,7 +15,7 @@ import { generateRig } from "../art/rigs/rig-parts.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
-import { failureIn, outcomesText } from "./drawing.ts";
+import { failureIn, outcomesReport } from "./drawing.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 
 /** A rig whose rest pose is less like the picture won't look like it in motion. */
@@ -55,7 +55,7 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
         // What was added since isn't in the price.
         return ids ? makeAgreed(call, design, ids, jobOf, make) : make(chosen.map((animation) => animation.id));
       },
-      answer: (made) => toolOk(outcomesText(game.design, made, "animation", "view_object shows the first one.")),
+      answer: (made) => outcomesReport(game.design, made, "animation", "view_object shows the first one."),
     });
   },
 

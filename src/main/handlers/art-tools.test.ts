@@ -1,13 +1,16 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { figureOnKey, type GenerationServer, startGenerationServer } from "../../../test/generation-server.ts";
+import { figureOnKey, type GenerationServer, problem, startGenerationServer } from "../../../test/generation-server.ts";
 import { Design } from "../../shared/design/design.ts";
 import { settleDesign } from "../../shared/design/frozen.ts";
 import { picture } from "../../shared/edits/testing/small-game.ts";
 import { QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
+import { failedIn } from "../../shared/reply.ts";
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { filmFor, playsFilms } from "../art/testing/films.ts";
+import { toolText } from "../engines/run.ts";
+import { toCallToolResult } from "../mcp/tool-result.ts";
 import type { McpCaller } from "./handler.ts";
 import { type SmallStudio, smallStudio } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
@@ -162,6 +165,17 @@ describe("what was made is told", () => {
       "Every sound with a prompt has been made. Pass keys for new takes; hum still need a prompt (write_sounds) or an uploaded file.",
     );
     expect(server.received).toHaveLength(2);
+  });
+
+  test.each([
+    ["generate_sounds", { keys: ["door", "hum"] }, /^hum$/],
+    ["generate_object_images", { ids: ["n_vial"] }, /^Red Vial$/],
+    ["generate_terrain_art", { tiles: ["rock", "moss"] }, /^(Rock|Moss)$/],
+  ])("by %s with what failed, in what an agent hands on of it", async (tool, input, name) => {
+    server.next("POST /images", problem(402, { code: "insufficient_credits", message: "No credits." }));
+    const { content } = await toCallToolResult(await studio.call(tool, input));
+    const failed = { name: expect.stringMatching(name), error: expect.stringMatching(/credits|no description/) };
+    expect(failedIn(toolText(content))).toEqual([failed]);
   });
 
   test("with a picture of the ground", async () => {

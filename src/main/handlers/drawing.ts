@@ -6,7 +6,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { takesSheet } from "../../shared/planning/stages.ts";
-import { toolError, toolOk } from "../../shared/tools/tool.ts";
+import { type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
 import { counted } from "../../shared/words.ts";
 import { drawConceptSheet } from "../art/objects/concept-sheets.ts";
 import { generateObjectImages } from "../art/objects/object-pictures.ts";
@@ -55,7 +55,7 @@ export const DRAWING_HANDLERS: Pick<
           (id) => ({ kind: "concepts", ids: [id] }),
           (ids) => generateObjectImages(artHost(game), ids),
         ),
-      answer: (made) => toolOk(outcomesText(game.design, made, "image", "view_object shows them.")),
+      answer: (made) => outcomesReport(game.design, made, "image", "view_object shows them."),
     });
   },
 
@@ -99,7 +99,7 @@ export const DRAWING_HANDLERS: Pick<
     if (cut === 0)
       return failures.length > 0 ? toolError(failures.join("\n")) : toolOk("No object there has art to cut.");
     const text = `Cut the art of ${counted(cut, "object")} again (free). view_object shows the result.`;
-    return toolOk([text, ...failures].join("\n"));
+    return toolOk([text, ...failures].join("\n"), failed.length > 0 ? { failed } : undefined);
   },
 
   async attach_image({ imageId, objectId, asStyleReference }, { game }) {
@@ -127,12 +127,14 @@ export function failureIn(made: readonly Outcome[]): string | null {
 }
 
 /** How many were made, where to see them, and why the others weren't. */
-export function outcomesText(design: Design, made: readonly Outcome[], noun: string, look: string): string {
-  const good = made.filter(({ ok }) => ok).length;
-  const lines = made.flatMap((outcome) =>
-    outcome.ok ? [] : [`${outcomeName(design, outcome.id)} failed: ${plumoraNames(outcome.error)}`],
+export function outcomesReport(design: Design, made: readonly Outcome[], noun: string, look: string): ToolOutput {
+  const failed = made.flatMap((outcome) =>
+    outcome.ok ? [] : { name: outcomeName(design, outcome.id), error: plumoraNames(outcome.error) },
   );
-  return [`Made ${counted(good, noun)}.`, ...lines, ...(good > 0 ? [look] : [])].join("\n");
+  const lines = failed.map(({ name, error }) => `${name} failed: ${error}`);
+  const good = made.length - failed.length;
+  const text = [`Made ${counted(good, noun)}.`, ...lines, ...(good > 0 ? [look] : [])].join("\n");
+  return toolOk(text, failed.length > 0 ? { failed } : undefined);
 }
 
 /** The object's name, or whose animation it is. */

@@ -6,7 +6,7 @@ import { frameSheet, picture, smallGame } from "../../shared/edits/testing/small
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { dataPath, imagePath } from "../games/game-folder.ts";
 import { toCallToolResult } from "../mcp/tool-result.ts";
-import { outcomesText } from "./drawing.ts";
+import { outcomesReport } from "./drawing.ts";
 import { smallStudio } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
 
@@ -361,7 +361,9 @@ describe("what an AI gets to see", () => {
     const { content } = await toCallToolResult(await studio.call("view_object", { id: "n_vial" }));
     expect(content[0]).toMatchObject({ text: expect.stringContaining("Runway/Apron") });
     const outcome = { id: "n_vial", ok: false, error: "runway/gen-4 is busy" } as const;
-    expect(outcomesText(design, [outcome], "image", "")).toContain("Runway/Apron failed: Drivane 2.0 is busy");
+    expect(outcomesReport(design, [outcome], "image", "")).toMatchObject({
+      text: expect.stringContaining("Runway/Apron failed: Drivane 2.0 is busy"),
+    });
   });
 
   test("is what the user has selected, in the game on the screen", async () => {

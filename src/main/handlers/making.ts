@@ -128,7 +128,7 @@ async function terrainReport(call: ToolContext, outcomes: readonly TerrainOutcom
     return { outcome, object, name: object?.name ?? outcome.id };
   });
   const lines = named.map(({ outcome, object, name }) => {
-    if (!outcome.ok) return `- ${name}: failed (${plumoraNames(outcome.error) || "unknown error"})`;
+    if (!outcome.ok) return `- ${name}: failed (${whyNot(outcome)})`;
     const { sheet, cap } = object?.terrain ?? {};
     const details = [
       `47-tile sheet${sheet ? ` at ${sheet.tile} px` : ""}`,
@@ -140,6 +140,7 @@ async function terrainReport(call: ToolContext, outcomes: readonly TerrainOutcom
     const notes = outcome.warnings?.length ? `; note: ${outcome.warnings.join("; ")}` : "";
     return `- ${name}: ${details}${notes}`;
   });
+  const failed = named.flatMap(({ outcome, name }) => (outcome.ok ? [] : { name, error: whyNot(outcome) }));
   const ids = outcomes.filter(({ ok }) => ok).map(({ id }) => id);
   const picture = ids.length > 0 ? await islands(call, ids) : null;
   const text = [
@@ -157,10 +158,14 @@ async function terrainReport(call: ToolContext, outcomes: readonly TerrainOutcom
   return {
     ok: true,
     text,
-    data: { ids },
+    data: { ids, ...(failed.length > 0 && { failed }) },
     ...(warnings.length > 0 && { warnings }),
     ...(picture && { images: [picture] }),
   };
+}
+
+function whyNot({ error }: { error: string }): string {
+  return plumoraNames(error) || "unknown error";
 }
 
 /** An island of each ground; null when no sheet can be read. */

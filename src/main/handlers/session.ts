@@ -5,9 +5,10 @@ import { isTitled } from "../../shared/brief/story-gaps.ts";
 import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
 import { generatingName } from "../../shared/planning/generating.ts";
 import { pricedText } from "../../shared/planning/prices.ts";
+import { answeredWith } from "../../shared/reply.ts";
 import { toolError, toolOk } from "../../shared/tools/tool.ts";
 import { isChat } from "../chats/agent-runs.ts";
-import { ANSWERED_PREFIX, notDone } from "../partner/goals.ts";
+import { notDone } from "../partner/goals.ts";
 import { reportsFor } from "./call/art-job.ts";
 import { takeUp } from "./call/which-game.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
@@ -73,7 +74,7 @@ export const SESSION_HANDLERS: Pick<
       );
     }
     const outcome = await deps.replies.of(run)?.questions.ask(signal);
-    if (outcome?.answered) return toolOk(`${ANSWERED_PREFIX} ${outcome.text}\nCarry on with it.`);
+    if (outcome?.answered) return toolOk(answeredWith(outcome.text));
     if (outcome?.why !== "timeout") return toolError("The user stopped the reply before answering.");
     return toolOk(
       "No answer yet: the user hasn't answered for a while. Carry on with what doesn't depend on it; their answer comes as a message when they're back.",

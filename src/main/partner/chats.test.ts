@@ -7,13 +7,12 @@ import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { ENGINE_IDS } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
-import { grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
+import { ANSWERED_PREFIX, grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
 import { registerAi } from "../bridge/ai.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
 import { designSyncOf } from "./design-sync.ts";
-import { ANSWERED_PREFIX } from "./goals.ts";
 import { warmAiChat } from "./thread-agent.ts";
 
 let folder: string;

@@ -2,13 +2,11 @@
 import type { AgentId } from "../../shared/chats.ts";
 import type { EditOrigin } from "../../shared/history.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
+import { answeredIn } from "../../shared/reply.ts";
 import type { Effect, ToolOutput } from "../../shared/tools/tool.ts";
 
 /** One call of a tool, as it counts toward the goal. */
 export type CallNote = { name: string; effect: Effect; output: ToolOutput };
-
-/** Begins the result of `ask_user` when the user has answered. */
-export const ANSWERED_PREFIX = "The user answered:";
 
 const CODE_TOOLS: ReadonlySet<string> = new Set(["write_file", "edit_file", "delete_file", "configure_project"]);
 const PLAY_TOOLS: ReadonlySet<string> = new Set(["run_game", "play_do"]);
@@ -46,10 +44,10 @@ export class Goal {
 
   note({ name, effect, output }: CallNote, now = Date.now()): void {
     if (!output.ok) return;
-    const { text = "", images = [] } = output;
+    const { images = [] } = output;
     const wroteCode = CODE_TOOLS.has(name);
     const plays = PLAY_TOOLS.has(name);
-    if (wroteCode || CHANGES.has(effect) || (name === "ask_user" && text.startsWith(ANSWERED_PREFIX))) this.changes++;
+    if (wroteCode || CHANGES.has(effect) || (name === "ask_user" && answeredIn(output) !== undefined)) this.changes++;
     if (wroteCode) this.codeAt = now;
     if (plays) this.playedAt = now;
     if (name === "run_game") this.worst = worstFinding(output.data);

@@ -7,11 +7,11 @@ import { tabName } from "../../shared/entities/collections.ts";
 import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
 import { pricedText } from "../../shared/planning/prices.ts";
 import { recordOf } from "../../shared/record.ts";
+import { answeredIn } from "../../shared/reply.ts";
 import { pngSize } from "../art/road/art-host.ts";
 import { imagePath } from "../games/game-folder.ts";
 import type { PicturePool } from "../imaging/pool.ts";
 import { plumoraProse } from "../models/names.ts";
-import { ANSWERED_PREFIX } from "./goals.ts";
 import { isQuestion } from "./replies.ts";
 
 const MOST_PICTURES = 6;
@@ -97,7 +97,7 @@ function spokenIn({ role, parts }: ChatMessage, isLastReply: boolean): Spoken[] 
   const spoken: { who: Spoken["who"]; parts: ChatPart[] }[] = [];
   for (const part of parts) {
     const steer = part.type === "data-steer" && recordOf(part.data);
-    const answer = steer ? undefined : answerIn(part);
+    const answer = isQuestion(part) ? answeredIn(part.output) : undefined;
     const who = role === "user" || steer || answer !== undefined ? "User" : "Assistant";
     const text = steer ? (steer.unread && isLastReply ? "" : steer.text) : answer;
     const told = text === undefined ? part : { type: "text", text };
@@ -109,16 +109,6 @@ function spokenIn({ role, parts }: ChatMessage, isLastReply: boolean): Spoken[] 
     const text = said({ parts }).trim();
     return text ? [{ who, text }] : [];
   });
-}
-
-/** What the user answered on a card; undefined for any other part. */
-function answerIn(part: ChatPart): string | undefined {
-  const text = String(recordOf(part.output).text);
-  if (!isQuestion(part) || !text.startsWith(ANSWERED_PREFIX)) return undefined;
-  return text
-    .slice(ANSWERED_PREFIX.length)
-    .replace(/\nCarry on with it\.$/, "")
-    .trim();
 }
 
 /** What the user said while the agent worked, as its next message. */

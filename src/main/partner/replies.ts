@@ -1,12 +1,12 @@
 import type { ChatEvent, ChatMessage, ChatPart, ReplyChunk } from "../../shared/chats.ts";
 import { recordOf } from "../../shared/record.ts";
-import { chunksOf, NO_REPLY } from "../../shared/reply.ts";
+import { answeredWith, chunksOf, NO_REPLY } from "../../shared/reply.ts";
 import { specByName } from "../../shared/tools/catalog.ts";
 import { counted, listed } from "../../shared/words.ts";
 import type { RunRef } from "../chats/agent-runs.ts";
 import type { Making } from "../chats/approvals.ts";
 import type { Conversation } from "../chats/conversation.ts";
-import { ANSWERED_PREFIX, type Goal } from "./goals.ts";
+import type { Goal } from "./goals.ts";
 import { Questions } from "./questions.ts";
 
 type Told = ChatEvent extends infer Event ? (Event extends unknown ? Omit<Event, "streamId"> : never) : never;
@@ -166,7 +166,7 @@ export class Reply {
   /** The user's answer to the agent's question. It stands there at once: whatever ends the agent now, it isn't lost. */
   answered(text: string): void {
     const question = this.message.parts.findLast(isOpenQuestion);
-    const output = { ok: true, text: `${ANSWERED_PREFIX} ${text}\nCarry on with it.` } as const;
+    const output = { ok: true, text: answeredWith(text) } as const;
     if (question) this.push({ type: "tool-output-available", toolCallId: String(question.toolCallId), output });
     else this.push({ type: "data-steer", data: { text } });
   }

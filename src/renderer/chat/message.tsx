@@ -3,6 +3,7 @@ import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { gameFile } from "../../shared/games.ts";
 import { recordOf } from "../../shared/record.ts";
+import { answeredIn } from "../../shared/reply.ts";
 import { ChangeCard } from "../changes/change-card.tsx";
 import { directionOf } from "../kit/labels.tsx";
 import { Markdown } from "../kit/markdown.tsx";
@@ -14,7 +15,7 @@ import type { Chat } from "./chat.ts";
 import { chipsOf } from "./context.tsx";
 import styles from "./message.module.css";
 import { QuestionCard } from "./question-card.tsx";
-import { answeredIn, blocksOf, isShown, type MessageBlock, openQuestion, questionsOf } from "./reply-parts.ts";
+import { blocksOf, isShown, type MessageBlock, openQuestion, questionsOf } from "./reply-parts.ts";
 import { ToolSteps } from "./steps.tsx";
 
 type MessageProps = {

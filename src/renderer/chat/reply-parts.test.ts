@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
 import type { ChatPart } from "../../shared/chats.ts";
-import { STOPPED } from "../../shared/reply.ts";
+import { answeredIn, STOPPED } from "../../shared/reply.ts";
 import {
-  answeredIn,
   answerText,
   blocksOf,
   failuresIn,
@@ -87,14 +86,16 @@ test("why art is missing is said once for all that failed alike", () => {
     made(
       "Drew terrain art for 1 of 2 tiles (one image each):\n- Moss: 47-tile sheet\n- Rock: failed (Out of credits.)",
     ),
-    step({
-      output: { ok: true, text: "Made 1 of 2 sounds:…", data: { made: ["jump"], failed: [{ id: "step", error: "" }] } },
-    }),
+    made('Made 1 of 2 sounds:\n- step: failed\n{"made":["jump"],"failed":[{"id":"step","ok":false,"error":""}]}'),
+    made(
+      'Two were painted.\nMoss: it was removed\n{"ids":["n_a"],"failed":[{"name":"Moss","error":"Out of credits."}]}',
+    ),
+    made('{"failed":[{"name":"Cut sho'),
     made("The run failed: it ended."),
     step({ output: undefined }),
   ];
   expect(failuresIn(parts)).toEqual([
-    "Plank, Crate and Rock failed: Out of credits.",
+    "Plank, Crate, Rock and 1 more failed: Out of credits.",
     "Ann's boat failed: It was removed: nothing to draw.",
     "Lamp failed: It has no picture.",
     "step failed: no reason given",

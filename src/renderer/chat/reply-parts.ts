@@ -3,7 +3,7 @@
 import type { ChatPart } from "../../shared/chats.ts";
 import { grouped } from "../../shared/design/lookup.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
-import { STOPPED } from "../../shared/reply.ts";
+import { answeredIn, failedIn, STOPPED } from "../../shared/reply.ts";
 import { activityLabel, specByName } from "../../shared/tools/catalog.ts";
 import { counted, listed } from "../window/words.ts";
 
@@ -71,17 +71,21 @@ export function labelOf(part: ChatPart): string {
 /** Why art is missing that steps were to make: "Plank and Crate failed: Out of credits." */
 export function failuresIn(parts: readonly ChatPart[]): string[] {
   const failures = parts.flatMap(({ output }) => {
-    const { text, data } = recordOf(output);
-    const { failed } = recordOf(data);
-    if (Array.isArray(failed))
-      return failed.map(recordOf).map(({ id, error }) => [String(error || "no reason given"), String(id)] as const);
-    if (typeof text !== "string" || !/^(Made|Cut the art of|Drew terrain art for) \d/.test(text)) return [];
-    return text.split("\n").flatMap((line) => {
-      const [, name, why] = /^(.+?) failed: (.+)/.exec(line) ?? /^- (.+?): failed \((.+)\)$/.exec(line) ?? [];
-      return name && why ? [[why, name] as const] : [];
-    });
+    const text = String(recordOf(output).text);
+    const failed = failedIn(text);
+    return failed.length > 0 ? failed : failedBefore(text);
   });
-  return [...grouped(failures)].map(([why, failed]) => `${listed(failed, LISTED)} failed: ${why}`);
+  const byReason = grouped(failures.map(({ name, error }) => [error, name] as const));
+  return [...byReason].map(([error, names]) => `${listed(names, LISTED)} failed: ${error}`);
+}
+
+/** The same from an answer of an earlier version, which told it in words alone. */
+function failedBefore(text: string) {
+  if (!/^(Made|Cut the art of|Drew terrain art for) \d/.test(text)) return [];
+  return text.split("\n").flatMap((line) => {
+    const [, name, error] = /^(.+?) failed: (.+)/.exec(line) ?? /^- (.+?): failed \((.+)\)$/.exec(line) ?? [];
+    return name && error ? [{ name, error }] : [];
+  });
 }
 
 /** "Doing it…", for as long as it takes. */
@@ -175,13 +179,6 @@ export function pickedIn(answer: string, questions: readonly Question[]): string
       .split(", ");
     return question.options.flatMap(({ label }) => (said?.includes(label) ? label : []));
   });
-}
-
-const ANSWERED = /^The user answered:(.*?)(?:\nCarry on with it\.)?$/s;
-
-/** What the user has answered, from the result of the AI's call. */
-export function answeredIn(output: unknown): string | undefined {
-  return ANSWERED.exec(String(recordOf(output).text))?.[1]?.trim();
 }
 
 /** Whether the user is to see a question. One that the studio has refused is asked again in another way. */

@@ -13,7 +13,10 @@ import { GameTitle } from "./design-page.tsx";
 import { addSection, changeSection, hasSection, moveSection, refOf, removeSection, TITLE_MAX } from "./sections.ts";
 import { useSelectedCard } from "./selected-card.ts";
 
-/** The game document as cards, one for each section. No road leads here: the studio shows it as one document. */
+/**
+ * The game document as cards, one for each section. The studio shows it as one document, so no road leads here: it is for a
+ * place that wants the sections apart, and stands in the gallery until there is one.
+ */
 export function ConceptPage() {
   const { apply, latest, isNew } = useBlueprint();
   const sections = useBlueprintState(({ project }) => project.design.concept);

@@ -22,7 +22,7 @@ type FormFieldsProps = {
   inline?: boolean;
   /** Two fields beside each other, as in a row. */
   columns?: boolean;
-  /** The keys of fields that aren't shown. */
+  /** The keys of fields that aren't shown: for a page that has an editor of its own for them. */
   hide?: readonly string[];
   /** The level that the record belongs to, if any: it has the exits that a field can name. */
   level?: FormLevel | undefined;

@@ -43,6 +43,14 @@ export function luma(red: number, green: number, blue: number): number {
   return 0.299 * red + 0.587 * green + 0.114 * blue;
 }
 
+/** The median of each channel over some pixels, of an even number the upper one; null when there are none. */
+export function medianOf(data: Uint8Array, pixels: ArrayLike<number>): Rgb | null {
+  if (pixels.length === 0) return null;
+  const middle = (channel: number) =>
+    Uint8Array.from(pixels, (pixel) => data[pixel * 4 + channel]!).sort()[pixels.length >> 1]!;
+  return [middle(0), middle(1), middle(2)];
+}
+
 /** The squared distance of two colours as the eye weighs it. */
 export function colourDistance(a: Rgb, b: Rgb): number {
   return weighted(a[0], a[1], a[2], b);

@@ -4,7 +4,8 @@ import type { Design } from "../design/design.ts";
 import { footprintOf, formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { AssetFormat } from "../design/records/primitives.ts";
-import { cellsOf, formatCells } from "../scale/sizes.ts";
+import { round2 } from "../numbers.ts";
+import { cellsOf } from "../scale/sizes.ts";
 import { sizeText } from "../scale/text.ts";
 import { counted } from "../words.ts";
 import {
@@ -103,13 +104,10 @@ function factsOf({ style }: Design, object: BoardNode, role: string): string[] {
   const facts = [role];
   const format = formatOf(object);
   const { w, h } = footprintOf(object);
-  if (format === "tile") facts.push(`${w}×${h} cell${w * h === 1 ? "" : "s"}`);
+  if (format === "tile") facts.push(counted(w * h, "cell", () => `${w}×${h}`));
   else if (object.kind === "ui" && object.cells === undefined)
     facts.push(sizeText(style, object).replace(/ \(.*$/, ""));
-  else if (format === "sprite") {
-    const cells = formatCells(cellsOf(style, object));
-    facts.push(`${cells} ${cells === "1" ? "cell" : "cells"} tall`);
-  }
+  else if (format === "sprite") facts.push(`${counted(round2(cellsOf(style, object)), "cell")} tall`);
   if (object.solid) facts.push("solid");
   return facts;
 }

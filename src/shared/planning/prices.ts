@@ -7,6 +7,7 @@ import type { Style } from "../design/records/style.ts";
 import { madeSeconds } from "../design/sound-facts.ts";
 import { DEFAULT_MODELS, QUORVEL_HIGH, QUORVEL_MEDIUM } from "../paid-models.ts";
 import type { ArtLab, WindowSettings } from "../window-settings.ts";
+import { counted } from "../words.ts";
 
 type ImagePrice = {
   /** A picture by itself. */
@@ -153,8 +154,7 @@ export function artQuality(
 }
 
 export function credits(count: number): string {
-  const whole = Math.round(count);
-  return `${whole.toLocaleString("en-US")} credit${whole === 1 ? "" : "s"}`;
+  return counted(Math.round(count), "credit", (whole) => whole.toLocaleString("en-US"));
 }
 
 /** What a price comes to in credits. The least bit taken off keeps 0.1 × 3 from costing a credit more than 0.3. */

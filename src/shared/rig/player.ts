@@ -81,7 +81,7 @@ export class RigPlayer {
     this.squashTotal = seconds;
   }
 
-  /** Lets what plays on top fade out. */
+  /** Lets what plays on top fade out: for a preview that ends a held pose, which today's don't have. */
   stopOver(): void {
     if (this.over) this.over.finished = true;
   }

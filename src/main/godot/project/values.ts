@@ -16,6 +16,7 @@ class Raw {
 
 export const gd = {
   raw: (text: string) => new Raw(text),
+  /** For settings that hold a point. None of today's does. */
   vec2: (x: number, y: number) => new Raw(`Vector2(${number(x)}, ${number(y)})`),
   rect2: (x: number, y: number, w: number, h: number) => new Raw(`Rect2(${[x, y, w, h].map(number).join(", ")})`),
   /** From "#rrggbb" or "#rrggbbaa". */

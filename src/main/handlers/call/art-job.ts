@@ -46,7 +46,7 @@ export async function artJob<Result>(call: ToolContext, asked: ArtJob<Result>): 
   const done = finished(work);
   const output = await soon(done, call.signal);
   if (output) return output;
-  void done.then((late) => reportsFor(call).push(late.ok ? (late.text ?? "Done.") : `Failed: ${late.error}`));
+  void done.then((late) => reportsFor(call).push(reportOf(late)));
   return toolOk("Still being made (a sheet takes up to a minute). Call wait_for_art to wait for it.");
 }
 
@@ -103,6 +103,11 @@ function soon(done: Promise<ToolOutput>, signal: AbortSignal): Promise<ToolOutpu
       leave();
     });
   });
+}
+
+function reportOf(late: ToolOutput): string {
+  if (!late.ok) return `Failed: ${late.error}`;
+  return [late.text ?? "Done.", ...(late.data === undefined ? [] : [JSON.stringify(late.data)])].join("\n");
 }
 
 /** By studio and caller. */

@@ -28,6 +28,7 @@ export type VideoSheet = FrameSheet &
   };
 
 type SheetOptions = {
+  /** Both are for callers that need a smaller sheet than the game can show. The studio's own take the whole. */
   maxWidth?: number;
   maxFrames?: number;
   /** For pixel art. */

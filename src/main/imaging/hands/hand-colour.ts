@@ -1,4 +1,4 @@
-import { hsv, type Rgb } from "../../../shared/pictures/colours.ts";
+import { hsv, medianOf, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 import { brightness, distance } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
@@ -170,11 +170,4 @@ function isPlain({ width, data }: Raster, pixel: number, away = 1, most = PLAIN)
   return [-away, away, -away * width, away * width].every((step) =>
     [0, 1, 2, 3].every((c) => Math.abs(data[pixel * 4 + c]! - (data[(pixel + step) * 4 + c] ?? 0)) <= most),
   );
-}
-
-export function medianOf(data: Uint8Array, pixels: ArrayLike<number>): Rgb | null {
-  if (pixels.length === 0) return null;
-  const middle = (channel: number) =>
-    Uint8Array.from(pixels, (pixel) => data[pixel * 4 + channel]!).sort()[pixels.length >> 1]!;
-  return [middle(0), middle(1), middle(2)];
 }

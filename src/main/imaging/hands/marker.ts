@@ -1,5 +1,5 @@
 import { clamp } from "../../../shared/numbers.ts";
-import { hexRgb, hue, type Rgb } from "../../../shared/pictures/colours.ts";
+import { hexRgb, hue, medianOf, type Rgb } from "../../../shared/pictures/colours.ts";
 import {
   type Box,
   bounds,
@@ -16,7 +16,7 @@ import { edgeBand } from "../cutout/edges.ts";
 import { isMarkerPixel } from "../cutout/owners.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
 import { mixedWithDot } from "./art-pixels.ts";
-import { handColour, medianOf } from "./hand-colour.ts";
+import { handColour } from "./hand-colour.ts";
 
 /** The dot of marker colour that a figure was drawn with on its front hand. */
 type MarkerHit = {

@@ -57,6 +57,7 @@ export const SpriteStyle = z
   .describe("The look every sprite is drawn in");
 export type SpriteStyle = z.infer<typeof SpriteStyle>;
 
+/** For a record or a tool that gives an object's placements a behaviour. None has such a field yet. */
 export const Behavior = z
   .enum([
     // world and story

@@ -2,7 +2,7 @@
  * Reduces a drawn picture to pixel art without losing its ink. The plain reduction takes each cell's median colour, in
  * which thin dark lines and small eyes drown.
  */
-import { luma, type Rgb } from "../../pictures/colours.ts";
+import { luma, medianOf, type Rgb } from "../../pictures/colours.ts";
 import { cellSpan, downsampleInto } from "../../pictures/pixel-art.ts";
 import { type Raster, SOLID } from "../../pictures/raster.ts";
 
@@ -31,12 +31,6 @@ type InkMark = {
 
 function lumaAt(data: Uint8Array, at: number): number {
   return luma(data[at]!, data[at + 1]!, data[at + 2]!);
-}
-
-/** The median of each channel; of an even number of pixels the upper one. */
-function medianColour(data: Uint8Array, pixels: readonly number[]): Rgb {
-  const channel = (k: number) => pixels.map((pixel) => data[pixel * 4 + k]!).sort((a, b) => a - b)[pixels.length >> 1]!;
-  return [channel(0), channel(1), channel(2)];
 }
 
 /** The marks of a picture whose cells are `sx` by `sy` pixels. */
@@ -82,7 +76,7 @@ function marksOf({ width, height, data }: Raster, sx: number, sy: number): InkMa
       pixels,
       cols: cells(x0, x1, sumX / pixels.length, sx),
       rows: cells(y0, y1, sumY / pixels.length, sy),
-      rgb: medianColour(data, pixels),
+      rgb: medianOf(data, pixels)!,
     });
   }
   return marks;
@@ -110,7 +104,7 @@ export function inkDownsampleInto(source: Raster, out: Raster): void {
       const { ink, solid } = inkIn(source, marked, columns, rows, lumaAt(data, cell * 4) - INK_DARKER);
       if (ink.length === 0) continue;
       shares[cell] = ink.length / Math.max(1, solid);
-      inks[cell] = medianColour(source.data, ink);
+      inks[cell] = medianOf(source.data, ink)!;
     }
   }
 
