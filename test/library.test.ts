@@ -203,6 +203,8 @@ test("what was undone comes back from the history, also over what was changed si
   await press(page, "Enter");
   await vi.waitFor(async () => expect((await lamp())?.description).toBe("Brass"));
   await page.waitForFunction(`document.activeElement.ariaLabel?.startsWith("Undo ")`); // what was pressed, and is the other now
+  await press(page, "Tab"); // to the next one
+  expect(await page.evaluate(`document.activeElement.closest("[role=dialog]")?.textContent`)).toContain("History");
 });
 
 test("an animation named by keyboard is added, and its menu doesn't open again", async () => {

@@ -70,7 +70,11 @@ function giveBackFocus(closed: OpenLayer): void {
   if (hasMoved) return;
   let layer: OpenLayer | undefined = closed;
   while (layer && !layer.opener?.isConnected) layer = layer.under;
-  (layer?.opener as HTMLElement | undefined)?.focus({ preventScroll: true });
+  const opener = layer?.opener as HTMLElement | undefined;
+  opener?.focus({ preventScroll: true });
+  // Base UI takes what is in a panel out of Tab's way when the focus leaves it, and puts it back only when the focus comes
+  // from somewhere: from what has gone it comes from nowhere.
+  opener?.dispatchEvent(new FocusEvent("focusin", { bubbles: true, relatedTarget: document.body }));
 }
 
 /**
