@@ -6,7 +6,7 @@ import { expect, test, vi } from "vitest";
 import { dataPath } from "../src/main/games/game-folder.ts";
 import type { NewNode } from "../src/shared/edits/nodes.ts";
 import type { ProjectState } from "../src/shared/games.ts";
-import { press, settled, tabTo, waitFor } from "./hands.ts";
+import { click, press, settled, tabTo, waitFor } from "./hands.ts";
 import { addGame, openGame, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
 /** A clip is filmed, cut and drawn: that takes minutes on a computer with other things to do. */
@@ -93,6 +93,24 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
   await page.keyboard.type("3");
   await press(page, "Enter");
   await vi.waitFor(async () => expect((await state()).design.style.scale.player.h).toBe(3));
+});
+
+test("in the list of what is to do, two presses in a row pay for the two things that were pressed", async () => {
+  const { page } = studio;
+  const state = await openLibrary(...["Sword", "Chest", "Plank"].map((name) => ({ name, kind: "prop" }) as const));
+  await click(page, "3 to do");
+  await click(page, "Not drawn");
+  await waitFor(page, "Draw 3");
+  await settled(page);
+  const places = await page.$$eval("[data-need=notDrawn] [data-item]", (rows) =>
+    rows.map((row) => row.querySelector("button[data-variant=secondary]")?.getBoundingClientRect().toJSON()),
+  );
+  const made = async () => (await state()).design.board.flatMap(({ name, image }) => (image ? [name] : []));
+  const pressAt = ({ x, y }: DOMRect) => page.mouse.click(x + 20, y + 10);
+  await pressAt(places[0]);
+  await vi.waitFor(async () => expect(await made()).toEqual(["Sword"]), DRAWN);
+  await pressAt(places[1]);
+  await vi.waitFor(async () => expect(await made()).toEqual(["Sword", "Chest"]), DRAWN);
 });
 
 test("cards stay where they are when they are selected, and only Escape on the page lets them go", async () => {

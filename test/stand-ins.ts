@@ -1,12 +1,15 @@
 import { existsSync, writeFileSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
+import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { findBrowser } from "../src/main/desktop/browser.ts";
 import { becomeOnlyStudio, type OtherStudio } from "../src/main/desktop/single.ts";
 import { startAccountServer } from "./account/server.ts";
 import { installAgents } from "./agent/install.ts";
 import { story } from "./agent/story.ts";
 import { installGodot } from "./engine/install.ts";
+import { homeIn } from "./home.ts";
 
 /** The studio remembers which server keeps a game. */
 const ACCOUNT_PORT = 4178;
@@ -59,7 +62,13 @@ export async function startStandIns(options: Options): Promise<{ env: Record<str
   // Windows starts no script in a program's place: the studio brings the real engine there.
   const hasEngine = process.platform !== "win32";
   if (hasEngine) await installGodot(engine, undefined, Promise.resolve(built));
+  const home = join(folder, "home");
+  await mkdir(home, { recursive: true });
   const env = {
+    ...homeIn(home),
+    // What the window needs from the user's own home.
+    PLUMORA_BROWSER: process.env.PLUMORA_BROWSER || findBrowser() || "",
+    XAUTHORITY: process.env.XAUTHORITY || join(homedir(), ".Xauthority"),
     ...agents.env,
     PATH: [agents.env.PATH, process.env.PATH].join(delimiter),
     PLUMORA_ACCOUNT_SERVER: server.url,

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import puppeteer, { type Browser, type Page } from "puppeteer-core";
+import { homeIn } from "./home.ts";
 
 /** Tests and benches get the studio built before them: see scripts/setup.mjs. */
 const program = join(process.env.STUDIO_BUILD ?? "", "main", "main.js");
@@ -59,6 +60,7 @@ export function runStudio(
   const child = spawn(process.execPath, [installed], {
     env: {
       ...process.env,
+      ...homeIn(userData),
       PLUMORA_HEADLESS: "1",
       PLUMORA_CHECKLIST: "0",
       PLUMORA_MOCK_KEYCHAIN: "1",

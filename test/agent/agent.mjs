@@ -25,13 +25,22 @@ function die(code, words = "") {
   process.exit(code);
 }
 
+const steps = () => (existsSync(scriptFile) ? JSON.parse(readFileSync(scriptFile, "utf8")) : []);
+const plan = (next) => writeFileSync(scriptFile, JSON.stringify(next));
+
 /** The next step. A turn ends with a step that says something and doesn't go on. */
 function nextStep() {
-  const [step = { say: "Hello." }, ...rest] = existsSync(scriptFile)
-    ? JSON.parse(readFileSync(scriptFile, "utf8"))
-    : [];
-  if (!step.stays) writeFileSync(scriptFile, JSON.stringify(rest));
+  const [step = { say: "Hello." }, ...rest] = steps();
+  if (!step.stays && !step.call) plan(rest); // a call that is cut short is made again: `answered` strikes it off
   return step;
+}
+
+/** Unless something else was planned meanwhile. */
+function answered(call, result) {
+  const [step, ...rest] = steps();
+  if (JSON.stringify(step) !== JSON.stringify(call)) return;
+  const isRefused = result.isError || !textIn(result).includes(call.wants ?? "");
+  plan((isRefused && call.refused) || rest);
 }
 
 /** Gemini CLI takes what it lacks from the first such file, from its folder up. */
@@ -107,6 +116,7 @@ async function callTool({ url, headers }, name, input) {
     await send("notifications/initialized");
     return await send("tools/call", { name, arguments: input }, 1);
   } catch (error) {
+    if (error.code) die(1, `The studio is gone: ${error.message}`);
     return { isError: true, content: [{ type: "text", text: error.message }] };
   }
 }
@@ -124,8 +134,8 @@ async function turn(server, tell) {
       tell.calls(id, step.call, input);
       const made = step.gives === undefined ? null : { content: [{ type: "text", text: step.gives }] };
       const result = made ?? (await callTool(server, step.call, input));
+      answered(step, result);
       tell.called(id, step.call, input, result);
-      if (result.isError && step.refused) writeFileSync(scriptFile, JSON.stringify(step.refused));
     } else {
       await tell.says(step.say, step.pace ?? 0);
       if (!step.goesOn) return tell.done(step.say);

@@ -23,6 +23,8 @@ export type Step = {
       gives?: string;
       /** What it does from then on when the studio refuses the call, in place of all that was planned. */
       refused?: Step[];
+      /** An answer without these words is a refusal, too. */
+      wants?: string;
     }
   | { fail: string }
   /** Ends at once with this exit code, and these words as its error output. */

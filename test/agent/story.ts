@@ -147,22 +147,25 @@ const FINISH = {
   call: "finish_request",
   input: { summary: "The cave can be played.", controls: "A and D walk, Space jumps." },
 };
+const CHECKED: Step[] = [{ call: "check_game" }, { call: "run_game", input: { seconds: 10, scenario: PLAYED } }];
 const BUILT: Step[] = [
   { say: "It's built: press Play.", pace: 30 },
   { say: "This is the one game that I can make. To begin it anew: npm run try -- --new", pace: 30, stays: true },
 ];
 
-/** The user may have taken back what the game needs. */
+/** The user may have taken back what the game needs, or closed the studio before the game was exported. */
 const FINISHED: Step[] = [
   {
     ...FINISH,
+    wants: "playable",
     refused: [
       {
-        say: "Something that the game needs is gone. I see to its document's Signature, and try again. ",
+        say: "It isn't ready yet. I see to its document's Signature, check the game once more, and try again. ",
         goesOn: true,
         pace: 30,
       },
       SIGNATURE,
+      ...CHECKED,
       {
         ...FINISH,
         refused: [
@@ -186,8 +189,7 @@ export async function story(taughtGame: string): Promise<Step[]> {
     ...ART,
     ...own.map(([path, content]): Step => ({ call: "write_file", input: { path: `res://${path}`, content } })),
     { call: "configure_project", input: { mainScene: "res://game/main.tscn", ...TAUGHT_SETTINGS } },
-    { call: "check_game" },
-    { call: "run_game", input: { seconds: 10, scenario: PLAYED } },
+    ...CHECKED,
     ...FINISHED,
   ];
 }

@@ -84,7 +84,7 @@ function DocumentPage({ id, onMechanics }: { id?: string; onMechanics(): void })
 }
 
 function Paper({ paper }: { paper: OpenDocument }) {
-  const { id } = useBlueprint();
+  const { id, latest } = useBlueprint();
   const readOnly = useReadOnly();
   const sync = useBlueprintState(({ project }) => project.designSync);
   const { empty, problem } = useStore(paper);
@@ -92,8 +92,12 @@ function Paper({ paper }: { paper: OpenDocument }) {
   async function updateNow(): Promise<void> {
     try {
       const refused = await paper.settle();
-      if (refused === undefined) await plumora.project.syncDesign(id);
-      else say(because("Save the document first", refused), "warn"); // the settings would follow the old text
+      if (refused !== undefined) {
+        say(because("Save the document first", refused), "warn"); // the settings would follow the old text
+        return;
+      }
+      if (latest().concept.every(({ body }) => !body.trim())) say("Nothing written yet.");
+      await plumora.project.syncDesign(id);
     } catch (error) {
       sayWhy("Couldn't update the game's settings", error);
     }

@@ -108,6 +108,7 @@ export function GameList({ label, look, games, state, actions }: GameListProps) 
         <Card
           key={game.id}
           game={game}
+          edited={ago(game.updatedAt)}
           selected={game.id === selected}
           tabStop={game.id === tabStop}
           doing={doingOf(state, game.id)}
@@ -131,6 +132,8 @@ export function doingOf({ going, starting, deleting, sending }: HomeState, id: s
 
 type CardProps = {
   game: GameListing;
+  /** How long ago: a card that worked it out itself would go on showing what it was at first. */
+  edited: string;
   selected: boolean;
   tabStop: boolean;
   doing: string | undefined;
@@ -196,7 +199,7 @@ const Row = memo(function Row(props: CardProps) {
 });
 
 const Tile = memo(function Tile(props: CardProps) {
-  const { game, doing, error } = props;
+  const { game, edited, doing, error } = props;
   const waits = useWaits(game.id);
   return (
     <Card {...props} className={styles.tile}>
@@ -211,18 +214,18 @@ const Tile = memo(function Tile(props: CardProps) {
           ) : waits ? (
             <span className={styles.waits}>{WAITS}</span>
           ) : (
-            <Facts game={game} />
+            <Facts game={game} edited={edited} />
           ))}
       </span>
     </Card>
   );
 });
 
-function Facts({ game }: { game: GameListing }) {
+function Facts({ game, edited }: Pick<CardProps, "game" | "edited">) {
   if (game.error) return <span className={styles.bad}>Can't be read</span>;
   return (
     <>
-      {game.hasGame ? <span className={styles.good}>Playable</span> : "Not built yet"} · {ago(game.updatedAt)}
+      {game.hasGame ? <span className={styles.good}>Playable</span> : "Not built yet"} · {edited}
     </>
   );
 }

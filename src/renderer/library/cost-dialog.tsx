@@ -12,6 +12,10 @@ import { figures } from "../window/words.ts";
 import styles from "./cost-dialog.module.css";
 import { type CostAsk, costs, jobLabel } from "./paid-jobs.ts";
 
+const conceptsOf = (jobs: readonly EstimateJob[]) => [
+  ...new Set(jobs.flatMap((job) => (job.kind === "concepts" ? job.ids : []))),
+];
+
 /** Asks before several paid jobs start. Mounted once, in the studio. */
 export function CostDialog() {
   const ask = useStore(costs);
@@ -28,12 +32,14 @@ function Costs({ ask }: { ask: CostAsk }) {
 
   const isMade = (job: EstimateJob) => madeMeanwhile(job, ask.design, design);
   const chosen = ask.jobs.filter((job) => !left.has(job) && !isMade(job));
-  const ids = [...new Set(chosen.flatMap((job) => (job.kind === "concepts" ? job.ids : [])))];
+  const ids = conceptsOf(chosen);
   const others = chosen.filter(({ kind }) => kind !== "concepts");
   const centsOf = (job: EstimateJob) => estimate(design, job, model).cents;
   const concepts = ids.length > 0 ? centsOf({ kind: "concepts", ids, alone: isAlone }) : 0;
   const total = others.reduce((sum, job) => sum + centsOf(job), concepts);
-  const choice = ids.length > 1 ? sheetChoice(design, ids, model) : null;
+  const choice = sheetChoice(design, ids, model);
+  // It keeps its place for as long as it can come back: the rows would move under the pointer that unticks them.
+  const ways = choice ?? sheetChoice(ask.design, conceptsOf(ask.jobs), model);
   const cancel = () => ask.answer([], false);
 
   return (
@@ -57,15 +63,15 @@ function Costs({ ask }: { ask: CostAsk }) {
           </li>
         ))}
       </ul>
-      {choice && (
-        <fieldset className={styles.ways} aria-label="How the concepts are drawn">
+      {ways && (
+        <fieldset className={styles.ways} data-away={!choice || undefined} aria-label="How the concepts are drawn">
           <button type="button" aria-pressed={!isAlone} onClick={() => setAlone(false)}>
             Together on sheets
-            <span>{formatCents(choice.together)} · up to eight share an image and match</span>
+            <span>{formatCents(ways.together)} · up to eight share an image and match</span>
           </button>
           <button type="button" aria-pressed={isAlone} onClick={() => setAlone(true)}>
             Each on its own
-            <span>{formatCents(choice.apart)} · each drawn alone</span>
+            <span>{formatCents(ways.apart)} · each drawn alone</span>
           </button>
         </fieldset>
       )}

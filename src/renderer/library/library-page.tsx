@@ -2,7 +2,7 @@ import { Brush, Check, Shapes, Trash2, X } from "lucide-react";
 import { type MouseEvent, useEffect, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS } from "../../shared/planning/attention.ts";
-import { attentionRows, type LibraryFilter, type LibraryGroup, libraryView } from "../../shared/planning/library.ts";
+import { type LibraryFilter, type LibraryGroup, libraryView, toDoRows } from "../../shared/planning/library.ts";
 import { newEntryForGroup } from "../../shared/planning/pages.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
@@ -147,7 +147,7 @@ export function LibraryPage() {
       >
         {isToDo ? (
           rows && order.length > 0 ? (
-            <ToDoList rows={rows} />
+            <ToDoList key={`${query.kind} ${query.search}`} rows={rows} />
           ) : (
             nothing("attention", true)
           )
@@ -203,8 +203,8 @@ function useShownQuery(prefs: Prefs, design: Parameters<typeof libraryView>[0], 
     [design, input, filter, kind, search],
   );
   const rows = useMemo(
-    () => (filter === "attention" ? attentionRows(view.groups.flatMap(({ cards }) => cards)) : undefined),
-    [view, filter],
+    () => (filter === "attention" ? toDoRows(design, input, { group: kind, search }) : undefined),
+    [design, input, filter, kind, search],
   );
   const ids = rows
     ? [...new Set(ATTENTION_GROUPS.flatMap(({ id }) => rows[id].map(({ object }) => object.id)))]

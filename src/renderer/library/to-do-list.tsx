@@ -2,13 +2,16 @@ import { ChevronRight } from "lucide-react";
 import { useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem } from "../../shared/planning/attention.ts";
-import type { AttentionRow } from "../../shared/planning/library.ts";
+import { type AttentionRow, type AttentionRows, sameRows } from "../../shared/planning/library.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import type { Stage } from "../../shared/planning/stages.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { Section } from "../kit/page.tsx";
+import { useFileDrop } from "../kit/pictures/picture-files.ts";
 import { Thumb } from "../kit/pictures/sprite-preview.tsx";
+import { useReadOnly } from "../kit/read-only.ts";
+import { uploadConcept } from "../object/pictures.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { useSettings } from "../window/settings.ts";
 import { figures } from "../window/words.ts";
@@ -17,22 +20,29 @@ import { useRunJobs } from "./paid-jobs.ts";
 import { freeBulkEdits, groupBulk, keepBulkEdits } from "./selection.ts";
 import styles from "./to-do-list.module.css";
 
-export type AttentionRows = Record<AttentionGroup, AttentionRow[]>;
-
 /** A new game can need thousands of things: they aren't all drawn at once. */
 const FIRST_ROWS = 60;
 
-/** Everything that the shown objects need, by kind of need, each with what settles it. */
-export function ToDoList({ rows }: { rows: AttentionRows }) {
+/**
+ * Everything that the shown objects need, by kind of need, each with what settles it. Under the pointer nothing moves: a
+ * press could pay for the row that has just come up in place of the one that was meant.
+ */
+export function ToDoList({ rows: newest }: { rows: AttentionRows }) {
+  const [held, setHeld] = useState<AttentionRows>();
+  const rows = held ? sameRows(held, newest, "done") : newest;
   return (
-    <div className={styles.groups}>
-      {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => (
-        <div key={id} data-need={id}>
-          <Section title={`${label} · ${figures(rows[id].length)}`} right={<GroupButtons group={id} rows={rows[id]} />}>
-            <GroupRows rows={rows[id]} />
-          </Section>
-        </div>
-      ))}
+    <div className={styles.groups} onPointerEnter={() => setHeld(rows)} onPointerLeave={() => setHeld(undefined)}>
+      {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => {
+        const left = rows[id].filter(({ settled }) => settled !== "done");
+        const open = left.filter(({ settled }) => !settled);
+        return (
+          <div key={id} data-need={id}>
+            <Section title={`${label} · ${figures(left.length)}`} right={<GroupButtons group={id} rows={open} />}>
+              <GroupRows rows={rows[id]} />
+            </Section>
+          </div>
+        );
+      })}
     </div>
   );
 }
@@ -94,22 +104,35 @@ function toneOf({ group, severity }: AttentionItem): "bad" | "warn" | "muted" {
   return group === "notDrawn" ? "muted" : "warn";
 }
 
-function Row({ row: { object, item } }: { row: AttentionRow }) {
+const SETTLED = { making: "It's being made", done: "Done" } as const;
+
+function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
   const { go, id: gameId } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const node = byId(design.board).get(object.id);
   const open = (part: Stage) => go({ view: "object", id: object.id, part });
   const actions = item.actions.filter(({ open: stage, label }) => !(stage && label === "Open"));
+  const [isUploading, setUploading] = useState(false);
+  const why = isUploading ? "Uploading…" : settled && SETTLED[settled];
+  const readOnly = useReadOnly();
+  const { isOver, drop } = useFileDrop(upload, { disabled: readOnly || Boolean(why) || item.kind !== "notDrawn" });
+
+  async function upload(files: readonly File[]): Promise<void> {
+    setUploading(true);
+    await uploadConcept(gameId, object.id, files);
+    setUploading(false);
+  }
+
   return (
-    <div data-item className={styles.row}>
+    <div data-item data-over={isOver || undefined} className={styles.row} {...drop}>
       <button type="button" title={`Open ${object.name}`} className={styles.main} onClick={() => open(item.stage)}>
         {node ? <Thumb project={{ id: gameId, design }} node={node} size={36} /> : <span className={styles.gone} />}
         <span className={styles.words}>
           <span className={styles.line}>
             <Words className={styles.name}>{object.name}</Words>
-            <span data-tone={toneOf(item)}>{item.short}</span>
+            <span data-tone={why ? "muted" : toneOf(item)}>{why ?? item.short}</span>
           </span>
-          <span className={styles.message}>{item.message}</span>
+          {!why && <span className={styles.message}>{item.message}</span>}
         </span>
       </button>
       {actions.map((action, at) =>
@@ -121,7 +144,7 @@ function Row({ row: { object, item } }: { row: AttentionRow }) {
         ) : (
           <RunButton
             key={action.label}
-            action={action}
+            action={why ? { ...action, disabled: why } : action}
             edits={action.edits && needEdits(object.id, item.id, action.label)}
             variant={at === 0 ? "secondary" : "ghost"}
           />

@@ -19,7 +19,7 @@ import { type LateEdits, RunButton } from "../library/actions.tsx";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { Runs, StepFrame } from "./frames.tsx";
 import styles from "./picture-steps.module.css";
-import { conceptSrc, pictureSrc, restoreConcept, uploadEach, usePreview, VersionStrip } from "./pictures.tsx";
+import { conceptSrc, pictureSrc, restoreConcept, uploadConcept, usePreview, VersionStrip } from "./pictures.tsx";
 import type { Step } from "./steps.ts";
 
 export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", side: "Side", up: "Back" };
@@ -155,10 +155,9 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
   const { isOver, drop } = useFileDrop((files) => void upload(files), { disabled: isBusy || readOnly });
 
   async function upload(files: readonly File[]): Promise<void> {
-    const file = files.find(({ type, name }) => type.startsWith("image/") || /\.(heic|heif|avif)$/i.test(name));
-    if (!file || isDrawing) return;
+    if (isDrawing) return;
     setUploading(true);
-    await uploadEach([file], (png) => plumora.project.upload(gameId, png, { objectId: id }));
+    await uploadConcept(gameId, id, files);
     setUploading(false);
   }
 

@@ -78,6 +78,12 @@ export function usePreview(earlier: readonly ImageRef[]) {
   return { shown: earlier.find((image) => image.id === id), preview: setId };
 }
 
+/** Gives an object the user's own picture: the first among some files. */
+export async function uploadConcept(gameId: string, objectId: string, files: readonly File[]): Promise<void> {
+  const file = files.find(({ type, name }) => type.startsWith("image/") || /\.(heic|heif|avif)$/i.test(name));
+  if (file) await uploadEach([file], (png) => plumora.project.upload(gameId, png, { objectId }));
+}
+
 /** Turns picture files into PNGs and hands them on, one after the other. Each that fails is told, and the next one goes on. */
 export async function uploadEach(
   files: readonly File[],

@@ -113,6 +113,9 @@ export function PatchNotes({ notes, max = 6 }: { notes: string; max?: number }) 
   );
 }
 
+/** The dialog's own "Done", which throws away what is written here, would else be the one button in sight. */
+const showWhole = (form: HTMLElement | null) => form?.scrollIntoView({ block: "nearest" });
+
 /** Tells the makers what went wrong, in the user's own words. */
 function ProblemReport() {
   const [isOpen, setOpen] = useState(false);
@@ -144,7 +147,7 @@ function ProblemReport() {
     );
   }
   return (
-    <div className={styles.problem}>
+    <div ref={showWhole} className={styles.problem}>
       <textarea
         // biome-ignore lint/a11y/noAutofocus: the user has just asked to write here
         autoFocus

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { PendingReview } from "../history.ts";
-import { attentionRows, libraryView, pendingByObject } from "./library.ts";
+import { attentionRows, libraryView, pendingByObject, toDoRows } from "./library.ts";
 import { gameStrip, goTo, NEW_MENU, newEntryForGroup, newObjectEdit } from "./pages.ts";
 import { applied, board, cutPicture, frames, gameOf, object, person, thing } from "./testing/games.ts";
 
@@ -28,6 +28,19 @@ test("cards are grouped by kind, the player first, and filters and searches leav
   expect(found.kinds.map(({ count }) => count)).toEqual([2, 1, 1]);
   expect(libraryView(design, {}, { filter: "gone" as never }).groups).toEqual([]);
   expect(attentionRows(all.all).notDrawn.map((row) => row.object.name)).toEqual(["Hero", "Ghost", "Lamp"]);
+});
+
+test("what is being made keeps its place in the list of what is to do, and what is left of it can still be done", () => {
+  const animations = ["idle", "run"].map((name) => ({ id: `a_${name}`, name }));
+  const fox = thing("Fox", "creature", { image: cutPicture("a"), animations });
+  const design = board(thing("Sword", "item"), fox, thing("Chest", "prop"));
+  const busy = new Set(["n_sword", "n_fox:a_idle:down"]);
+  const { notDrawn } = toDoRows(design, { busy }, {});
+  expect(notDrawn.map(({ object, item, settled }) => [object.name, settled ?? item.actions[0]?.label])).toEqual([
+    ["Fox", "Animate 1"],
+    ["Sword", "making"],
+    ["Chest", "Draw concept"],
+  ]);
 });
 
 test("a card plays its idle, else the first animation that has frames", () => {

@@ -9,6 +9,7 @@ import type { PendingReview } from "../history.ts";
 import { ownMove } from "../moves/library.ts";
 import { searchFor } from "../search.ts";
 import {
+  ATTENTION_GROUPS,
   type AttentionGroup,
   type AttentionInput,
   type AttentionItem,
@@ -201,16 +202,48 @@ export function libraryView(
   };
 }
 
-export type AttentionRow = { object: Pick<LibraryCard, "id" | "name" | "image">; item: AttentionItem };
+export type AttentionRow = {
+  object: Pick<LibraryCard, "id" | "name" | "image">;
+  item: AttentionItem;
+  /** Why none of its steps can be taken: they are being taken, or have been. */
+  settled?: "making" | "done";
+};
+
+export type AttentionRows = Record<AttentionGroup, AttentionRow[]>;
 
 /** What many objects need, by what it is. */
-export function attentionRows(shown: readonly LibraryCard[]): Record<AttentionGroup, AttentionRow[]> {
-  const rows: Record<AttentionGroup, AttentionRow[]> = { outdated: [], notDrawn: [], needsData: [], problems: [] };
+export function attentionRows(shown: readonly LibraryCard[]): AttentionRows {
+  const rows: AttentionRows = { outdated: [], notDrawn: [], needsData: [], problems: [] };
   for (const { id, name, image, attention } of shown) {
     const object = { id, name, ...(image && { image }) };
     for (const item of attention) rows[item.group].push({ object, item });
   }
   return rows;
+}
+
+/** Rows as they were, each with what has become of it since: `gone` says it of those that aren't among `now` any more. */
+export function sameRows(
+  rows: AttentionRows,
+  now: AttentionRows,
+  gone: NonNullable<AttentionRow["settled"]>,
+): AttentionRows {
+  const keyOf = ({ object, item }: AttentionRow) => `${item.group} ${object.id} ${item.id}`;
+  const newest = new Map(ATTENTION_GROUPS.flatMap(({ id }) => now[id].map((row) => [keyOf(row), row])));
+  const same = (row: AttentionRow) => newest.get(keyOf(row)) ?? { ...row, settled: gone };
+  return {
+    outdated: rows.outdated.map(same),
+    notDrawn: rows.notDrawn.map(same),
+    needsData: rows.needsData.map(same),
+    problems: rows.problems.map(same),
+  };
+}
+
+/** What the shown objects need. What is being made for them is still among it, at its place. */
+export function toDoRows(design: Design, input: LibraryInput, query: Omit<LibraryQuery, "filter">): AttentionRows {
+  const { busy: _, ...idle } = input;
+  const { groups } = libraryView(design, idle, { ...query, filter: "attention" });
+  const rows = attentionRows(groups.flatMap(({ cards }) => cards));
+  return sameRows(rows, attentionRows(libraryView(design, input).all), "making");
 }
 
 /** A change by an AI that waits for review, with the stages of its object that it touches. */
