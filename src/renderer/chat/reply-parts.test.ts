@@ -92,13 +92,15 @@ test("why art is missing is said once for all that failed alike", () => {
     ),
     made('{"failed":[{"name":"Cut sho'),
     made("The run failed: it ended."),
+    step({ state: "output-error", errorText: "Made 0 of 2 sounds:\n- land: Out of credits.\n- hum: Busy." }),
     step({ output: undefined }),
   ];
   expect(failuresIn(parts)).toEqual([
-    "Plank, Crate, Rock and 1 more failed: Out of credits.",
+    "Plank, Crate, Rock and 2 more failed: Out of credits.",
     "Ann's boat failed: It was removed: nothing to draw.",
     "Lamp failed: It has no picture.",
     "step failed: no reason given",
+    "hum failed: Busy.",
   ]);
 });
 

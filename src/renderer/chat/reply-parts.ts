@@ -70,20 +70,23 @@ export function labelOf(part: ChatPart): string {
 
 /** Why art is missing that steps were to make: "Plank and Crate failed: Out of credits." */
 export function failuresIn(parts: readonly ChatPart[]): string[] {
-  const failures = parts.flatMap(({ output }) => {
-    const text = String(recordOf(output).text);
-    const failed = failedIn(text);
-    return failed.length > 0 ? failed : failedBefore(text);
+  const failures = parts.flatMap(({ output, errorText }) => {
+    const { text, error } = recordOf(output);
+    const said = String(errorText ?? text ?? error);
+    const failed = failedIn(said);
+    return failed.length > 0 ? failed : failedInWords(said);
   });
   const byReason = grouped(failures.map(({ name, error }) => [error, name] as const));
   return [...byReason].map(([error, names]) => `${listed(names, LISTED)} failed: ${error}`);
 }
 
-/** The same from an answer of an earlier version, which told it in words alone. */
-function failedBefore(text: string) {
+/** The same from an answer without data: of a step that made nothing at all, or of an earlier version. */
+function failedInWords(text: string) {
   if (!/^(Made|Cut the art of|Drew terrain art for) \d/.test(text)) return [];
-  return text.split("\n").flatMap((line) => {
-    const [, name, error] = /^(.+?) failed: (.+)/.exec(line) ?? /^- (.+?): failed \((.+)\)$/.exec(line) ?? [];
+  const lines = [/^(.+?) failed: (.+)/, /^- (.+?): failed \((.+)\)$/];
+  if (text.startsWith("Made 0 of")) lines.push(/^- (.+?): (.+)/); // sounds
+  return text.split("\n").flatMap((each) => {
+    const [, name, error] = lines.map((line) => line.exec(each)).find(Boolean) ?? [];
     return name && error ? [{ name, error }] : [];
   });
 }
