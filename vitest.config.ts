@@ -5,12 +5,16 @@ import { BaseSequencer, type TestSpecification } from "vitest/node";
 
 mkdirSync("test/.artifacts", { recursive: true }); // where tests leave pictures to look at
 
-/** The longest first, so that the run doesn't end with one core at work: those that have a studio or an engine beside them. */
+/**
+ * The longest first, so that the run doesn't end with one core at work: those that have a studio or an engine beside them,
+ * then the window's in a browser. Each project's stand together, or they would have no process in common.
+ */
+const ORDER = ["studio", "window", "rooms apart", "rooms"];
+
 class LongestFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
-    const sorted = await super.sort(files);
-    const isLong = ({ project }: TestSpecification) => project.name === "studio";
-    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
+    const place = ({ project }: TestSpecification) => ORDER.indexOf(project.name);
+    return (await super.sort(files)).sort((a, b) => place(a) - place(b));
   }
 }
 

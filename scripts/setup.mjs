@@ -72,15 +72,10 @@ export async function setup() {
 }
 
 /** Runs a command in the project's folder, its output shown, and gives its exit code. */
-export function run(command, args, options = {}) {
+function run(command, args, options = {}) {
   const { status, error } = spawnSync(command, args, { cwd: root, stdio: "inherit", ...options });
   if (error) console.error(error.message);
   return status ?? 1;
-}
-
-/** A package's own command, without npm's half second in front of it. */
-export function runPackage(name, bin, args, options) {
-  return run(process.execPath, [join(root, "node_modules", name, bin), ...args], options);
 }
 
 export async function installPackages() {
