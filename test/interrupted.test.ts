@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { describe, expect, test } from "vitest";
 import type { Agents } from "./agent/install.ts";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { press, settled, tabTo, waitFor } from "./hands.ts";
 import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
 import {
   beginTalking,
@@ -166,6 +166,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     );
     await page.waitForSelector("::-p-xpath(//label[contains(., 'Let AI apps')]) >>> input:enabled:not(:checked)");
     expect(await agents.heard()).toHaveLength(2);
+    await settled(page); // what it says has changed the page around it
     await page.click("::-p-text(Let AI apps on this computer connect)");
     await page.waitForSelector("[role=status] [data-state=good]");
     await page.click("::-p-xpath(//button[.='Done'])");
