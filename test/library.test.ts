@@ -97,20 +97,56 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
 
 test("in the list of what is to do, two presses in a row pay for the two things that were pressed", async () => {
   const { page } = studio;
-  const state = await openLibrary(...["Sword", "Chest", "Plank"].map((name) => ({ name, kind: "prop" }) as const));
-  await click(page, "3 to do");
+  const names = ["Sword", "Chest", "Plank", "Rope", "Lamp", "Bell"];
+  const state = await openLibrary(...names.map((name) => ({ name, kind: "prop" }) as const));
+  const areMade = (count: number) =>
+    vi.waitFor(async () => {
+      const made = (await state()).design.board.filter(({ image }) => image);
+      expect(made.map(({ name }) => name)).toEqual(names.slice(0, count));
+    }, DRAWN);
+  await click(page, "6 to do");
   await click(page, "Not drawn");
-  await waitFor(page, "Draw 3");
+  await waitFor(page, "Draw 6");
   await settled(page);
-  const places = await page.$$eval("[data-need=notDrawn] [data-item]", (rows) =>
-    rows.map((row) => row.querySelector("button[data-variant=secondary]")?.getBoundingClientRect().toJSON()),
-  );
-  const made = async () => (await state()).design.board.flatMap(({ name, image }) => (image ? [name] : []));
-  const pressAt = ({ x, y }: DOMRect) => page.mouse.click(x + 20, y + 10);
-  await pressAt(places[0]);
-  await vi.waitFor(async () => expect(await made()).toEqual(["Sword"]), DRAWN);
-  await pressAt(places[1]);
-  await vi.waitFor(async () => expect(await made()).toEqual(["Sword", "Chest"]), DRAWN);
+  const draws = "[data-need=notDrawn] [data-item] button[data-variant=secondary]";
+  const places = await page.$$eval(draws, (all) => all.map((button) => button.getBoundingClientRect().toJSON()));
+  const [first, second] = places.map(({ x, y }) => [x + 20, y + 10] as const) as [[number, number], [number, number]];
+
+  // The list is drawn anew under a mouse that rests there.
+  await page.mouse.move(...first);
+  await page.focus('[aria-label^="Search objects"]');
+  await page.keyboard.type("prop");
+  await settled(page);
+  let made = 0;
+  for (const pressAt of [page.mouse.click.bind(page.mouse), page.touchscreen.tap.bind(page.touchscreen)]) {
+    await pressAt(...first);
+    await areMade(++made);
+    await pressAt(...second);
+    await areMade(++made);
+    await pressAt(5, 300);
+    await page.waitForFunction(`document.querySelectorAll("${draws}").length === ${names.length - made}`);
+  }
+
+  // By keyboard one stays at what was pressed, where a second press pays for nothing.
+  await page.focus(draws);
+  await press(page, "Enter");
+  await waitFor(page, "It's being made");
+  await areMade(5);
+  await waitFor(page, "Done");
+  await press(page, "Enter");
+  const focused = () => page.evaluate(`document.activeElement.closest("[data-item]")?.innerText`);
+  expect(await focused()).toContain("Lamp\nDone");
+  expect((await state()).generating).toEqual([]);
+  await tabTo(page, "Open Bell");
+  await press(page, "Tab");
+  await press(page, "Enter");
+  await areMade(6);
+  await waitFor(page, "NOT DRAWN · 0");
+  expect(await focused()).toContain("Bell");
+
+  const bell = (await state()).design.board.find(({ name }) => name === "Bell")?.id;
+  await page.evaluate(`plumora.project.edit("${(await state()).id}", { type: "node.remove", id: "${bell}" })`);
+  await waitFor(page, "Removed");
 });
 
 test("cards stay where they are when they are selected, and only Escape on the page lets them go", async () => {
@@ -213,9 +249,20 @@ test("what was undone comes back from the history, also over what was changed si
   await change({ description: "Brass" });
   await press(page, "Control+z");
   await vi.waitFor(async () => expect((await lamp())?.description).toBe(""));
-  await change({ cells: 3 });
   await page.locator('[aria-label="History"]').click();
-  await (await page.waitForSelector('[aria-label^="Redo "]'))?.press("Enter");
+  await (await page.waitForSelector('[aria-label^="Redo "]'))?.focus();
+  // A second press before the first is answered asks for nothing more.
+  for (const [next, told] of [
+    ["Undo", "Redid"],
+    ["Redo", "Undid"],
+  ]) {
+    await page.evaluate(`for (const _ of "12") document.activeElement.click()`);
+    await page.waitForFunction(`document.activeElement.ariaLabel?.startsWith("${next} ")`);
+    await page.evaluate(`plumora.changes.redo("${id}", "none")`); // answered after whatever was asked before
+    await waitFor(page, `${told} “`);
+  }
+  await change({ cells: 3 });
+  await press(page, "Enter");
   await waitFor(page, "Restore anyway");
   await settled(page);
   await press(page, "Enter");

@@ -1,5 +1,5 @@
 import { ArrowRight, Check, ClipboardCheck, History, Redo2, Undo2 } from "lucide-react";
-import { useDeferredValue, useMemo, useState } from "react";
+import { useDeferredValue, useMemo, useRef, useState } from "react";
 import type { Design } from "../../shared/design/design.ts";
 import { authorName, type ChangesetInfo } from "../../shared/history.ts";
 import { ATTENTION_GROUPS, type AttentionGroup } from "../../shared/planning/attention.ts";
@@ -127,6 +127,16 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
   const { keep, undo, redo } = stepActions(useBlueprint().id);
   const readOnly = useReadOnly();
   const isGone = items > 0 && undone >= items;
+  const waits = useRef(false);
+  /** A press before the last one is answered would ask for what is just being done. */
+  const press = (act: (step: ChangesetInfo) => Promise<void>) =>
+    oncePressed(async () => {
+      if (waits.current) return;
+      waits.current = true;
+      await act(step).finally(() => {
+        waits.current = false;
+      });
+    });
   return (
     <article aria-label={title} data-item className={styles.step}>
       <div className={styles.about}>
@@ -150,7 +160,7 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
         </span>
       )}
       {!readOnly && toReview && pending > 0 && (
-        <Button size="sm" icon={Check} aria-label={`Keep ${title}`} {...oncePressed(() => keep(step))}>
+        <Button size="sm" icon={Check} aria-label={`Keep ${title}`} {...press(keep)}>
           Keep
         </Button>
       )}
@@ -162,20 +172,13 @@ function Step({ step, toReview = false }: { step: ChangesetInfo; toReview?: bool
           variant="ghost"
           icon={Redo2}
           aria-label={`Redo ${title}`}
-          {...oncePressed(() => redo(step))}
+          {...press(redo)}
         >
           Redo
         </Button>
       )}
       {!readOnly && !lost && items > 0 && !isGone && (
-        <Button
-          key="last"
-          size="sm"
-          variant="ghost"
-          icon={Undo2}
-          aria-label={`Undo ${title}`}
-          {...oncePressed(() => undo(step))}
-        >
+        <Button key="last" size="sm" variant="ghost" icon={Undo2} aria-label={`Undo ${title}`} {...press(undo)}>
           Undo
         </Button>
       )}

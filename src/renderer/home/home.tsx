@@ -1,4 +1,4 @@
-import { useEffect, useMemo, useRef, useState } from "react";
+import { useEffect, useMemo, useReducer, useRef, useState } from "react";
 import { useStore } from "zustand";
 import type { GameListing } from "../../shared/games.ts";
 import { followApprovals } from "../chat/news.ts";
@@ -19,6 +19,9 @@ import styles from "./home.module.css";
 import { createHomeStore, findGame, type HomeState, type HomeStore, NEW_GAME } from "./home-store.ts";
 import { titleOf } from "./library.ts";
 import { Sidebar } from "./sidebar.tsx";
+
+/** How late "5 min ago" may come. */
+const AGES_MS = 10_000;
 
 type HomeProps = {
   /** The folder that the games are in. */
@@ -57,6 +60,12 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
   );
 
   useEffect(() => home.leave, [home]);
+
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0);
+  useEffect(() => {
+    const timer = setInterval(drawAgain, AGES_MS);
+    return () => clearInterval(timer);
+  }, []);
 
   const isSignedIn = useSettings().account !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account holds other games

@@ -145,12 +145,8 @@ export function LibraryPage() {
         className={styles.content}
         onScroll={({ currentTarget }) => scrolledTo.set(gameId, currentTarget.scrollTop)}
       >
-        {isToDo ? (
-          rows && order.length > 0 ? (
-            <ToDoList key={`${query.kind} ${query.search}`} rows={rows} />
-          ) : (
-            nothing("attention", true)
-          )
+        {rows ? (
+          <ToDoList key={`${query.kind} ${query.search}`} rows={rows} nothing={nothing("attention", true)} />
         ) : view.groups.length === 0 ? (
           nothing(query.filter, query.filter === "notDrawn")
         ) : (

@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { useState } from "react";
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem } from "../../shared/planning/attention.ts";
 import { type AttentionRow, type AttentionRows, sameRows } from "../../shared/planning/library.ts";
@@ -24,14 +24,31 @@ import styles from "./to-do-list.module.css";
 const FIRST_ROWS = 60;
 
 /**
- * Everything that the shown objects need, by kind of need, each with what settles it. Under the pointer nothing moves: a
- * press could pay for the row that has just come up in place of the one that was meant.
+ * Everything that the shown objects need, by kind of need, each with what settles it; `nothing` where they need nothing.
+ * While the pointer or the focus is in it, nothing moves: a press could pay for the row that has just come up in place of
+ * the one that was meant.
  */
-export function ToDoList({ rows: newest }: { rows: AttentionRows }) {
+export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothing: ReactNode }) {
+  const list = useRef<HTMLDivElement>(null);
   const [held, setHeld] = useState<AttentionRows>();
   const rows = held ? sameRows(held, newest, "done") : newest;
+  const hold = useEffectEvent((isUsed: boolean) => setHeld(isUsed ? (held ?? rows) : undefined));
+  useEffect(() => {
+    const over = new AbortController();
+    let pointed: Element | null = null; // after a tap until the next one: a finger that lifts comes over nothing else
+    const look = () => hold([pointed, document.activeElement].some((one) => list.current?.contains(one)));
+    for (const type of ["pointerover", "focusin", "focusout"]) {
+      const onMove = ({ target }: Event) => {
+        if (type === "pointerover") pointed = target as Element;
+        requestAnimationFrame(look); // on its way the focus is nowhere
+      };
+      document.addEventListener(type, onMove, { signal: over.signal });
+    }
+    return () => over.abort();
+  }, []);
+  if (ATTENTION_GROUPS.every(({ id }) => rows[id].length === 0)) return nothing;
   return (
-    <div className={styles.groups} onPointerEnter={() => setHeld(rows)} onPointerLeave={() => setHeld(undefined)}>
+    <div ref={list} className={styles.groups}>
       {ATTENTION_GROUPS.filter(({ id }) => rows[id].length > 0).map(({ id, label }) => {
         const left = rows[id].filter(({ settled }) => settled !== "done");
         const open = left.filter(({ settled }) => !settled);
@@ -113,7 +130,7 @@ function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
   const open = (part: Stage) => go({ view: "object", id: object.id, part });
   const actions = item.actions.filter(({ open: stage, label }) => !(stage && label === "Open"));
   const [isUploading, setUploading] = useState(false);
-  const why = isUploading ? "Uploading…" : settled && SETTLED[settled];
+  const why = isUploading ? "Uploading…" : node ? settled && SETTLED[settled] : "Removed";
   const readOnly = useReadOnly();
   const { isOver, drop } = useFileDrop(upload, { disabled: readOnly || Boolean(why) || item.kind !== "notDrawn" });
 
@@ -125,7 +142,13 @@ function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
 
   return (
     <div data-item data-over={isOver || undefined} className={styles.row} {...drop}>
-      <button type="button" title={`Open ${object.name}`} className={styles.main} onClick={() => open(item.stage)}>
+      <button
+        type="button"
+        title={`Open ${object.name}`}
+        disabled={!node}
+        className={styles.main}
+        onClick={() => open(item.stage)}
+      >
         {node ? <Thumb project={{ id: gameId, design }} node={node} size={36} /> : <span className={styles.gone} />}
         <span className={styles.words}>
           <span className={styles.line}>
@@ -137,20 +160,26 @@ function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
       </button>
       {actions.map((action, at) =>
         action.open ? (
-          <Button key={action.label} size="sm" variant="ghost" onClick={() => open(action.open ?? item.stage)}>
+          <Button
+            key={action.label}
+            size="sm"
+            variant="ghost"
+            disabled={!node}
+            onClick={() => open(action.open ?? item.stage)}
+          >
             {action.label}
             <ChevronRight className={styles.chevron} />
           </Button>
         ) : (
           <RunButton
-            key={action.label}
+            key={action.job?.kind ?? action.label} // "Animate 3" becomes "Animate 2", and keeps the focus
             action={why ? { ...action, disabled: why } : action}
             edits={action.edits && needEdits(object.id, item.id, action.label)}
             variant={at === 0 ? "secondary" : "ghost"}
           />
         ),
       )}
-      <Button size="sm" variant="ghost" onClick={() => open(item.stage)}>
+      <Button size="sm" variant="ghost" disabled={!node} onClick={() => open(item.stage)}>
         Open
       </Button>
     </div>
