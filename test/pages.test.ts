@@ -122,6 +122,12 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
   await press(page, "Enter");
   await expect.poll(focused).toBe("the column");
 
+  await tabTo(page, "Open settings"); // in the chat
+  await press(page, "Control+\\");
+  await expect.poll(focused).toContain("Show the assistant");
+  await press(page, "Enter");
+  await expect.poll(focused).toBe("Design partner"); // nobody can write there yet
+
   await page.focus("[title='All games']");
   await press(page, "Enter");
   await expect.poll(focused).toBe("Last Light");

@@ -86,6 +86,14 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
   await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
   await settled(page);
   expect(await focus()).toBe("More");
+
+  for (const from of ["More", "Game preview"]) {
+    await openTab(page, "Play");
+    await page.waitForSelector("iframe");
+    await page.focus(`[aria-label="${from}"], [title="${from}"]`);
+    await page.evaluate(`document.querySelector("nav [role=tab]").click()`); // as its key does
+    await expect.poll(focus, { message: from }).toContain("Write what the game is");
+  }
 });
 
 test("a game that isn't looked at leaves the keyboard alone, and finds its save again", async () => {

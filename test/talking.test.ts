@@ -282,7 +282,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     const height = () => page.$eval("[role=log]", (log) => log.clientHeight);
     const before = await height();
     await page.locator("button::-p-text(Style)").click();
-    await page.waitForSelector("[aria-label='Remove Style']"); // what "this" means now
+    await page.waitForSelector("::-p-aria(Don't talk about Style)"); // what "this" means now
     expect(await height()).toBe(before);
 
     await press(page, "Control+\\"); // folded away, and still there for what a page asks

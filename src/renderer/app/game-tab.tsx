@@ -4,6 +4,7 @@ import { ENGINES } from "../../shared/engines.ts";
 import { gameFile, type ProjectState } from "../../shared/games.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { Empty, Spinner, Strip } from "../kit/labels.tsx";
 import { WRITING } from "../kit/layers.tsx";
 import { MenuItem } from "../kit/overlays/menu.tsx";
@@ -221,6 +222,13 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
     const isFree = activeElement === body || (activeElement === askedAt.current && !activeElement?.matches(WRITING));
     if (!frozen && isFree) frame.current?.focus(); // who plays needs the keys there
   }, [started, pausable, frozen]);
+
+  const isUpdating = project.contentUpdate.state === "updating";
+  useEffect(() => {
+    if (!isUpdating || document.activeElement !== document.body) return;
+    takeOver(frame.current?.closest("section")?.querySelector("button")); // "Update game" has just gone
+    askedAt.current = document.activeElement; // the game takes it from there
+  }, [isUpdating]);
 
   useKeysMeanwhile(frame, started);
   const hasKeys = useHasKeys(frame);

@@ -64,17 +64,26 @@ function pageAt({ tab, segments, route }: Place): { name: Segment | "object"; id
 /** The page that the user is on, under the heading of its tab. An object's page has a heading of its own. */
 export function OpenPage() {
   const place = useBlueprintState((state) => state.place);
+  const playing = useBlueprintState((state) => state.playing);
   const { name, id } = pageAt(place);
   const [headingEnd, setHeadingEnd] = useState<HTMLElement | null>(null);
   const Page = PAGES[name];
-  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew, also one from the game
   useEffect(() => {
-    // A page that has a better start than its tab comes first.
-    const frame = requestAnimationFrame(() =>
-      takeOver(headingEnd?.closest("header")?.querySelector("[aria-selected=true]")),
-    );
-    return () => cancelAnimationFrame(frame);
-  }, [headingEnd, name, place.visit]);
+    let frame = 0;
+    const land = () => {
+      // A page that has a better start than its tab comes first.
+      frame = requestAnimationFrame(() =>
+        takeOver(headingEnd?.closest("header")?.querySelector("[aria-selected=true]")),
+      );
+    };
+    land();
+    addEventListener("blur", land); // the game can still get the keys just after it was left
+    return () => {
+      cancelAnimationFrame(frame);
+      removeEventListener("blur", land);
+    };
+  }, [headingEnd, name, place.visit, playing]);
   return (
     <HeadingEnd value={headingEnd}>
       {name !== "object" && <PageTitle tab={place.tab} segment={name} endRef={setHeadingEnd} />}

@@ -260,7 +260,6 @@ function ChatChoice<Id extends string>({ label, value, options, onChange, disabl
               label={option.label}
               hint={option.note || undefined}
               active={option.id === value}
-              onKeyDown={(event) => event.repeat && event.key === "Enter" && event.preventDefault()} // held since it opened
               onClick={() => {
                 close();
                 if (option.id !== value) onChange(option.id);

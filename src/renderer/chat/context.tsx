@@ -59,7 +59,7 @@ export function ContextChips({ chips, onRemove }: { chips: readonly ContextChip[
           <Words className={styles.label} title={label}>
             {label}
           </Words>
-          <IconButton size="xs" icon={X} label={`Remove ${label}`} onClick={() => onRemove(key)} />
+          <IconButton size="xs" icon={X} label={`Don't talk about ${label}`} onClick={() => onRemove(key)} />
         </li>
       ))}
     </ul>

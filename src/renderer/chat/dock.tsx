@@ -148,7 +148,9 @@ export function AssistantDock() {
   function toggle(): void {
     flushSync(() => setCollapsed(!collapsed));
     if (collapsed) focus("textarea");
-    else if (document.activeElement === document.body) focus("button");
+    const { activeElement, body } = document;
+    // The browser leaves what is hidden only a frame later. Until the AI is set up, nobody can write.
+    if (activeElement === body || !activeElement?.checkVisibility()) focus("button");
   }
 
   function focus(what: "textarea" | "button"): void {

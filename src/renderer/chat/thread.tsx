@@ -5,6 +5,7 @@ import type { ChatMessage, ThreadMeta } from "../../shared/chats.ts";
 import { ENGINES } from "../../shared/engines.ts";
 import type { WorkspaceTab } from "../../shared/entities/collections.ts";
 import { Button } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { directionOf } from "../kit/labels.tsx";
 import { useFileDrop } from "../kit/pictures/picture-files.ts";
 import { checkSetup } from "../settings/setup-state.ts";
@@ -84,8 +85,13 @@ export function AgentChat({ chat, thread, tab, connected }: AgentChatProps) {
 function SetUp({ connected }: Pick<AgentChatProps, "connected">) {
   const { engine, installed } = useSettings().ai;
   const { name, plan, app } = ENGINES[engine];
+  const card = useRef<HTMLDivElement>(null);
+  useEffect(() => {
+    const thread = card.current?.closest("section");
+    return () => takeOver(thread?.querySelector("textarea")); // by then one can write there
+  }, []);
   return (
-    <div className={styles.setUp}>
+    <div ref={card} className={styles.setUp}>
       <KeyRound />
       <h2>Set up {name} to start</h2>
       <p>

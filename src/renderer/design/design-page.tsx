@@ -7,6 +7,7 @@ import { sameName } from "../../shared/edits/edit.ts";
 import { usePendingAll } from "../changes/pending.ts";
 import { Button, oncePressed } from "../kit/buttons.tsx";
 import { InlineText } from "../kit/fields/text-fields.tsx";
+import { takeOver } from "../kit/items.ts";
 import { Strip } from "../kit/labels.tsx";
 import { Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -69,7 +70,7 @@ function DocumentPage({ id, onMechanics }: { id?: string; onMechanics(): void })
           >
             <GameTitle startsSelected={game.isNew} />
           </h1>
-          <ReviewBar />
+          <ReviewBar paper={paper} />
           {paper && <Paper paper={paper} />}
           {mechanics}
         </div>
@@ -147,10 +148,16 @@ function useVisits(page: RefObject<HTMLElement | null>, paper: OpenDocument | un
 }
 
 /** What the AI partner has changed in the document, to be kept or taken back. */
-function ReviewBar() {
+function ReviewBar({ paper }: { paper: OpenDocument | undefined }) {
   const { keys, by = "The AI", keep, undo } = usePendingAll("section:");
   const concept = useBlueprintState(({ project }) => project.design.concept);
-  if (keys.length === 0) return null;
+  const isOpen = keys.length > 0;
+  useEffect(() => {
+    if (!isOpen || !paper) return;
+    const text = paper.editor.view.dom.parentElement;
+    return () => takeOver(text);
+  }, [isOpen, paper]);
+  if (!isOpen) return null;
   const titles = keys.flatMap((key) => byId(concept).get(key.slice("section:".length))?.title ?? []);
   const what = titles.map((title) => `“${title}”`).join(", ") || counted(keys.length, "part");
   return (

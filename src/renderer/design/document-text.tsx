@@ -40,7 +40,14 @@ export function DocumentText({ editor }: { editor: Editor }) {
   return (
     <>
       {/* Whoever writes wants to see the text, wherever the pointer was left. */}
-      <div ref={text} className={styles.paper} onPointerOver={follow} onPointerLeave={leave} onInput={close} />
+      <div
+        ref={text}
+        tabIndex={-1} // by keyboard one goes on here, and a second Enter writes nothing
+        className={styles.paper}
+        onPointerOver={follow}
+        onPointerLeave={leave}
+        onInput={close}
+      />
       {info && at && (
         <PendingCard key={at.key} info={info} anchor={at.anchor} onEnter={stay} onLeave={leave} onDone={close} />
       )}

@@ -42,7 +42,9 @@ export function Button({
         if (disabled) event.stopPropagation();
         else setHeld(event.detail === 0);
       }}
-      onBlurCapture={() => setHeld(false)}
+      onBlurCapture={({ currentTarget }) => {
+        if (document.activeElement !== currentTarget) setHeld(false); // when only the window is left, it keeps the focus
+      }}
     >
       {busy ? <Spinner className={styles.spinner} /> : ButtonIcon && <ButtonIcon className={styles.icon} />}
       {children}
@@ -50,7 +52,7 @@ export function Button({
   );
 }
 
-/** For a button's `onKeyDown`: a key that is held down since something else was pressed doesn't press this, too. */
+/** For a button's `onKeyDown`: a key that is held down presses it once. */
 export function dropHeldPress(event: KeyboardEvent): void {
   if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
 }

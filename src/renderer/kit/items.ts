@@ -40,11 +40,13 @@ export function watchItems(): () => void {
 }
 
 /**
- * Gives an element the focus when what had it last is gone, such as the button that led here. It can be the `ref` of what
- * comes in that button's place. Choose what makes and pays nothing: the same key may be pressed once more.
+ * Gives an element the focus when what had it last is gone or hidden, such as the button that led here. It can be the `ref`
+ * of what comes in that button's place. Choose what makes and pays nothing: the same key may be pressed once more.
  */
 export function takeOver(target: HTMLElement | null | undefined): void {
-  if (document.activeElement === document.body && last?.isConnected === false) target?.focus({ preventScroll: true });
+  const { activeElement, body } = document;
+  const focused = activeElement === body ? last : activeElement; // the browser leaves what is hidden only a frame later
+  if (focused?.checkVisibility() === false) target?.focus({ preventScroll: true });
 }
 
 /**

@@ -294,6 +294,8 @@ describe("forms", () => {
     await stage('busy = "It is being made"');
     await stage("redraw()");
     const held = await page.waitForSelector("button:focus");
+    await held?.evaluate((button) => button.dispatchEvent(new FocusEvent("focusout", { bubbles: true })));
+    expect(await held?.evaluate((button) => (button as HTMLButtonElement).disabled)).toBe(false); // only the window was left
     await page.keyboard.press("Enter"); // can't pay, and keeps the focus for what comes next
     await page.keyboard.press("Tab");
     expect(await held?.evaluate((button) => (button as HTMLButtonElement).disabled)).toBe(true);
@@ -320,12 +322,27 @@ describe("forms", () => {
     await expect.poll(focus).toBe("Height");
   });
 
-  test("after a key has opened the browser's own menu, a field that is left still says why it isn't saved", async () => {
+  test.each([
+    {
+      menu: "menu, opened by key",
+      async open() {
+        await page.focus("[aria-label=Height]");
+        await page.keyboard.down("Shift");
+        await page.keyboard.press("F10");
+        await page.keyboard.up("Shift");
+      },
+    },
+    {
+      menu: "dropdown, closed by key",
+      async open() {
+        await page.click("[aria-label=Height]");
+        // Only on a real screen the list has a window of its own, which keeps the release to itself.
+        await page.$eval(":focus", (field) => field.dispatchEvent(new PointerEvent("pointerdown")));
+      },
+    },
+  ])("after the browser's own $menu, a field that is left still says why it isn't saved", async ({ open }) => {
     await show();
-    await page.focus("[aria-label=Height]");
-    await page.keyboard.down("Shift");
-    await page.keyboard.press("F10");
-    await page.keyboard.up("Shift");
+    await open();
     await page.keyboard.press("Escape");
     await page.focus("[aria-label=Height]");
     await page.keyboard.type("25");
@@ -420,6 +437,29 @@ describe("forms", () => {
     await page.keyboard.press("Enter");
     await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["glide"]);
     await expect.poll(focus).toBe("Remove row 1");
+  });
+
+  test("a key that is held down goes on where it was pressed, and does nothing where the focus has moved on", async () => {
+    const repeat = async (key: "Enter" | "Space") => {
+      for (let n = 0; n < 3; n++) await page.keyboard.down(key);
+      await page.keyboard.up(key);
+    };
+    await show();
+    await page.focus("[aria-label='Remove row 1']");
+    await page.keyboard.down("Enter");
+    await expect.poll(async () => (await game()).abilities).toEqual([ABILITIES[1]]);
+    await repeat("Enter");
+    await stage("saveAll()");
+    expect((await game()).abilities).toEqual([ABILITIES[1]]);
+
+    const written = () => page.$eval("textarea", ({ value }) => value);
+    await page.focus("[aria-label=Edit]");
+    await page.keyboard.down("Enter");
+    await page.waitForSelector("textarea:focus");
+    await repeat("Enter");
+    expect(await written()).toBe("One.");
+    for (const key of ["Enter", "Space"] as const) await repeat(key);
+    expect(await written()).toBe("One.\n\n\n   ");
   });
 
   test("a new row that is filled in, or removed, faster than it is saved is there once, or not at all", async () => {

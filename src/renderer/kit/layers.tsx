@@ -109,10 +109,23 @@ export function useIsOnTop(): () => boolean {
   return () => stack.at(-1) === layer;
 }
 
-/** What the pointer is pressed on. `:active` doesn't tell: it stays for good once a key has opened the browser's own menu. */
+/** What the pointer is pressed on, as far as is known: a dropdown that is closed by key keeps the release to itself. */
 let pressed: Element | null = null;
 
-/** Follows the pointer's presses, for as long as the window is there. */
+/** Where the last Enter or Space was pressed. */
+let keyAt: EventTarget | null = null;
+
+/** A key that is held down while the focus moves on presses nothing there, and writes nothing: whoever lets go is done. */
+function dropStrayRepeat(event: KeyboardEvent): void {
+  if (event.key !== "Enter" && event.key !== " ") return;
+  if (!event.repeat) keyAt = event.target;
+  if (event.target === keyAt) return;
+  keyAt = null; // also when the focus comes back
+  event.preventDefault();
+  event.stopImmediatePropagation();
+}
+
+/** Follows what the pointer and the keys press, for as long as the window is there. */
 export function watchPresses(): () => void {
   const over = new AbortController();
   const options = { capture: true, signal: over.signal };
@@ -126,11 +139,13 @@ export function watchPresses(): () => void {
   // The browser's own menu keeps the release to itself.
   for (const end of ["pointerup", "pointercancel", "contextmenu"]) document.addEventListener(end, release, options);
   window.addEventListener("blur", release, { signal: over.signal }); // the window's alone, not that of a field
+  window.addEventListener("keydown", dropStrayRepeat, options); // before all who use the key
   return () => over.abort();
 }
 
+/** `:active` alone doesn't tell: it stays for good once a key has opened the browser's own menu. */
 export function isPressed(): boolean {
-  return pressed !== null;
+  return pressed !== null && document.documentElement.matches(":active");
 }
 
 /**

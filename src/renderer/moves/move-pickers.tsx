@@ -5,7 +5,7 @@ import type { BoardNode } from "../../shared/design/records/node.ts";
 import { moveAnimationEdit } from "../../shared/edits/animations.ts";
 import { motionMove, moveFor, moveLabel } from "../../shared/moves/library.ts";
 import { MOVE_GROUPS } from "../../shared/moves/names.ts";
-import { Button, dropHeldPress } from "../kit/buttons.tsx";
+import { Button } from "../kit/buttons.tsx";
 import { classes } from "../kit/classes.ts";
 import { NativeSelect } from "../kit/fields/choices.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
@@ -48,19 +48,7 @@ export function AddMoveMenu({ node, onAdd, trigger }: AddMoveMenuProps) {
         onOpenChange={(isOpen) => setOpen(isOpen ? (available ? "library" : "grid") : undefined)}
         width={560}
         startsUnfocused
-        trigger={(props, isOpen) =>
-          trigger(
-            {
-              ...props,
-              "aria-expanded": isOpen || inLibrary,
-              onKeyDown(event) {
-                dropHeldPress(event); // the Enter that chose a move may still be down when the focus comes back here
-                if (!event.defaultPrevented) props.onKeyDown?.(event);
-              },
-            },
-            isOpen || inLibrary,
-          )
-        }
+        trigger={(props, isOpen) => trigger({ ...props, "aria-expanded": isOpen || inLibrary }, isOpen || inLibrary)}
       >
         <AddMove node={node} onAdd={add} />
       </Popover>
@@ -181,7 +169,6 @@ export function MoveSelect({ animation, onChange, className }: MoveSelectProps) 
         title={current ? `${label}: pick another move` : label}
         className={classes(fieldCls, styles.field, className)}
         onClick={() => setOpen("library")}
-        onKeyDown={dropHeldPress}
       >
         <Words>{label}</Words>
         <ChevronDown />

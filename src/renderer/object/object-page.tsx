@@ -36,6 +36,7 @@ function OneObject({ object }: { object: BoardNode }) {
   const { id: gameId, select, getState, setState } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const visit = useBlueprintState(({ place }) => place.visit);
+  const playing = useBlueprintState((state) => state.playing);
   const input = useObjectsInput();
   const moves = useMotionLibrary();
   // biome-ignore lint/correctness/useExhaustiveDependencies: an animation can't be made while its own move is out of reach
@@ -75,10 +76,10 @@ function OneObject({ object }: { object: BoardNode }) {
   // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew
   useEffect(() => land(), [visit]);
 
+  useEffect(() => void openedLast.set(gameId, id), [gameId, id]);
   useEffect(() => {
-    openedLast.set(gameId, id);
-    if (!isFresh) takeOver(column.current);
-  }, [gameId, id, isFresh]);
+    if (!isFresh && !playing) takeOver(column.current); // also on the way back from the game
+  }, [isFresh, playing]);
 
   const stage = stageOfSection(active);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes somewhere, also to this page, has selected nothing

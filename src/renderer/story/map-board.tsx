@@ -15,7 +15,7 @@ import type { ElementRef, LoreEntry, MapPin } from "../../shared/design/records/
 import { elementOf } from "../../shared/design/story-refs.ts";
 import { gameFile } from "../../shared/games.ts";
 import { clamp } from "../../shared/numbers.ts";
-import { Button, dropHeldPress, IconButton } from "../kit/buttons.tsx";
+import { Button, IconButton } from "../kit/buttons.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
@@ -137,7 +137,6 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
                 event.stopPropagation();
                 place({ x: 0.5, y: 0.5 });
               }}
-              onKeyDown={dropHeldPress} // the Enter that chose the element
             >
               Put it in the middle
             </Button>
