@@ -77,9 +77,10 @@ function OneObject({ object }: { object: BoardNode }) {
   useEffect(() => land(), [visit]);
 
   useEffect(() => void openedLast.set(gameId, id), [gameId, id]);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each visit lands anew, also one from the game
   useEffect(() => {
-    if (!isFresh && !playing) takeOver(column.current); // also on the way back from the game
-  }, [isFresh, playing]);
+    if (!isFresh && !playing) takeOver(column.current);
+  }, [visit, isFresh, playing]);
 
   const stage = stageOfSection(active);
   // biome-ignore lint/correctness/useExhaustiveDependencies: whoever goes somewhere, also to this page, has selected nothing
