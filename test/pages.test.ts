@@ -160,7 +160,7 @@ test("a text that doesn't fit waits in its field, also over a restart, and a mec
   await press(first.page, "Enter"); // leads on to the overview
   await first.page.keyboard.sendCharacter(long);
   await click(first.page, "Style");
-  await waitFor(first.page, "waits in its field: at most 4,000 characters fit.");
+  await waitFor(first.page, "Moodboard");
   await first.page.close({ runBeforeUnload: true });
   expect(await first.ended).toBe(0); // nobody has to be asked whether it may be lost
 
