@@ -97,6 +97,12 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
     await page.keyboard.type(name);
     await press(page, "Enter");
   };
+  const remove = async (button: string) => {
+    await tabTo(page, button);
+    await press(page, "Enter");
+    await page.waitForSelector("[role=dialog]");
+    await press(page, "Enter");
+  };
   expect(await page.evaluate("document.activeElement.localName")).toBe("body"); // nobody has gone anywhere yet
 
   await tabTo(page, "Last Light");
@@ -105,10 +111,7 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
   await goTo("Sounds");
   await expect.poll(focused).toBe("Sounds");
 
-  await tabTo(page, "Remove sound");
-  await press(page, "Enter");
-  await page.waitForSelector("[role=dialog]");
-  await press(page, "Enter");
+  await remove("Remove sound");
   await expect.poll(focused).toContain("Hum");
 
   await goTo("Story");
@@ -116,10 +119,7 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
   await tabTo(page, "Olin"); // among those who aren't in the game yet
   await press(page, "Enter");
   await expect.poll(focused).toBe("the column");
-  await tabTo(page, "Remove Olin");
-  await press(page, "Enter");
-  await page.waitForSelector("[role=dialog]");
-  await press(page, "Enter");
+  await remove("Remove Olin");
   await expect.poll(focused).toBe("the column");
 
   await tabTo(page, "Open settings"); // in the chat

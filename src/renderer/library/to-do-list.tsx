@@ -88,14 +88,6 @@ function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly A
   const { paid, keep, free } = groupBulk(design, group, rows, useSettings().models.image);
   return (
     <div className={styles.bulk}>
-      {paid && (
-        <PaidButton
-          label={paid.label}
-          price={formatCents(paid.cents)}
-          title={paid.jobs.length > 1 ? "Asks first, with the total: untick what you don't want" : undefined}
-          onPay={() => run(paid.jobs, paid.title)}
-        />
-      )}
       {keep && (
         <PaidButton
           variant="ghost"
@@ -110,6 +102,15 @@ function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly A
           price="free"
           title={`${free.count === 1 ? "The one fix" : `All ${figures(free.count)} fixes`} as one step: one undo`}
           onPay={() => apply((newest) => freeBulkEdits(newest, rows))}
+        />
+      )}
+      {/* The last: whatever goes from beside it, it doesn't come under the pointer. */}
+      {paid && (
+        <PaidButton
+          label={paid.label}
+          price={formatCents(paid.cents)}
+          title={paid.jobs.length > 1 ? "Asks first, with the total: untick what you don't want" : undefined}
+          onPay={() => run(paid.jobs, paid.title)}
         />
       )}
     </div>
