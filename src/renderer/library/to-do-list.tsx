@@ -36,7 +36,17 @@ export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothi
   useEffect(() => {
     const over = new AbortController();
     let pointed: Element | null = null; // after a tap until the next one: a finger that lifts comes over nothing else
-    const look = () => hold([pointed, document.activeElement].some((one) => list.current?.contains(one)));
+    const look = () => {
+      const focused = list.current?.querySelector<HTMLElement>(":focus");
+      const isUsed = list.current?.contains(pointed) || focused?.matches(":focus-visible") || false;
+      if (!isUsed) focused?.blur(); // left there by a click: a key would press what moves up
+      hold(isUsed);
+    };
+    const onOut = () => {
+      pointed = null;
+      look();
+    };
+    document.documentElement.addEventListener("mouseleave", onOut, { signal: over.signal });
     for (const type of ["pointerover", "focusin", "focusout"]) {
       const onMove = ({ target }: Event) => {
         if (type === "pointerover") pointed = target as Element;
