@@ -128,9 +128,10 @@ test("in the list of what is to do, two presses in a row pay for the two things 
   }
 
   // By keyboard one stays at what was pressed, where a second press pays for nothing.
-  await page.focus(draws);
+  await page.focus('[aria-label^="Search objects"]');
+  await tabTo(page, "Open Lamp");
+  await press(page, "Tab");
   await press(page, "Enter");
-  await waitFor(page, "It's being made");
   await areMade(5);
   await waitFor(page, "Done");
   await press(page, "Enter");

@@ -113,6 +113,9 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
 
   await remove("Remove sound");
   await expect.poll(focused).toContain("Hum");
+  await press(page, "Enter");
+  await remove("Remove sound");
+  await expect.poll(focused).toContain("The game plays each sound");
 
   await goTo("Story");
   await expect.poll(focused).toBe("Story");

@@ -146,7 +146,7 @@ export function LibraryPage() {
         onScroll={({ currentTarget }) => scrolledTo.set(gameId, currentTarget.scrollTop)}
       >
         {rows ? (
-          <ToDoList key={`${query.kind} ${query.search}`} rows={rows} nothing={nothing("attention", true)} />
+          <ToDoList key={`${prefs.kind} ${query.search}`} rows={rows} nothing={nothing("attention", true)} />
         ) : view.groups.length === 0 ? (
           nothing(query.filter, query.filter === "notDrawn")
         ) : (

@@ -161,7 +161,9 @@ function startable(action: AttentionItem["actions"][number] | undefined): boolea
 function keepActions(group: AttentionGroup, rows: readonly AttentionRow[]) {
   if (group !== "outdated") return [];
   return rows.flatMap(({ object, item }) =>
-    item.actions.filter(({ edits, job }) => edits && !job).map(({ label }) => ({ object, item, label })),
+    item.actions
+      .filter(({ edits, job, disabled }) => edits && !job && !disabled)
+      .map(({ label }) => ({ object, item, label })),
   );
 }
 

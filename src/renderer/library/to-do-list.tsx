@@ -1,11 +1,12 @@
 import { ChevronRight } from "lucide-react";
 import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
-import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem } from "../../shared/planning/attention.ts";
-import { type AttentionRow, type AttentionRows, sameRows } from "../../shared/planning/library.ts";
+import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem, stepKey } from "../../shared/planning/attention.ts";
+import { type AttentionRow, type AttentionRows, SETTLED, sameRows } from "../../shared/planning/library.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import type { Stage } from "../../shared/planning/stages.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { Section } from "../kit/page.tsx";
 import { useFileDrop } from "../kit/pictures/picture-files.ts";
@@ -35,24 +36,19 @@ export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothi
   const hold = useEffectEvent((isUsed: boolean) => setHeld(isUsed ? (held ?? rows) : undefined));
   useEffect(() => {
     const over = new AbortController();
-    let pointed: Element | null = null; // after a tap until the next one: a finger that lifts comes over nothing else
-    const look = () => {
-      const focused = list.current?.querySelector<HTMLElement>(":focus");
-      const isUsed = list.current?.contains(pointed) || focused?.matches(":focus-visible") || false;
-      if (!isUsed) focused?.blur(); // left there by a click: a key would press what moves up
-      hold(isUsed);
-    };
-    const onOut = () => {
-      pointed = null;
+    let isPointed = false; // after a tap until the next one: a finger that lifts comes over nothing else
+    const look = () => hold(isPointed || Boolean(list.current?.querySelector(":focus")));
+    const point = (target: EventTarget | null) => {
+      isPointed = list.current?.contains(target as Node | null) ?? false;
+      // Left there by a click: a key would press what moves up.
+      if (!isPointed) list.current?.querySelector<HTMLElement>(":focus:not(:focus-visible)")?.blur();
       look();
     };
-    document.documentElement.addEventListener("mouseleave", onOut, { signal: over.signal });
-    for (const type of ["pointerover", "focusin", "focusout"]) {
-      const onMove = ({ target }: Event) => {
-        if (type === "pointerover") pointed = target as Element;
-        requestAnimationFrame(look); // on its way the focus is nowhere
-      };
-      document.addEventListener(type, onMove, { signal: over.signal });
+    document.documentElement.addEventListener("mouseleave", () => point(null), { signal: over.signal });
+    document.addEventListener("pointerover", ({ target }) => point(target), { signal: over.signal });
+    for (const type of ["focusin", "focusout"]) {
+      // On its way the focus is nowhere.
+      document.addEventListener(type, () => requestAnimationFrame(look), { signal: over.signal });
     }
     return () => over.abort();
   }, []);
@@ -96,8 +92,15 @@ function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly A
   const design = useBlueprintState(({ project }) => project.design);
   const run = useRunJobs();
   const { paid, keep, free } = groupBulk(design, group, rows, useSettings().models.image);
+  const bulk = useRef<HTMLDivElement>(null);
+  const count = [paid, keep, free].filter(Boolean).length;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the pressed one has gone
+  useEffect(
+    () => takeOver(bulk.current?.closest("[data-need]")?.querySelector<HTMLElement>("[data-item] button")),
+    [count],
+  );
   return (
-    <div className={styles.bulk}>
+    <div ref={bulk} className={styles.bulk}>
       {keep && (
         <PaidButton
           variant="ghost"
@@ -131,8 +134,6 @@ function toneOf({ group, severity }: AttentionItem): "bad" | "warn" | "muted" {
   if (group === "problems" && severity === "error") return "bad";
   return group === "notDrawn" ? "muted" : "warn";
 }
-
-const SETTLED = { making: "It's being made", done: "Done" } as const;
 
 function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
   const { go, id: gameId } = useBlueprint();
@@ -183,7 +184,7 @@ function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
           </Button>
         ) : (
           <RunButton
-            key={action.job?.kind ?? action.label} // "Animate 3" becomes "Animate 2", and keeps the focus
+            key={stepKey(action)}
             action={why ? { ...action, disabled: why } : action}
             edits={action.edits && needEdits(object.id, item.id, action.label)}
             variant={at === 0 ? "secondary" : "ghost"}

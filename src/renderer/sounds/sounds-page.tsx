@@ -19,9 +19,10 @@ import { SoundInspector } from "./inspector.tsx";
 import { playSound, stopSound, usePlaying } from "./player.ts";
 import styles from "./sounds-page.module.css";
 
-/** For a button that goes once its work is done: by keyboard one goes on at this sound's card. */
-function goOnAt(id = ""): void {
-  requestAnimationFrame(() => takeOver(document.querySelector<HTMLElement>(`[data-pick="${CSS.escape(id)}"]`)));
+/** For a button that goes once its work is done: by keyboard one goes on at this sound's card, or else at `start`. */
+function goOnAt(id = "", start?: HTMLElement | null): void {
+  const card = () => document.querySelector<HTMLElement>(`[data-pick="${CSS.escape(id)}"]`);
+  requestAnimationFrame(() => takeOver(card() ?? start));
 }
 
 /** The game's own sounds: what it plays, by which key, and where each one's audio comes from. */
@@ -29,6 +30,7 @@ export function SoundsPage({ id }: { id?: string }) {
   const { apply, latest, select } = useBlueprint();
   const design = useBlueprintState(({ project }) => project.design);
   const readOnly = useReadOnly();
+  const intro = useRef<HTMLParagraphElement>(null);
   const { sounds } = design;
   const [picked, setPicked] = useState(sounds[0]?.id);
   /** The one that was added last, and wants a description. */
@@ -62,7 +64,7 @@ export function SoundsPage({ id }: { id?: string }) {
     const listed = [...effects, ...music];
     const at = listed.findIndex((each) => each.id === picked);
     setPicked(undefined);
-    goOnAt((listed[at + 1] ?? listed[at - 1])?.id);
+    goOnAt((listed[at + 1] ?? listed[at - 1])?.id, intro.current);
   }
 
   const cards = (list: readonly Sound[]) =>
@@ -72,7 +74,7 @@ export function SoundsPage({ id }: { id?: string }) {
   return (
     <Page className={styles.page}>
       <div className={styles.list}>
-        <p className={styles.intro}>
+        <p ref={intro} tabIndex={-1} className={styles.intro}>
           The game plays each sound by its key. Describe a sound and Zint (effects, ambience) or Murl (music) makes it
           with your credits, or upload a file.
         </p>

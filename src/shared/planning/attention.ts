@@ -36,6 +36,11 @@ export type AttentionAction = {
   disabled?: string;
 };
 
+/** Tells the steps of one need apart, also when "Animate 3" has become "Animate 2". */
+export function stepKey({ job, label }: AttentionAction): string {
+  return job?.kind ?? label;
+}
+
 export type AttentionItem = {
   /** Stays the same while the need does. */
   id: string;
@@ -135,11 +140,11 @@ export function attentionOf(design: Design, object: BoardNode, input: AttentionI
 }
 
 function problemItems(design: Design, object: BoardNode, { problems = [] }: AttentionInput): AttentionItem[] {
-  return problemsOf(design, object, problems).map((problem, index) => {
-    const { message, severity } = problem;
+  return problemsOf(design, object, problems).map((problem) => {
+    const { message, severity, where } = problem;
     const stage = problemStage(problem);
     return {
-      id: `problem:${index}`,
+      id: `problem:${where.kind}:${where.field}:${message}`,
       kind: "problem",
       group: "problems",
       stage,

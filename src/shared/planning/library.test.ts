@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { PendingReview } from "../history.ts";
-import { attentionRows, libraryView, pendingByObject, toDoRows } from "./library.ts";
+import { attentionRows, libraryView, pendingByObject, sameRows, toDoRows } from "./library.ts";
 import { gameStrip, goTo, NEW_MENU, newEntryForGroup, newObjectEdit } from "./pages.ts";
 import { applied, board, cutPicture, frames, gameOf, object, person, thing } from "./testing/games.ts";
 
@@ -40,6 +40,31 @@ test("what is being made keeps its place in the list of what is to do, and what 
     ["Fox", "Animate 1"],
     ["Sword", "making"],
     ["Chest", "Draw concept"],
+  ]);
+});
+
+test("where a list stands still, no other step comes to where one was, and what is done is told from what is left", () => {
+  const wolf = (image: object) =>
+    board(thing("Wolf", "creature", { image, animations: [{ id: "a_1", name: "idle" }] }));
+  const [whole, cuttable] = [wolf(cutPicture("a", { sprite: undefined })), wolf(cutPicture("b"))];
+  const steps = (before: typeof whole, now: typeof whole) =>
+    sameRows(toDoRows(before, {}, {}), toDoRows(now, {}, {}), "done").notDrawn[0]?.item.actions.map(
+      ({ label, disabled }) => [label, disabled],
+    );
+  expect(steps(whole, cuttable)).toEqual([
+    ["Animate 1", undefined],
+    ["Redraw concept", "Done"],
+  ]);
+  expect(steps(cuttable, whole)).toEqual([["Animate 1", "Redraw the concept on a plain background first"]]);
+
+  const problems = ["no size", "no name"].map((message) => {
+    return { severity: "error", where: { kind: "node", id: "n_wolf" }, message } as const;
+  });
+  const rows = (left: typeof problems) => toDoRows(cuttable, { problems: left }, {});
+  const held = sameRows(rows(problems), rows(problems.slice(1)), "done").problems;
+  expect(held.map(({ item, settled }) => [item.message, settled])).toEqual([
+    ["No size", "done"],
+    ["No name", undefined],
   ]);
 });
 

@@ -16,6 +16,7 @@ import {
   attentionOf,
   type Busy,
   problemsOf,
+  stepKey,
   unknownToStory,
 } from "./attention.ts";
 import { isJobOf } from "./generating.ts";
@@ -202,11 +203,14 @@ export function libraryView(
   };
 }
 
+/** Why a step can't be taken any more. */
+export const SETTLED = { making: "It's being made", done: "Done" } as const;
+
 export type AttentionRow = {
   object: Pick<LibraryCard, "id" | "name" | "image">;
   item: AttentionItem;
-  /** Why none of its steps can be taken: they are being taken, or have been. */
-  settled?: "making" | "done";
+  /** None of its steps can be taken. */
+  settled?: keyof typeof SETTLED;
 };
 
 export type AttentionRows = Record<AttentionGroup, AttentionRow[]>;
@@ -221,15 +225,22 @@ export function attentionRows(shown: readonly LibraryCard[]): AttentionRows {
   return rows;
 }
 
-/** Rows as they were, each with what has become of it since: `gone` says it of those that aren't among `now` any more. */
-export function sameRows(
-  rows: AttentionRows,
-  now: AttentionRows,
-  gone: NonNullable<AttentionRow["settled"]>,
-): AttentionRows {
+/**
+ * Rows and their steps as they were, each with what has become of it since: `gone` says it of those that aren't among
+ * `now` any more. Nothing new comes in between.
+ */
+export function sameRows(rows: AttentionRows, now: AttentionRows, gone: keyof typeof SETTLED): AttentionRows {
   const keyOf = ({ object, item }: AttentionRow) => `${item.group} ${object.id} ${item.id}`;
   const newest = new Map(ATTENTION_GROUPS.flatMap(({ id }) => now[id].map((row) => [keyOf(row), row])));
-  const same = (row: AttentionRow) => newest.get(keyOf(row)) ?? { ...row, settled: gone };
+  const same = (row: AttentionRow): AttentionRow => {
+    const newer = newest.get(keyOf(row));
+    if (!newer) return { ...row, settled: gone };
+    const steps = new Map(newer.item.actions.map((action) => [stepKey(action), action]));
+    const actions = row.item.actions.map(
+      (action) => steps.get(stepKey(action)) ?? { ...action, disabled: SETTLED[gone] },
+    );
+    return { ...newer, item: { ...newer.item, actions } };
+  };
   return {
     outdated: rows.outdated.map(same),
     notDrawn: rows.notDrawn.map(same),
