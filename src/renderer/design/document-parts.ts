@@ -75,12 +75,14 @@ export function sameSections(a: readonly DocumentSection[], b: readonly Document
 
 /**
  * Puts into the document what has changed in the design. Everything else stays as it is: its blocks, the user's steps
- * back, and the place of the cursor. `shown` is what the design had when the document last agreed with it.
+ * back, and the place of the cursor. `shown` is what the design had when the document last agreed with it. When somebody
+ * `isWriting`, an empty line with the cursor in it stays a line of its own, or their next words would join another text.
  */
 export function withChanges(
-  { tr, doc, schema }: EditorState,
+  { tr, doc, schema, selection: { $head } }: EditorState,
   shown: readonly ConceptSection[],
   next: readonly ConceptSection[],
+  isWriting: boolean,
 ): Transaction {
   if (next.length === 0) return tr.replaceWith(0, doc.content.size, documentOf([], schema).content);
   const sections = placedSections(doc);
@@ -100,6 +102,11 @@ export function withChanges(
     end = now.to;
   }
   replace(tr, end, doc.content.size, []);
+  const { pos, deleted } = tr.mapping.mapResult($head.pos);
+  if (isWriting && deleted && $head.parent.childCount === 0) {
+    const line = Selection.near(tr.doc.resolve(pos), -1).$head.after(2);
+    tr.insert(line, schema.node("paragraph")).setSelection(Selection.near(tr.doc.resolve(line + 1)));
+  }
   return tr;
 }
 

@@ -196,6 +196,20 @@ test("what others change comes in around the cursor, and is no step of the user'
   expect(game.stored()).toEqual(["Gameplay: Run, jump and climb.\n\nThen fall.", "Audio: Drums."]);
 });
 
+test("an empty line with the cursor in it stays one when others write the part around it", async () => {
+  const game = setup([]);
+  const { editor } = game.paper;
+  editor.isFocused = true;
+  editor.commands.setTextSelection(1);
+  game.others("Overview", "A fox.");
+  game.others("World", "Snow.");
+  game.others("Overview", "A red fox.\n\nIn a den.");
+  const { state, view } = editor;
+  view.dispatch(state.tr.insertText("My words."));
+  await wait(1000);
+  expect(game.stored()).toEqual(["Overview: A red fox.\n\nIn a den.\n\nMy words.", "World: Snow."]);
+});
+
 test("what the user means by “this” goes with its section, and nothing that comes in later takes its place", () => {
   const game = setup([section("Gameplay", "Run.")]);
   const meant = () => game.game.getState().selected.map(({ label }) => label);

@@ -186,7 +186,7 @@ function startDocument(game: Blueprint, readOnly: boolean) {
       }
       // No step of the user's: to take it back would take back what others wrote.
       const meta = { addToHistory: false, preventUpdate: true, preventAutolink: true };
-      const changes = withChanges(editor.state, shown, concept);
+      const changes = withChanges(editor.state, shown, concept, editor.isFocused);
       for (const [name, value] of Object.entries(meta)) changes.setMeta(name, value);
       editor.view.dispatch(changes);
       base = asWritten(concept);

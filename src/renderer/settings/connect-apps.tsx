@@ -1,7 +1,7 @@
 import { Check, RefreshCw } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
 import type { AiAppId, AppEntryState, McpInfo, McpStatus } from "../../shared/ai-apps.ts";
-import { Button } from "../kit/buttons.tsx";
+import { Button, oncePressed } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { plainError } from "../window/words.ts";
 import styles from "./ai.module.css";
@@ -232,13 +232,17 @@ type AppRowProps = {
   onRemove?(): void;
 };
 
-/** One app, and whether it has the studio's address and token. */
+/** One app, and whether it has the studio's address and token. What has come of a press stands in place of what the app is. */
 function AppRow({ name, detail, state, busy, note, onAdd, onRemove }: AppRowProps) {
+  const old = state === "stale" ? "Set up with an old token: update it to keep it working." : undefined;
+  const tone = note ? note.bad && "bad" : old && "warn";
   return (
     <li className={styles.app}>
       <div>
         {name}
-        <p>{detail}</p>
+        <p role="status" className={styles.note} data-tone={tone || undefined}>
+          {note?.text ?? old ?? detail}
+        </p>
       </div>
       {state === "current" ? (
         <span className={styles.added}>
@@ -250,7 +254,7 @@ function AppRow({ name, detail, state, busy, note, onAdd, onRemove }: AppRowProp
             busy={busy}
             disabled={busy}
             aria-label={`Remove from ${name}`}
-            onClick={onRemove}
+            {...oncePressed(() => onRemove?.())}
           >
             Remove
           </Button>
@@ -262,20 +266,10 @@ function AppRow({ name, detail, state, busy, note, onAdd, onRemove }: AppRowProp
           disabled={busy}
           aria-label={state === "stale" ? `Update ${name}` : `Add to ${name}`}
           title={state === "stale" ? "It was set up with an earlier address or token: set it up again" : undefined}
-          onClick={onAdd}
+          {...oncePressed(onAdd)}
         >
           {state === "stale" ? "Update" : "Add"}
         </Button>
-      )}
-      {state === "stale" && !note && (
-        <p className={styles.note} data-tone="warn">
-          Set up with an old token: update it to keep it working.
-        </p>
-      )}
-      {note && (
-        <p role="status" className={styles.note} data-tone={note.bad ? "bad" : undefined}>
-          {note.text}
-        </p>
       )}
     </li>
   );
