@@ -3,7 +3,7 @@ import "./kit/base.css";
 
 import { createRoot } from "react-dom/client";
 import { App } from "./app/app.tsx";
-import { beforeClose, beforeReload, mayLose } from "./app/closing.ts";
+import { beforeClose, beforeReload, mayClose } from "./app/closing.ts";
 import { connectBridge } from "./bridge.ts";
 import { PLATFORM } from "./window/platform.ts";
 import { followSettings } from "./window/settings.ts";
@@ -34,8 +34,8 @@ addEventListener("error", ({ error, message, filename, lineno }) => {
 });
 addEventListener("unhandledrejection", ({ reason }) => reportCrash(reason));
 
-globalThis.plumoraBeforeClose = beforeClose;
-globalThis.plumoraCloseAnyway = (lost) => mayLose(lost, "Close");
+globalThis.plumoraBeforeClose = () => beforeClose();
+globalThis.plumoraCloseAnyway = mayClose;
 globalThis.plumoraBeforeReload = beforeReload;
 plumora.onSettingsChanged(followSettings);
 // Until home can be drawn the window shows what its page begins with.

@@ -1,7 +1,8 @@
-import { saveAll } from "../window/saving.ts";
-import { confirm } from "../window/telling.ts";
+import { saveAll, settled } from "../window/saving.ts";
+import { confirm, questions } from "../window/telling.ts";
 
 const SLOW_SAVE_MS = 1000;
+const LOOK_MS = 1000;
 
 /** As `saveAll`, but undefined where that takes long: a disk that hangs can leave an edit without an answer for good. */
 export function saveInTime(saving = saveAll()): Promise<string[] | undefined> {
@@ -17,8 +18,7 @@ export async function beforeReload(): Promise<boolean> {
  * What would be lost if the window closed now: texts that were refused, and games that can't be written. Where a save takes
  * long, the games tell why: the main process doesn't wait for ever.
  */
-export async function beforeClose(): Promise<string[]> {
-  const saving = saveAll();
+export async function beforeClose(saving = saveAll()): Promise<string[]> {
   const refused = await saveInTime(saving);
   const games = (await plumora.projects.unsaved()).map(({ title, reason }) => `${title}: ${reason}`);
   return refused === undefined && games.length > 0 ? games : [...(await saving), ...games];
@@ -35,4 +35,17 @@ export async function mayLose(lost: readonly string[], way: "Leave" | "Close" | 
     danger: true,
     startsOnCancel: true,
   });
+}
+
+/** As `mayLose`, for a window that closes by itself once nothing would be lost with it any more. */
+export function mayClose(lost: readonly string[]): Promise<boolean> {
+  const answer = mayLose(lost, "Close");
+  const question = questions.getState();
+  const look = async () => {
+    if (!question || questions.getState() !== question) return;
+    if ((await beforeClose(settled(true))).length === 0) question.answer(true);
+    else setTimeout(look, LOOK_MS);
+  };
+  setTimeout(look, LOOK_MS);
+  return answer;
 }

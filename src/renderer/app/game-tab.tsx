@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ENGINES } from "../../shared/engines.ts";
 import { gameFile, type ProjectState } from "../../shared/games.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
-import { Button, IconButton } from "../kit/buttons.tsx";
+import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { takeOver } from "../kit/items.ts";
 import { Empty, Spinner, Strip } from "../kit/labels.tsx";
 import { WRITING } from "../kit/layers.tsx";
@@ -149,7 +149,7 @@ function ToolbarText({ project, onUpdate }: { project: ProjectState; onUpdate():
           size="sm"
           variant="primary"
           title="Puts the new data, levels and art into the game and reloads it, without writing its code again. Changes to how the game works: ask in the chat."
-          onClick={onUpdate}
+          {...oncePressed(onUpdate)}
         >
           Update game <span className={styles.free}>· free</span>
         </Button>
