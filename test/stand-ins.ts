@@ -1,4 +1,4 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { existsSync, renameSync, writeFileSync } from "node:fs";
 import { mkdir, readFile, rm } from "node:fs/promises";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
@@ -15,6 +15,7 @@ import { homeIn } from "./home.ts";
 const ACCOUNT_PORT = 4178;
 /** A studio that ends keeps its port a little longer than its data. */
 const ENDS_MS = 500;
+const KEEP_MS = 3000;
 
 type Options = {
   /** Keeps what is made from one start to the next. */
@@ -52,7 +53,12 @@ export async function startStandIns(options: Options): Promise<{ env: Record<str
   }
   if (anew) await rm(folder, { recursive: true, force: true });
   await mkdir(folder, { recursive: true });
-  process.once("exit", () => writeFileSync(account, server.save()));
+  const keep = () => {
+    writeFileSync(`${account}.new`, server.save());
+    renameSync(`${account}.new`, account);
+  };
+  setInterval(keep, KEEP_MS).unref(); // whoever kills the try-out is still signed in the next time
+  process.once("exit", keep);
 
   const isNew = !existsSync(join(folder, "agents"));
   const agents = await installAgents(join(folder, "agents"), join(tests, "agent"));

@@ -39,7 +39,8 @@ function nextStep() {
 function answered(call, result) {
   const [step, ...rest] = steps();
   if (JSON.stringify(step) !== JSON.stringify(call)) return;
-  const isRefused = result.isError || !textIn(result).includes(call.wants ?? "");
+  const text = textIn(result);
+  const isRefused = result.isError || text.startsWith("Made 0 ") || !text.includes(call.wants ?? "");
   plan((isRefused && call.refused) || rest);
 }
 

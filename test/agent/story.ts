@@ -124,16 +124,29 @@ const OBJECTS: Step[] = [
 
 const DRAWN = ["Hero", "Plank", "Chest", "Cave rat", "Sword"];
 
+const PICTURES = { call: "generate_object_images", input: { ids: DRAWN, withoutReferences: true } };
+
+/** What comes after the first pictures. */
 const ART: Step[] = [
-  { call: "generate_object_images", input: { ids: DRAWN, withoutReferences: true } },
   { call: "generate_terrain_art", input: { tiles: ["Rock"] } },
   { call: "generate_sounds" },
   { call: "generate_animations", input: { objectId: "Cave rat" } },
   { call: "wait_for_art", input: { seconds: 55 } },
   ...DRAWN.map((object): Step => ({ call: "view_object", input: { id: object } })),
   ...END,
-  { say: "It's drawn. Say **build** next.", pace: 30 },
 ];
+
+/** Whoever isn't signed in, has no credits or says no gets a second chance, and a game without pictures after that. */
+function drawnThen(next: readonly Step[]): Step[] {
+  const refused: Step[] = [
+    { say: "Nothing is drawn: it takes an account with credits, and your OK. Say **draw** once more.", pace: 30 },
+    PICTURES,
+    ...ART,
+    { say: "Say **build** next.", pace: 30 },
+    ...next,
+  ];
+  return [{ ...PICTURES, refused }, ...ART, { say: "It's drawn. Say **build** next.", pace: 30 }, ...next];
+}
 
 const PLAYED = {
   title: "The cave opens",
@@ -186,10 +199,11 @@ export async function story(taughtGame: string): Promise<Step[]> {
   return [
     ...IDEA,
     ...OBJECTS,
-    ...ART,
-    ...own.map(([path, content]): Step => ({ call: "write_file", input: { path: `res://${path}`, content } })),
-    { call: "configure_project", input: { mainScene: "res://game/main.tscn", ...TAUGHT_SETTINGS } },
-    ...CHECKED,
-    ...FINISHED,
+    ...drawnThen([
+      ...own.map(([path, content]): Step => ({ call: "write_file", input: { path: `res://${path}`, content } })),
+      { call: "configure_project", input: { mainScene: "res://game/main.tscn", ...TAUGHT_SETTINGS } },
+      ...CHECKED,
+      ...FINISHED,
+    ]),
   ];
 }

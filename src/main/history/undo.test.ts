@@ -157,3 +157,13 @@ test("a value that isn't the one listed is never put back", () => {
   for (const saved of [stale, { ...snaps, before: {} }])
     expect(undoEdits(after, meta, saved, "all", { force: true })).toMatchObject({ edits: [], missing: ["node:a"] });
 });
+
+test("what somebody has put back by hand is undone without a question", () => {
+  const start = apply(emptyDesign(), put("a"), put("b"));
+  const edits = [put("a", { name: "New" }), put("boat"), put("b", { name: "Newer" })];
+  const [{ meta, snaps }, after] = fold(opened(), start, ...edits);
+  const since = apply(after, put("a"), remove("boat"), put("b", { name: "Mine" }));
+  const { edits: undo, restored, changed } = undoEdits(since, meta, snaps, "all");
+  expect([restored.toSorted(), changed]).toEqual([["node:a", "node:boat"], ["node:b"]]);
+  expect(apply(since, ...undo)).toEqual(since);
+});

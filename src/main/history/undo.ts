@@ -53,8 +53,10 @@ export function undoEdits(
     }
     const now = collection.get(live, item.id);
     const side = { live, left: left[item.key], found: value, style: left[STYLE], recuts };
+    const hash = uncut(recuts, entityHash(collection, now));
+    // Or somebody has put it back by hand: then there is nothing to ask about.
     const isAsLeft = () =>
-      uncut(recuts, entityHash(collection, now)) === uncut(recuts, from) || isLeftOneSided(collection, now, side);
+      [from, to].some((one) => uncut(recuts, one) === hash) || isLeftOneSided(collection, now, side);
     if (force || (!elsewhere.has(item.key) && isAsLeft())) restores.push({ item, collection, live: now, value });
     else changed.push(item.key);
   }
