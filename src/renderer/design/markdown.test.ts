@@ -64,6 +64,14 @@ test("a pasted heading with a picture in it begins a part all the same", () => {
   ]);
 });
 
+test.each(["Audio", "Written in C#", "snake_case, *stars* and `code`", "1. First"])(
+  "a copied part begins with its title when it is pasted as plain text: %s",
+  (title) => {
+    const node = schema.node("title", null, schema.text(title));
+    expect(readDocument(writeMarkdown(node), schema).map((back) => back.toJSON())).toEqual([node.toJSON()]);
+  },
+);
+
 const PIECES = [
   ..."# x|- y|1. z|a*b|*c*|**d**|_e_|snake_case|[E]|[a](b)|`f`|~~g~~|~|> h|<kbd>|</div>|\\|「鍵」|を|!".split("|"),
   ..."مرحبا,(i),---,===,```,j.,https://a.io/x_y,k@l.io,  ,&,#,+ o,![p](q),:,2**3,\t,|".split(","),

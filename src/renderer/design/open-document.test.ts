@@ -196,6 +196,18 @@ test("what others change comes in around the cursor, and is no step of the user'
   expect(game.stored()).toEqual(["Gameplay: Run, jump and climb.\n\nThen fall.", "Audio: Drums."]);
 });
 
+test("a part in which two write at once holds what both wrote, also when its heading is changed", async () => {
+  const game = setup([section("Gameplay", "* run\n* jump"), section("Audio", "Drums.")]);
+  game.type("run", " fast");
+  game.rewrite("Audio", "Sound");
+  game.others("Gameplay", "* run\n* jump\n\nThen **fall**.");
+  game.others("Audio", "Drums.\n\nAnd a harp.");
+  await wait(5000);
+  expect(game.stored()).toEqual(["Gameplay: - run fast\n- jump\n\nThen **fall**.", "Sound: Drums.\n\nAnd a harp."]);
+  expect(game.shown()).toBe("Gameplay run fast jump Then fall. Sound Drums. And a harp.");
+  expect(game.game.latest().concept.map(({ id }) => id)).toEqual(["s_gamepl", "s_audio"]);
+});
+
 test("an empty line with the cursor in it stays one when others write the part around it", async () => {
   const game = setup([]);
   const { editor } = game.paper;

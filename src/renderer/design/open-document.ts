@@ -1,7 +1,7 @@
 import { EditorState } from "@tiptap/pm/state";
 import { Editor } from "@tiptap/react";
 import { createStore } from "zustand/vanilla";
-import { type DocumentSection, GDD_PARTS, mergeGdd } from "../../shared/brief/game-document.ts";
+import { type DocumentSection, GDD_INTRO, GDD_PARTS, mergeGdd } from "../../shared/brief/game-document.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
@@ -80,6 +80,11 @@ function startDocument(game: Blueprint, readOnly: boolean) {
     editor.view.updateState(EditorState.create({ doc: documentOf(sections, editor.schema) }));
   }
 
+  /** A body as the editor writes it. */
+  function read(body: string): string {
+    return sectionsOf(documentOf([{ title: GDD_INTRO, body }], editor.schema))[0]?.body ?? "";
+  }
+
   function asWritten(sections: readonly ConceptSection[]): ConceptSection[] {
     return sectionsOf(editor.state.doc).map((section, at) => ({ ...section, id: sections[at]?.id ?? "" }));
   }
@@ -144,7 +149,7 @@ function startDocument(game: Blueprint, readOnly: boolean) {
       tooLong(mine) ??
       (await game.save(({ concept }) => {
         known = concept;
-        merged = mergeGdd(base, mine, concept);
+        merged = mergeGdd(base, mine, concept, read);
         return sameSections(merged, concept) ? null : setConcept(merged, concept);
       }));
     if (problem !== undefined) {
@@ -165,7 +170,7 @@ function startDocument(game: Blueprint, readOnly: boolean) {
       const left = [...ids];
       return sections.map((section) => ({ ...section, id: section.id ?? left.shift() ?? "" }));
     };
-    [base, shown] = [named(mergeGdd(base, mine, base)), named(mergeGdd(base, mine, shown))];
+    [base, shown] = [named(mergeGdd(base, mine, base)), named(mergeGdd(base, mine, shown, read))];
     if (store.getState().problem !== undefined || draft) dropStored(draftKey(game.id));
     show({ ...store.getState(), problem: undefined });
     return undefined;

@@ -1,6 +1,6 @@
 import type { Mark, Node } from "@tiptap/pm/model";
 import { TableMap } from "@tiptap/pm/tables";
-import { readMarkdown, sourceOf } from "./read-markdown.ts";
+import { readDocument, readMarkdown, sourceOf } from "./read-markdown.ts";
 
 /** Each block keeps its Markdown: after a key, only the block that was typed in is written anew. */
 const written = new WeakMap<Node, string>();
@@ -37,10 +37,11 @@ const MANNERS: readonly Manner[] = [
 function write(block: Node): string {
   if (block.type.name === "source") return block.textContent.trim();
   const meant = meaning(block);
+  const read = block.type.name === "title" ? readDocument : readMarkdown;
   let text = "";
   for (const manner of MANNERS) {
     text = blockText(block, manner);
-    const back = readMarkdown(text, block.type.schema);
+    const back = read(text, block.type.schema);
     if (back.length <= 1 && meaning(back[0]) === meant) break;
   }
   return text;
@@ -48,9 +49,10 @@ function write(block: Node): string {
 
 function blockText(block: Node, manner: Manner): string {
   switch (block.type.name) {
+    case "title":
     case "heading":
       // Signs at its end would be taken for decoration.
-      return `${"#".repeat(block.attrs.level)} ${lineText(block, manner).replaceAll("\n", " ").replace(/#$/, "\\#")}`;
+      return `${"#".repeat(block.attrs.level ?? 1)} ${lineText(block, manner).replaceAll("\n", " ").replace(/#$/, "\\#")}`;
     case "bulletList":
       return items(block, () => "- ", manner);
     case "orderedList":

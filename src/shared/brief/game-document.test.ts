@@ -40,3 +40,27 @@ test("saving keeps what others wrote meanwhile, and the user's words where both 
   ]);
   expect(mergeGdd(base, [{ title: "B", body: "mine" }], [])).toEqual([section("b", "B", "mine")]);
 });
+
+test("a section whose title is changed is the same one, and keeps what others write in it meanwhile", () => {
+  const base = [
+    section("a", "A", "a"),
+    section("b", "Audoi", "Drums."),
+    section("c", "Levels"),
+    section("d", "D", "d"),
+  ];
+  const mine = [
+    { title: "A", body: "a" },
+    { title: "Audio", body: "Drums." },
+    { title: "Areas", body: "" },
+    { title: "D!", body: "d\n\nmine" },
+    { title: "New", body: "" },
+  ];
+  const current = base.map((one) => ({ ...one, body: `${one.body}\n\nTheirs.`.trim() }));
+  expect(mergeGdd(base, mine, current)).toEqual([
+    section("a", "A", "a\n\nTheirs."),
+    section("b", "Audio", "Drums.\n\nTheirs."),
+    section("c", "Areas", "Theirs."),
+    section("d", "D!", "d\n\nmine\n\nTheirs."),
+    { title: "New", body: "" },
+  ]);
+});

@@ -2,6 +2,7 @@
 import type { ConceptSection } from "../design/design.ts";
 import { withAdded } from "../edits/document.ts";
 import { sameName } from "../edits/edit.ts";
+import { mergeText } from "./merge-text.ts";
 
 export type DocumentPart = {
   title: string;
@@ -135,32 +136,54 @@ function closed(body: string): string {
   return open ? `${body}\n${open}` : body;
 }
 
-/** Takes the first section of a title out of a list. */
-function takeTitled(sections: ConceptSection[], title: string): ConceptSection | undefined {
-  const at = sections.findIndex((section) => sameName(section.title, title));
-  return at < 0 ? undefined : sections.splice(at, 1)[0];
-}
-
 /**
  * The user's document laid over the design while others may have written in it too. `base` is the document as it was
- * when the user began, in the editor's own Markdown, `mine` as it is now, `current` what the design holds. What the user
- * didn't touch is as in `current`; where both wrote, the user's words stay.
+ * when the user began, in the editor's own Markdown, `mine` as it is now, `current` what the design holds, and `read` puts
+ * a body into the editor's Markdown. What the user didn't touch is as in `current`; where both wrote in one line, the
+ * user's words stay.
  */
 export function mergeGdd(
   base: readonly ConceptSection[],
   mine: readonly DocumentSection[],
   current: readonly ConceptSection[],
+  read = (body: string) => body,
 ): DocumentSection[] {
-  const unmatched = [...base];
-  const merged = mine.flatMap(({ title, body }): DocumentSection[] => {
-    const old = takeTitled(unmatched, title);
+  const before = formerSections(base, mine);
+  const merged = mine.flatMap(({ title, body }, at): DocumentSection[] => {
+    const old = before[at];
     if (!old) return [{ title, body }];
     const sameTitle = old.title.trim() === title.trim();
     const sameBody = old.body.trim() === body.trim();
     const now = current.find(({ id }) => id === old.id);
     if (!now) return sameTitle && sameBody ? [] : [{ id: old.id, title, body }];
-    return [{ id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : body }];
+    const both = () => mergeText(old.body, body, read(now.body));
+    return [{ id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : both() }];
   });
 
   return withAdded(merged, current, new Set(base.map(({ id }) => id)));
+}
+
+/**
+ * What each section was when the user began: the one of its title, or else the one with its text, whose title was changed.
+ * Where the text was changed too, or there was none, it is the one behind the same section.
+ */
+function formerSections(base: readonly ConceptSection[], mine: readonly DocumentSection[]) {
+  const left = new Set(base);
+  const found: (ConceptSection | undefined)[] = mine.map(() => undefined);
+  const match = (isSame: (old: ConceptSection, section: DocumentSection, at: number) => boolean) => {
+    for (const [at, section] of mine.entries()) {
+      const old = found[at] ?? [...left].find((one) => isSame(one, section, at));
+      if (old) left.delete(old);
+      found[at] = old;
+    }
+  };
+  match((old, { title }) => sameName(old.title, title));
+  match((old, { body }) => body.trim() !== "" && old.body.trim() === body.trim());
+  match((old, { body }, at) => {
+    const lines = new Set(old.body.trim().split("\n"));
+    const isAlike = !old.body.trim() || body.split("\n").some((line) => line.trim() && lines.has(line));
+    const place = base.indexOf(old);
+    return isAlike && (at === 0 ? place === 0 : place > 0 && found[at - 1] === base[place - 1]);
+  });
+  return found;
 }

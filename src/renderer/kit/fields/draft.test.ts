@@ -29,7 +29,7 @@ function openField(keepAs: string | undefined = KEY) {
   const sent: string[] = [];
   const host = () => ({
     value: stored,
-    savesInPauses: true,
+    savesMeanwhile: true,
     keepAs,
     async onSave(text: string) {
       sent.push(text);
@@ -131,11 +131,21 @@ test("what waits in a thing that is gone is forgotten, in this game only", () =>
   expect(kept()).toEqual([draftKey("other", "char_nell", "bio")]);
 });
 
+test("whoever types without a pause loses a second of it at most", async () => {
+  const { draft } = openField();
+  draft.enter();
+  for (let key = 0; key < 50; key++) {
+    draft.type(`key ${key}`);
+    await vi.advanceTimersByTimeAsync(100);
+  }
+  expect(Number(stored.slice(4))).toBeGreaterThanOrEqual(38);
+});
+
 test("answers and other people's texts may come while the user types: none takes a letter, and none is lost", async () => {
   const { draft, write, seen, sent, takeAway } = openField();
   draft.enter();
   draft.type("Nell, ");
-  await vi.advanceTimersByTimeAsync(1000); // the pause saves
+  await vi.advanceTimersByTimeAsync(1000); // saved meanwhile
   draft.type("Nell, t");
   write("theirs");
   await vi.advanceTimersByTimeAsync(100); // and is answered

@@ -14,8 +14,8 @@ type DraftHost = {
    * the typed one, unsaved, with the reason.
    */
   accept?(text: string): string | undefined | { problem: string };
-  /** Saves in every pause of the typing too, for texts that would be missed after a crash. */
-  savesInPauses?: boolean | undefined;
+  /** Saves while the user types, too, for texts that would be missed after a crash. */
+  savesMeanwhile?: boolean | undefined;
   /** Where the window keeps a refused text until it is saved (`draftKey`). Without it, the text goes with its field. */
   keepAs?: string | undefined;
 };
@@ -41,7 +41,8 @@ export type Draft = {
   entered?: string | undefined;
 };
 
-const PAUSE_MS = 1000;
+/** How long a typed letter waits at most: whoever writes without a pause would lose it all in a crash. */
+const UNSAVED_MS = 1000;
 /** How long a saved text stays on screen when `value` never follows it. */
 const FOLLOW_MS = 1000;
 const MOST_KNOWN = 10;
@@ -66,7 +67,7 @@ function startDraft(first: DraftHost) {
   const get = store.getState;
   let isOpen = false;
   let isKept = get().refused !== undefined;
-  let pause: ReturnType<typeof setTimeout> | undefined;
+  let waiting: ReturnType<typeof setTimeout> | undefined;
   let following: ReturnType<typeof setTimeout> | undefined;
   let answer: Promise<void> | undefined;
 
@@ -81,21 +82,26 @@ function startDraft(first: DraftHost) {
 
   function type(text: string): void {
     set({ text });
-    clearTimeout(pause);
-    if (host.savesInPauses && text !== get().refused?.text) pause = setTimeout(() => save(true), PAUSE_MS);
+    if (text === get().refused?.text) dontWait();
+    else if (host.savesMeanwhile) waiting ??= setTimeout(() => save(true), UNSAVED_MS);
   }
 
-  /** In a pause the text stays as it was typed: whoever goes on writing finds the blank that they ended with. */
-  function save(inPause = false): void {
-    clearTimeout(pause);
+  function dontWait(): void {
+    clearTimeout(waiting);
+    waiting = undefined;
+  }
+
+  /** While the user writes, the text stays as it was typed, with the blank that they ended with. */
+  function save(isWriting = false): void {
+    dontWait();
     const { text, saved, sending, refused } = get();
     const safe = sending?.text ?? saved;
     const next = text === safe || !host.accept ? text : host.accept(text);
     if (typeof next === "object") refuse(next.problem);
     else if (next !== undefined && next !== safe) {
-      if (!inPause) set({ text: next });
+      if (!isWriting) set({ text: next });
       answer = send({ text: next });
-    } else if (!inPause) {
+    } else if (!isWriting) {
       set({ text: safe, refused: isAtHand(get()) ? refused : undefined });
       follow();
     }
@@ -178,7 +184,7 @@ function startDraft(first: DraftHost) {
       set({ entered: sending?.text ?? saved });
     },
 
-    /** Back to the text with which the field was entered, also when a pause has saved a newer one. Gives what is dropped. */
+    /** Back to the text with which the field was entered, also when a newer one was saved meanwhile. Gives what is dropped. */
     giveUp(): string | undefined {
       const { text, entered = text, refused } = get();
       if (text === entered) return undefined;

@@ -28,7 +28,7 @@ export function MarkdownField({ value, onSave, placeholder, minRows = 4, startsO
   const [start, setStart] = useState<Start>();
   const area = useRef<HTMLTextAreaElement>(null);
   const shown = useRef<HTMLDivElement>(null);
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey: "mod+enter", savesInPauses: true, keepAs });
+  const { bind, ...state } = useDraft({ value, onSave, leaveKey: "mod+enter", savesMeanwhile: true, keepAs });
 
   useEffect(() => {
     if (startsOpen) setStart({ place: Number.POSITIVE_INFINITY });

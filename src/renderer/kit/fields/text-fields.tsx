@@ -93,7 +93,7 @@ function useStart(startsSelected: boolean | undefined) {
 }
 
 /**
- * A one-line field. It saves its trimmed text when it is left and in pauses, and Enter leaves it. `savesWhole` is for keys,
+ * A one-line field. It saves its trimmed text when it is left and meanwhile, and Enter leaves it. `savesWhole` is for keys,
  * which others go by: half of one never counts.
  */
 export function TextInput({
@@ -111,7 +111,7 @@ export function TextInput({
     accept: (text) => (required ? text.trim() || undefined : text.trim()),
     leaveKey: "enter",
     holdsKeys: true,
-    savesInPauses: !savesWhole,
+    savesMeanwhile: !savesWhole,
   });
   return (
     <>
@@ -138,7 +138,7 @@ export function InlineText({
     onSave,
     accept: (text) => text.replace(/\s+/g, " ").trim() || undefined,
     leaveKey: "enter",
-    savesInPauses: true,
+    savesMeanwhile: true,
   });
   const field = {
     ref: useStart(startsSelected),
@@ -160,7 +160,7 @@ export function InlineText({
 
 type AreaProps = TextProps<"textarea"> & Pick<DraftOptions, "keepAs">;
 
-/** Several lines of text, saved when the field is left and in pauses. It can be made higher. */
+/** Several lines of text, saved when the field is left and meanwhile. It can be made higher. */
 export function TextArea(props: AreaProps) {
   return <Area {...props} className={classes(styles.resizable, props.className)} />;
 }
@@ -181,7 +181,7 @@ function Area({
   rows = 3,
   ...area
 }: AreaProps & Pick<DraftOptions, "leaveKey" | "holdsKeys">) {
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey, holdsKeys, keepAs, savesInPauses: true });
+  const { bind, ...state } = useDraft({ value, onSave, leaveKey, holdsKeys, keepAs, savesMeanwhile: true });
   return (
     <>
       <textarea
