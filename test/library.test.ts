@@ -127,6 +127,20 @@ test("in the list of what is to do, two presses in a row pay for the two things 
     await page.waitForFunction(`document.querySelectorAll("${draws}").length === ${names.length - made}`);
   }
 
+  // The focus that a screen reader brings there stays, wherever the mouse goes. What a click has left there doesn't.
+  const focused = () => page.evaluate(`document.activeElement.closest("[data-item]")?.innerText`);
+  await page.focus("[title='Open Lamp']");
+  await page.mouse.move(600, 5);
+  await settled(page);
+  expect(await focused()).toContain("Lamp");
+  await click(page, "Draw 2");
+  await page.waitForSelector("[role=dialog]");
+  await settled(page);
+  await press(page, "Escape");
+  await page.waitForFunction(`document.activeElement.innerText.startsWith("Draw 2")`);
+  await page.mouse.move(5, 300);
+  await page.waitForFunction("document.activeElement === document.body");
+
   // By keyboard one stays at what was pressed, where a second press pays for nothing.
   await page.focus('[aria-label^="Search objects"]');
   await tabTo(page, "Open Lamp");
@@ -135,7 +149,6 @@ test("in the list of what is to do, two presses in a row pay for the two things 
   await areMade(5);
   await waitFor(page, "Done");
   await press(page, "Enter");
-  const focused = () => page.evaluate(`document.activeElement.closest("[data-item]")?.innerText`);
   expect(await focused()).toContain("Lamp\nDone");
   expect((await state()).generating).toEqual([]);
   await tabTo(page, "Open Bell");

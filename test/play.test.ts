@@ -82,7 +82,9 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
   await click(page, "Stop");
   await click(page, "Play");
   await waitFor(page, "Loading the game…");
-  await page.focus("[aria-label=More]"); // someone goes on by keyboard while it loads
+  // Someone goes on by keyboard while it loads, and at that moment it takes the keys.
+  await page.evaluate(`for (const to of ["header input", "[aria-label=More]", "iframe"])
+    document.querySelector(to).focus()`);
   await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
   await settled(page);
   expect(await focus()).toBe("More");

@@ -1,3 +1,5 @@
+import { writeFile } from "node:fs/promises";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import type { ApprovalRequest } from "../src/shared/chats.ts";
@@ -244,9 +246,11 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
   test("a reply goes on whatever the user looks at, and only follows them to its end while they are there", async () => {
     const { page, agents } = await beginAnew();
     const many = Array.from({ length: 40 }, (_, n) => `Part ${n}.`).join("\n\n");
+    const backAgain = join(studio.user.userData, "back-again");
     await agents.plan(
       { say: many, pace: 2, goesOn: true },
-      { say: " More and more words. ".repeat(150), pace: 10 },
+      { say: " More and more words. ".repeat(150), pace: 10, goesOn: true },
+      { say: "That's all.", until: backAgain },
       { say: "Red." },
     );
     await say(page, "Tell me everything");
@@ -276,6 +280,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await press(page, "Enter");
     await waitFor(page, "And in red");
     await page.waitForSelector("[aria-label=Stop]");
+    await writeFile(backAgain, "");
     await isOver(page);
     await waitFor(page, "Red.");
 

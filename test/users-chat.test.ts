@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
@@ -45,7 +46,8 @@ test.skipIf(process.platform === "win32")(
     });
     await listen(page);
     const look = { call: "find", input: { query: "wolf" } };
-    await agents.plan(look, { ...look, wait: 1500 }, { say: "No wolf." }, { say: "Blue, then." });
+    const backAgain = join(user.userData, "back-again");
+    await agents.plan(look, { ...look, until: backAgain }, { say: "No wolf." }, { say: "Blue, then." });
     await say(page, id, "Any wolf?");
     await page.waitForFunction(() => heard.some((event) => JSON.stringify(event).includes("tool-output")));
     expect(await page.evaluate((id) => plumora.chat.steer(id, "main", "Make it blue"), id)).toBe(true);
@@ -55,6 +57,7 @@ test.skipIf(process.platform === "win32")(
     await listen(page);
     const answered = await page.evaluate((id) => plumora.chat.takeOver("anew", id, "main"), id);
     expect(words(answered ?? [])).toEqual(["Any wolf?"]);
+    await writeFile(backAgain, "");
     await page.waitForFunction(() => heard.at(-1)?.type === "end");
     const chunks = (await page.evaluate(() => heard)).flatMap((event) => (event.type === "chunk" ? [event.chunk] : []));
     const history = () => page.evaluate((id) => plumora.threads.history(id, "main"), id);

@@ -127,6 +127,7 @@ async function turn(server, tell) {
   for (;;) {
     const step = nextStep();
     if (step.wait) await wait(step.wait);
+    while (step.until && !existsSync(step.until)) await wait(20);
     if (step.die !== undefined) die(step.die, step.words);
     if (step.fail !== undefined) return tell.failed(step.fail);
     if (step.call) {

@@ -7,6 +7,8 @@ import type { EngineId } from "../../src/shared/engines.ts";
 export type Step = {
   /** Before the rest of it, in milliseconds. */
   wait?: number;
+  /** Nor is the rest done before this file is there. */
+  until?: string;
 } & (
   | {
       say: string;

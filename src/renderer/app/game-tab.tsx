@@ -281,10 +281,13 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
 function useKeysMeanwhile(frame: { current: HTMLIFrameElement | null }, started: boolean): void {
   useEffect(() => {
     if (started) return;
-    const onLeave = ({ target }: FocusEvent) =>
-      setTimeout(() => {
+    let back: ReturnType<typeof setTimeout> | undefined;
+    const onLeave = ({ target }: FocusEvent) => {
+      clearTimeout(back); // on a busy computer it still waits to lead to where they were before
+      back = setTimeout(() => {
         if (document.activeElement === frame.current) (target as HTMLElement).focus({ preventScroll: true });
       });
+    };
     document.addEventListener("focusout", onLeave);
     return () => document.removeEventListener("focusout", onLeave);
   }, [frame, started]);

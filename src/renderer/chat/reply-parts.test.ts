@@ -92,7 +92,8 @@ test("why art is missing is said once for all that failed alike", () => {
     ),
     made('{"failed":[{"name":"Cut sho'),
     made("The run failed: it ended."),
-    step({ state: "output-error", errorText: "Made 0 of 2 sounds:\n- land: Out of credits.\n- hum: Busy." }),
+    step({ state: "output-error", errorText: "Failed: Made 0 of 2 sounds:\n- land: Out of credits.\n- hum: Busy." }),
+    step({ state: "output-error", errorText: "Ann's concept sheet couldn't be drawn: The server is down." }),
     step({ output: undefined }),
   ];
   expect(failuresIn(parts)).toEqual([
@@ -101,6 +102,7 @@ test("why art is missing is said once for all that failed alike", () => {
     "Lamp failed: It has no picture.",
     "step failed: no reason given",
     "hum failed: Busy.",
+    "Ann's concept sheet failed: The server is down.",
   ]);
 });
 

@@ -81,7 +81,10 @@ export function failuresIn(parts: readonly ChatPart[]): string[] {
 }
 
 /** The same from an answer without data: of a step that made nothing at all, or of an earlier version. */
-function failedInWords(text: string) {
+function failedInWords(said: string) {
+  const text = said.replace(/^Failed: /, ""); // it was over after the tool had answered
+  const [, one, why] = /^(.+) couldn't be drawn: (.+)/.exec(text) ?? []; // a concept sheet, a rig's parts
+  if (one && why) return [{ name: one, error: why }];
   if (!/^(Made|Cut the art of|Drew terrain art for) \d/.test(text)) return [];
   const lines = [/^(.+?) failed: (.+)/, /^- (.+?): failed \((.+)\)$/];
   if (text.startsWith("Made 0 of")) lines.push(/^- (.+?): (.+)/); // sounds

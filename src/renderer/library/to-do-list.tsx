@@ -37,13 +37,23 @@ export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothi
   useEffect(() => {
     const over = new AbortController();
     let isPointed = false; // after a tap until the next one: a finger that lifts comes over nothing else
+    let isClicked = false; // the focus is here because of a click, here or in a dialog that was opened from here
     const look = () => hold(isPointed || Boolean(list.current?.querySelector(":focus")));
     const point = (target: EventTarget | null) => {
       isPointed = list.current?.contains(target as Node | null) ?? false;
-      // Left there by a click: a key would press what moves up.
-      if (!isPointed) list.current?.querySelector<HTMLElement>(":focus:not(:focus-visible)")?.blur();
+      // It isn't wanted any more, and a key would press what moves up. Whoever brings it here by other means keeps it.
+      if (!isPointed && isClicked) list.current?.querySelector<HTMLElement>(":focus")?.blur();
       look();
     };
+    const options = { signal: over.signal, capture: true };
+    const onPress = ({ target }: Event) => {
+      isClicked = list.current?.contains(target as Node) || (target as Element).closest("[role=dialog]") !== null;
+    };
+    const onKey = ({ key }: KeyboardEvent) => {
+      if (key === "Tab") isClicked = false;
+    };
+    document.addEventListener("pointerdown", onPress, options);
+    document.addEventListener("keydown", onKey, options);
     document.documentElement.addEventListener("mouseleave", () => point(null), { signal: over.signal });
     document.addEventListener("pointerover", ({ target }) => point(target), { signal: over.signal });
     for (const type of ["focusin", "focusout"]) {
@@ -94,13 +104,21 @@ function GroupButtons({ group, rows }: { group: AttentionGroup; rows: readonly A
   const { paid, keep, free } = groupBulk(design, group, rows, useSettings().models.image);
   const bulk = useRef<HTMLDivElement>(null);
   const count = [paid, keep, free].filter(Boolean).length;
+  const isPressed = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the pressed one has gone
-  useEffect(
-    () => takeOver(bulk.current?.closest("[data-need]")?.querySelector<HTMLElement>("[data-item] button")),
-    [count],
-  );
+  useEffect(() => {
+    if (!isPressed.current) return; // whoever is nowhere stays there, whatever an AI does to the list
+    isPressed.current = false;
+    takeOver(bulk.current?.closest("[data-need]")?.querySelector<HTMLElement>("[data-item] button"));
+  }, [count]);
   return (
-    <div ref={bulk} className={styles.bulk}>
+    <div
+      ref={bulk}
+      className={styles.bulk}
+      onClickCapture={() => {
+        isPressed.current = true;
+      }}
+    >
       {keep && (
         <PaidButton
           variant="ghost"
