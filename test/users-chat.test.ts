@@ -1,5 +1,7 @@
-import { writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { execFile } from "node:child_process";
+import { mkdir, writeFile } from "node:fs/promises";
+import { delimiter, join } from "node:path";
+import { promisify } from "node:util";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
 import type { ChatEvent, ChatMessage } from "../src/shared/chats.ts";
@@ -33,12 +35,23 @@ const say = (page: Page, projectId: string, text: string) =>
 const words = (messages: ChatMessage[]) =>
   messages.map(({ parts }) => parts.map(({ text, data, state }) => text ?? recordOf(data).text ?? state).join(", "));
 
+/** The programs that were started from a folder, and still run. */
+async function runningFrom(folder: string): Promise<string[]> {
+  const { stdout } = await promisify(execFile)("ps", ["-axww", "-o", "args="]);
+  return stdout.split("\n").filter((line) => line.includes(folder));
+}
+
 test.skipIf(process.platform === "win32")(
   "a reply outlives the page and the game's closing, and what there is of it the studio",
   async () => {
     await using user = await newUser();
-    const agents = await installAgents(join(user.userData, "..", "home"));
-    const first = await startStudio(user, agents.env);
+    const home = join(user.userData, "..", "home");
+    const agents = await installAgents(home);
+    const launchers = join(home, "launchers"); // some agents run behind one
+    await mkdir(launchers);
+    await writeFile(join(launchers, "codex"), `#!/bin/sh\n"${home}/bin/codex" "$@"\nexit\n`, { mode: 0o755 });
+    const env = { ...agents.env, PATH: `${launchers}${delimiter}${agents.env.PATH}` };
+    const first = await startStudio(user, env);
     const { page } = first;
     const id = await page.evaluate(async () => {
       await plumora.ai.setEngine("codex");
@@ -68,10 +81,12 @@ test.skipIf(process.platform === "win32")(
     await say(page, id, "And a bear?");
     await page.waitForFunction(() => JSON.stringify(heard.at(-1)).includes("tool-output"));
     await page.evaluate((id) => plumora.chat.steer(id, "main", "Or a fox"), id);
+    expect(await runningFrom(home)).toHaveLength(2);
     first.process.kill("SIGKILL");
     await first.ended;
+    await expect.poll(() => runningFrom(home)).toEqual([]); // it would work on alone, and the user's plan pay for it
 
-    const second = await startStudio(user, agents.env);
+    const second = await startStudio(user, env);
     const left = await second.page.evaluate((id) => plumora.threads.history(id, "main"), id);
     expect(words(left)).toEqual([
       "Any wolf?",

@@ -122,6 +122,12 @@ export class Conversation {
     else this.#write();
   }
 
+  /** What the reply has changed in the game so far. It tells so itself at its end: this is for whoever finds it cut short. */
+  noteChanges(changesetIds: readonly string[]): void {
+    this.#lines.push(lineOf({ type: "start", messageMetadata: { changesetIds } }));
+    this.#write();
+  }
+
   /** The reply is over, and becomes a part of the thread. Fails when it can't be saved; that is tried again until it is. */
   async end(): Promise<void> {
     const { reply } = this;

@@ -5,6 +5,7 @@ import { devNull } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
+import { endWithStudio } from "../end-with-studio.ts";
 import { handleErrors } from "../handle-errors.ts";
 import { cliDirs, findIn, onWindows } from "./cli-dirs.ts";
 
@@ -124,6 +125,8 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     const ended = Promise.resolve({ code: null, stderr, aborted, startError });
     return { write() {}, endInput() {}, stop() {}, ended };
   }
+  const lastStepsMs = command.endsAtOnce ? 0 : LAST_STEPS_MS;
+  endWithStudio(child, { lastStepsMs });
   const lines = new LineReader(options.onLine);
   child.stdout?.on("data", (bytes: Buffer) => lines.push(bytes));
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
@@ -151,7 +154,7 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     stop() {
       if (aborted || child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
       aborted = true;
-      signalAll(child, command.endsAtOnce ? "SIGKILL" : "SIGTERM");
+      signalAll(child, lastStepsMs === 0 ? "SIGKILL" : "SIGTERM");
       const last = setTimeout(() => signalAll(child, "SIGKILL"), LAST_STEPS_MS);
       child.on("exit", () => clearTimeout(last));
     },

@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Agents, installAgents } from "../../../test/agent/install.ts";
 import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
@@ -10,6 +10,7 @@ import { recordOf } from "../../shared/record.ts";
 import { ANSWERED_PREFIX, grown, NO_REPLY, STOPPED } from "../../shared/reply.ts";
 import { registerAi } from "../bridge/ai.ts";
 import { conversationIn } from "../chats/conversation.ts";
+import { ThreadStore } from "../chats/thread-store.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
 import { designSyncOf } from "./design-sync.ts";
@@ -239,6 +240,24 @@ test("what the user said during a reply isn't lost when the next message gets no
   await agents.plan({ say: "There." });
   await say("Once more").over;
   expect((await lastHeard())?.text).toContain("With a dragon");
+});
+
+test("a studio that is killed leaves the reply with the changes that it has made", async () => {
+  const { threads, changes } = await studio.deps.sessions.session("light");
+  await agents.plan(
+    { call: "write_concept_section", input: { title: "Enemies", body: "A wolf." } },
+    { say: "Never said.", wait: 60_000 },
+  );
+  const reply = say("Add a wolf");
+  /** As the next studio finds it. */
+  const left = async () => (await conversationIn(new ThreadStore(dirname(threads.dir)), "main")).messages[1];
+  await expect.poll(async () => (await left())?.parts).toMatchObject([{ state: "output-available" }, {}]);
+  const { changesetIds } = recordOf((await left())?.metadata);
+  expect(changesetIds).toEqual(changes.list().map(({ id }) => id));
+  expect(recordOf(reply.shown.reply.metadata).changesetIds).toBeUndefined(); // there is nothing to undo while it goes on
+  studio.deps.replies.stop(reply.streamId);
+  await reply.over;
+  expect(reply.shown.reply.metadata).toMatchObject({ changesetIds });
 });
 
 test("whoever opens the chat again takes the reply over, from its start", async () => {

@@ -98,10 +98,14 @@ export async function abortAllChats({ replies, chatRuns }: Deps): Promise<void> 
   chatRuns.closeAll();
 }
 
-/** Before a game closes, its replies end and are saved; for the open games' `accompany`. */
+/** Replies know what they change in a game, and end and are saved before it closes; for the open games' `accompany`. */
 export function keepChats(deps: () => Deps): (session: ProjectSession) => Companion {
   return (session) => ({
-    changed() {},
+    changed({ author }) {
+      if (author.kind !== "agent") return;
+      const reply = deps().replies.of({ projectId: session.id, threadId: author.threadId });
+      if (reply?.goal) reply.noteChanges(session.changes.turnChangesets(reply.goal.origin));
+    },
     async leave() {
       const { replies, chatRuns } = deps();
       await replies.stopIn(session.id);

@@ -37,6 +37,7 @@ export class Reply {
   readonly #streams = new Set<string>();
   #listener: Listener;
   #conversation: Conversation | null = null;
+  #changesetIds: readonly string[] = [];
   #hasBegun = () => {};
   #isOver = () => {};
 
@@ -127,6 +128,13 @@ export class Reply {
   push(chunk: ReplyChunk): void {
     this.#conversation?.push(chunk);
     this.tell({ type: "chunk", chunk });
+  }
+
+  /** As the history has them by now. */
+  noteChanges(changesetIds: readonly string[]): void {
+    if (changesetIds.join() === this.#changesetIds.join()) return;
+    this.#changesetIds = changesetIds;
+    this.#conversation?.noteChanges(changesetIds);
   }
 
   tell(event: Told): void {
