@@ -13,6 +13,8 @@ export type GameListing = {
   error?: string;
   /** What whoever helps with a damaged game wants to know: the file, and what is wrong with it. */
   details?: string;
+  /** Its folder must be renamed before the game can be opened. The id stands for that folder alone. */
+  misnamed?: true;
   cover?: string;
   coverFull?: string;
   previousCover?: true;
@@ -124,4 +126,10 @@ export type ProjectState = {
   ContentSlice;
 
 /** A game whose latest changes would be lost if the studio ended now: quitting asks about it first. */
-export type UnsavedGame = { id: string; title: string; reason: string };
+export type UnsavedGame = {
+  id: string;
+  title: string;
+  reason: string;
+  /** All that it has is on the disk: only what is paid for is still on its way. */
+  isComing?: true;
+};

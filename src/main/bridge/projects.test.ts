@@ -1,3 +1,5 @@
+import { cp } from "node:fs/promises";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { moveToTrash } from "../desktop/system.ts";
@@ -32,4 +34,14 @@ test.each([
   const answer = await deleteGame(studio.deps, "fox");
   vi.restoreAllMocks();
   expect(answer).toEqual({ ok: false, error: expect.stringMatching(told) });
+});
+
+test("a copy whose folder must be renamed can be deleted, and only the copy goes", async () => {
+  await using studio = await smallStudio({ fox: smallGame });
+  const { store } = studio.deps;
+  const copy = join(store.root, "fox (copy)");
+  await cp(store.dir("fox"), copy, { recursive: true });
+  const [listed] = await store.misnamed();
+  expect(await deleteGame(studio.deps, listed?.id ?? "")).toEqual({ ok: true });
+  expect(vi.mocked(moveToTrash).mock.lastCall).toEqual([copy]);
 });

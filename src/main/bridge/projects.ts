@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { AccountGames } from "../../shared/account.ts";
 import type { Done } from "../../shared/bridge.ts";
+import { latestFirst } from "../../shared/latest-first.ts";
 import { fetchAccountGame } from "../account/game-sync.ts";
 import { gamesApi, signInFirst } from "../account/games-api.ts";
 import { readSyncState } from "../account/ledger.ts";
@@ -21,8 +22,9 @@ export function registerProjects(deps: Deps): void {
   const { bridge, settings, store, sessions, games } = deps;
 
   bridge.handle("projects:list", [flags("includeDamaged")], async (options) => {
-    const all = await store.list();
-    return options?.includeDamaged ? all : all.filter((game) => game.error === undefined);
+    const games = await store.list();
+    if (!options?.includeDamaged) return games.filter((game) => game.error === undefined);
+    return [...games, ...(await store.misnamed())].sort(latestFirst);
   });
 
   const show = async (id: string) => {
@@ -39,7 +41,7 @@ export function registerProjects(deps: Deps): void {
 
   bridge.handle("projects:unsaved", [], () => sessions.unsaved());
 
-  bridge.handle("projects:reveal", [gameId], (id) => showInFolder(store.dir(id)));
+  bridge.handle("projects:reveal", [gameId], async (id) => showInFolder(await store.folderOf(id)));
 
   bridge.handle("projects:archive", [gameId, boolean("archived")], async (id, archived) => {
     try {
@@ -103,7 +105,7 @@ async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
 }
 
 export async function deleteGame({ store, sessions, games, paths }: Deps, id: string): Promise<Done> {
-  const dir = store.dir(id);
+  const dir = await store.folderOf(id);
   if (!(await exists(dir))) return { ok: true };
   if (games.window === id) return { ok: false, error: "Close the game first." };
 

@@ -1,8 +1,9 @@
 import { mkdir, mkdtemp, readdir, readFile, rename, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
+import { isProjectId } from "../../shared/games.ts";
 import { designBytes } from "./design-file.ts";
 import { dataPath, imagePath } from "./game-folder.ts";
 import { ProjectStore } from "./project-store.ts";
@@ -86,6 +87,29 @@ test("a link to a game's folder is a game too", async () => {
   await rename(await game("lit", smallGame), elsewhere);
   await symlink(elsewhere, join(root, "linked"));
   expect(await store.list()).toMatchObject([{ id: "linked", title: "Last Light" }]);
+});
+
+test("a copy that a file manager has named is told, with a free name to give it, and none takes another's place", async () => {
+  const names = ["Copy of lit", "LIGHTHOUSE", "lit (copy)", "lit - Copy", "lit copy", "灯台"];
+  for (const name of ["lit", "lit-copy", ...names]) await game(name, smallGame);
+  for (const name of [".lit.part", "lit-2.part"]) await game(name, smallGame); // the studio's own, half copied
+  await mkdir(join(root, "My notes"));
+  expect((await store.list()).map(({ id }) => id).sort()).toEqual(["lit", "lit-copy"]);
+
+  const listed = await store.misnamed();
+  const found = await Promise.all(
+    listed.map(async ({ id, error }) => [basename(await store.folderOf(id)), /to “(.*)”/.exec(error ?? "")?.[1]]),
+  );
+  expect(Object.fromEntries(found)).toEqual({
+    "Copy of lit": "copy-of-lit",
+    LIGHTHOUSE: "lighthouse",
+    "lit (copy)": "lit-copy-2",
+    "lit - Copy": "lit-copy-2",
+    "lit copy": "lit-copy-2",
+    灯台: "game",
+  });
+  expect(listed.every(({ id, title }) => isProjectId(id) && title === "Last Light")).toBe(true);
+  expect(await store.folderOf("lit")).toBe(join(root, "lit"));
 });
 
 test("a game whose design can't be read is listed with the reason, and stays byte for byte", async () => {

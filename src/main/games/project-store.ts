@@ -5,9 +5,10 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import { type GameListing, isProjectId } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { DesignFile } from "./design-file.ts";
-import { whileScanned, writeJson } from "./files.ts";
+import { exists, whileScanned, writeJson } from "./files.ts";
 import { dataPath } from "./game-folder.ts";
 import { GameListings } from "./game-listings.ts";
+import { misnamedAmong, misnamedListing, standInId } from "./misnamed.ts";
 import { moveClaudeConversations, upgradeGameFolder } from "./upgrade.ts";
 
 /** The folder in which every game has a folder of its own. */
@@ -60,6 +61,26 @@ export class ProjectStore {
     if (!(await stat(dir).catch(() => null))?.isDirectory()) return null; // a link to a folder counts as one
     await this.upgrade(dir);
     return this.#listings.of(id, dir);
+  }
+
+  /** Games that can't be opened, since their folders have names that are no ids. */
+  async misnamed(): Promise<GameListing[]> {
+    const names = await readdir(this.root);
+    const games = misnamedAmong(names).map(async (name) => {
+      const dir = join(this.root, name);
+      // A system's own folder, which nobody may read, would else count as a damaged game.
+      if (!(await exists(dataPath(dir, "design.json")))) return [];
+      const found = await this.#listings.of(standInId(name), dir);
+      return found ? [misnamedListing(found, name, names)] : [];
+    });
+    return (await Promise.all(games)).flat();
+  }
+
+  /** The folder of a game that is listed, be it misnamed. */
+  async folderOf(id: string): Promise<string> {
+    const names = await readdir(this.root).catch(() => []);
+    const misnamed = misnamedAmong(names).find((name) => standInId(name) === id);
+    return misnamed === undefined ? this.dir(id) : join(this.root, misnamed);
   }
 
   /** Makes a new game and gives its id. */

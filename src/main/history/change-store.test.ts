@@ -170,6 +170,22 @@ test("the oldest steps go when there are too many, but none that waits for revie
   expect(game.changes.state().review[0]?.author).toEqual({ kind: "mcp", client: "499" });
 });
 
+test("undos and redos push neither the user's steps out of a full history, nor what the next redo needs", async () => {
+  const steps = Array.from({ length: 399 }, (_, n) => {
+    const id = game.edit(USER, changed("a", `${n}`));
+    game.changes.closeAll();
+    return id;
+  });
+  const [last, ...before] = steps.slice(-3).toReversed();
+  for (const id of [last, ...before]) await game.changes.undo(id as string);
+  for (let n = 0; n < 400; n++)
+    game.edit({ author: { kind: "system", reason: "redo" }, batch: `${n}` }, changed("b", `${n}`));
+  game.changes.closeAll();
+  expect(game.changes.order(steps)).toEqual(steps);
+  expect(game.changes.list(1000).flatMap(({ undoOf }) => undoOf ?? [])).toEqual([...before.toReversed(), last]);
+  expect(game.changes.list(1000)).toHaveLength(800);
+});
+
 test("after a crash every step reads, can be undone, and none is open", async () => {
   const id = game.edit(AI, changed("a", "1"));
   await game.changes.settled();

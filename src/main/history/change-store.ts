@@ -269,16 +269,34 @@ export class ChangeStore {
 
   /**
    * Forgets the oldest steps when there are too many. The user's recent past stays, and what waits for review is the last
-   * to go: it then counts as kept.
+   * to go: it then counts as kept. Undos and redos have room of their own: else whoever goes far back would push out the very
+   * steps that they go back through. Of these the ones go last that the next redo needs.
    */
   #prune(): void {
     const { changesets } = this.#index;
-    const old = [...changesets.values()].slice(0, -HISTORY_IN_STATE).filter(({ open }) => !open);
+    const all = [...changesets.values()];
+    const steps = new Set(all.filter((changeset) => !isRestoring(changeset)));
+    const old = [...steps].slice(0, -HISTORY_IN_STATE);
     const settled = old.filter((changeset) => !hasPending(changeset));
-    while (settled.length > 0 && (changesets.size > MAX_CHANGESETS || this.#files.totalSize() > MAX_SNAPSHOT_BYTES))
-      this.#drop((settled.shift() as Changeset).id);
-    const waiting = old.filter(hasPending);
-    while (waiting.length > 0 && changesets.size > MAX_CHANGESETS) this.#drop((waiting.shift() as Changeset).id);
+    this.#forget(steps, settled, MAX_SNAPSHOT_BYTES);
+    this.#forget(steps, old.filter(hasPending), Infinity);
+
+    const restoring = all.filter(isRestoring);
+    const isNeeded = ({ undoOf = "" }: Changeset) =>
+      changesets.get(undoOf)?.items.some(({ review }) => review === "undone") ?? false;
+    const spent = restoring.filter((changeset) => !isNeeded(changeset));
+    const needed = restoring.filter(isNeeded).slice(0, -HISTORY_IN_STATE);
+    this.#forget(new Set(restoring), [...spent, ...needed], MAX_SNAPSHOT_BYTES);
+  }
+
+  /** Drops some of the steps, in this order, until what is left of all is few and small enough. */
+  #forget(steps: Set<Changeset>, expendable: readonly Changeset[], maxBytes: number): void {
+    for (const changeset of expendable) {
+      if (steps.size <= MAX_CHANGESETS && this.#files.sizeOf(steps) <= maxBytes) return;
+      if (changeset.open) continue;
+      steps.delete(changeset);
+      this.#drop(changeset.id);
+    }
   }
 
   #drop(id: string): void {
@@ -373,6 +391,11 @@ export class ChangeStore {
 /** A changeset's id: the time, and enough chance for two in one millisecond. */
 function newId(): string {
   return `cs_${Date.now().toString(36)}${randomBytes(3).toString("hex")}`;
+}
+
+/** Whether a changeset only takes back or brings back what others did, or was set off by that. */
+function isRestoring({ author }: Changeset): boolean {
+  return author.kind === "system" && (author.reason === "undo" || author.reason === "redo");
 }
 
 /** Whether an entity names a picture, a sheet of frames or a sound: something was drawn, made or brought in for it. */

@@ -147,8 +147,9 @@ export class HistoryFiles {
     this.#forgotten.add(id);
   }
 
-  totalSize(): number {
-    return [...this.#sizes.values()].reduce((total, size) => total + size, 0);
+  /** How much room the values of these changesets take. */
+  sizeOf(changesets: Iterable<Changeset>): number {
+    return [...changesets].reduce((total, { id }) => total + (this.#sizes.get(id) ?? 0), 0);
   }
 
   /** Soon writes the index, and the values of the changesets named or still waiting. */

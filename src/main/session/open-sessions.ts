@@ -59,8 +59,11 @@ export class OpenSessions {
   /** The games of which something would be lost if the studio ended now: their latest changes, or what is paid for. */
   async unsaved(): Promise<UnsavedGame[]> {
     const games = (await this.all()).map(async (session) => {
-      const reason = (await session.unsaved()) ?? session.stillComing;
-      return reason === null ? [] : [{ id: session.id, title: session.design.title, reason }];
+      const game = { id: session.id, title: session.design.title };
+      const reason = await session.unsaved();
+      if (reason !== null) return [{ ...game, reason }];
+      const { stillComing } = session;
+      return stillComing === null ? [] : [{ ...game, reason: stillComing, isComing: true as const }];
     });
     return (await Promise.all(games)).flat();
   }

@@ -13,13 +13,14 @@ import styles from "./banner.module.css";
 import { BannerArt, CoverArt } from "./cover.tsx";
 import { CoverAsk } from "./cover-ask.tsx";
 import { covers, useCovers } from "./covers.ts";
-import { contentsOf, titleOf } from "./library.ts";
+import { contentsOf, damageOf, titleOf } from "./library.ts";
 
 type BannerProps = {
   game: GameListing;
   /** What is being done with it just now. */
   doing: string | undefined;
   error: string | undefined;
+  notSaved: string | undefined;
   /** Whether the user is asked what a new cover is to show. */
   asking: boolean;
   onAsk(asking: boolean): void;
@@ -38,6 +39,7 @@ export function Banner({
   game,
   doing,
   error: homeError,
+  notSaved,
   asking,
   onAsk,
   onPlay,
@@ -49,7 +51,7 @@ export function Banner({
 }: BannerProps) {
   const isDrawing = useCovers(({ drawing }) => drawing.has(game.id));
   const coverError = useCovers(({ errors }) => errors[game.id]);
-  const error = homeError ?? coverError;
+  const errors = [notSaved, homeError ?? coverError].filter((error) => error !== undefined);
 
   const banner = useRef<HTMLElement>(null);
   useEffect(() => {
@@ -76,7 +78,7 @@ export function Banner({
           )}
           <div className={styles.facts}>
             {game.error ? (
-              <Badge tone="bad">Can't be read</Badge>
+              <Badge tone="bad">{damageOf(game)}</Badge>
             ) : (
               <Badge tone={game.hasGame ? "good" : "default"}>{game.hasGame ? "Playable" : "Not built yet"}</Badge>
             )}
@@ -163,11 +165,11 @@ export function Banner({
               }}
             />
           </div>
-          {error && (
-            <p role="alert" className={styles.error}>
+          {errors.map((error) => (
+            <p key={error} role="alert" className={styles.error}>
               {error}
             </p>
-          )}
+          ))}
         </div>
       </div>
     </section>

@@ -9,7 +9,7 @@ import { ago } from "../window/words.ts";
 import { CoverArt } from "./cover.tsx";
 import styles from "./game-list.module.css";
 import type { HomeState, HomeStore } from "./home-store.ts";
-import { titleOf } from "./library.ts";
+import { damageOf, titleOf } from "./library.ts";
 
 const SORTS = [
   { value: "recent", label: "Recent", title: "The latest changed first" },
@@ -91,7 +91,7 @@ type GameListProps = {
 
 /** Games to pick from. */
 export function GameList({ label, look, games, state, actions }: GameListProps) {
-  const { selected, errors } = state;
+  const { selected, errors, notSaved } = state;
   const Card = look === "rows" ? Row : Tile;
   // A list that doesn't hold the selected game must be reachable all the same.
   const tabStop = games.some(({ id }) => id === selected) ? selected : games[0]?.id;
@@ -112,7 +112,7 @@ export function GameList({ label, look, games, state, actions }: GameListProps) 
           selected={game.id === selected}
           tabStop={game.id === tabStop}
           doing={doingOf(state, game.id)}
-          error={errors[game.id]}
+          error={errors[game.id] ?? notSaved[game.id]}
           actions={actions}
         />
       ))}
@@ -222,7 +222,7 @@ const Tile = memo(function Tile(props: CardProps) {
 });
 
 function Facts({ game, edited }: Pick<CardProps, "game" | "edited">) {
-  if (game.error) return <span className={styles.bad}>Can't be read</span>;
+  if (game.error) return <span className={styles.bad}>{damageOf(game)}</span>;
   return (
     <>
       {game.hasGame ? <span className={styles.good}>Playable</span> : "Not built yet"} · {edited}

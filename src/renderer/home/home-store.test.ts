@@ -129,6 +129,19 @@ test("what fails is said at its game", async () => {
   expect(home.getState().newGameError).toBe("Couldn't make a new game: the disk is full.");
 });
 
+test("a game that was left before it could be saved says so until it is; one that only waits for art doesn't", async () => {
+  const unsaved = [
+    { id: "a", title: "Game a", reason: "The disk is full." },
+    { id: "b", title: "Game b", reason: "Still being made: Lamp.", isComing: true as const },
+  ];
+  const home = await homeOf([a, b], { unsaved: async () => unsaved });
+  await home.listUnsaved();
+  expect(home.getState().notSaved).toEqual({ a: "Not saved yet: The disk is full." });
+  unsaved.shift();
+  await home.listUnsaved();
+  expect(home.getState().notSaved).toEqual({});
+});
+
 test("a game that turns out to be gone leaves the list, and the user reads why", async () => {
   const games = [a, b];
   const home = await homeOf(games, {

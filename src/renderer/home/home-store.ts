@@ -36,12 +36,14 @@ export type HomeState = Library & {
   fetching?: string;
   /** What went wrong last with a game, by its id. */
   errors: Readonly<Record<string, string | undefined>>;
+  /** Why the latest changes of an open game aren't on the disk yet, by its id. */
+  notSaved: Readonly<Record<string, string | undefined>>;
 };
 
 export type HomeRequests = {
   projects: Pick<
     Bridge["projects"],
-    "list" | "archive" | "delete" | "reveal" | "accountGames" | "keepInAccount" | "fetchFromAccount"
+    "list" | "unsaved" | "archive" | "delete" | "reveal" | "accountGames" | "keepInAccount" | "fetchFromAccount"
   >;
   /** Both are over when the studio can show the game, and fail with the reason why it can't. */
   open(id: string): Promise<unknown>;
@@ -65,6 +67,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
     deleting: new Set(),
     sending: new Set(),
     errors: {},
+    notSaved: {},
   }));
   const { getState: get, setState: set } = store;
   let isLeft = false;
@@ -106,6 +109,13 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
     }
   }
 
+  /** A game that was left stays open until its changes are on the disk, and home is where the user would miss them. */
+  async function listUnsaved(): Promise<void> {
+    const games = await projects.unsaved().catch(() => undefined); // what is known stays
+    const behind = games?.filter(({ isComing }) => !isComing);
+    if (behind) set({ notSaved: Object.fromEntries(behind.map(({ id, reason }) => [id, `Not saved yet: ${reason}`])) });
+  }
+
   /** What the account keeps besides. A failed request leaves what is known. */
   async function listAccount(): Promise<void> {
     const number = ++accountAsked;
@@ -139,6 +149,7 @@ export function createHomeStore({ projects, open, create, play }: HomeRequests) 
     },
 
     list,
+    listUnsaved,
     listAccount,
     select,
 

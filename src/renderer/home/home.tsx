@@ -20,8 +20,8 @@ import { createHomeStore, findGame, type HomeState, type HomeStore, NEW_GAME } f
 import { titleOf } from "./library.ts";
 import { Sidebar } from "./sidebar.tsx";
 
-/** How late "5 min ago" may come. */
-const AGES_MS = 10_000;
+/** How late "5 min ago" may come, and that a game is saved. */
+const LOOK_MS = 10_000;
 
 type HomeProps = {
   /** The folder that the games are in. */
@@ -63,9 +63,13 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
 
   const [, drawAgain] = useReducer((times: number) => times + 1, 0);
   useEffect(() => {
-    const timer = setInterval(drawAgain, AGES_MS);
+    void home.listUnsaved();
+    const timer = setInterval(() => {
+      drawAgain();
+      void home.listUnsaved();
+    }, LOOK_MS);
     return () => clearInterval(timer);
-  }, []);
+  }, [home]);
 
   const isSignedIn = useSettings().account !== null;
   // biome-ignore lint/correctness/useExhaustiveDependencies: another account holds other games
@@ -169,6 +173,7 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
             game={game}
             doing={doingOf(state, game.id)}
             error={state.errors[game.id]}
+            notSaved={state.notSaved[game.id]}
             asking={asking === game.id}
             onAsk={(open) => setAsking(open ? game.id : undefined)}
             onPlay={() => home.play(game.id)}

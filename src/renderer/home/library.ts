@@ -11,6 +11,11 @@ export function contentsOf({ objects, pitch }: Pick<GameListing, "objects" | "pi
   return objects ? counted(objects, "object") : pitch ? "No objects yet" : "Nothing designed yet";
 }
 
+/** Why a game can't be opened, in a word. */
+export function damageOf({ misnamed }: Pick<GameListing, "misnamed">): string {
+  return misnamed ? "Folder to be renamed" : "Can't be read";
+}
+
 export type Sort = "recent" | "name";
 
 /** Made when games are first put in the order of their names: most starts don't, and would wait for it. */
