@@ -21,9 +21,9 @@ import { PIECES } from "./objects/piece-sheets.ts";
 import { RIG_PARTS } from "./rigs/rig-parts.ts";
 import { type ArtHost, artHost } from "./road/art-host.ts";
 import { collectImages } from "./road/collect-pictures.ts";
-import { finishLeft } from "./road/paid-jobs.ts";
+import { finishLeft, finishReturned } from "./road/paid-jobs.ts";
 import { hasLeft, savePaid } from "./road/receipts.ts";
-import { queueReprocess, recutsOver, staleArt } from "./road/recuts.ts";
+import { isRestoring, queueReprocess, recutsOver, staleArt } from "./road/recuts.ts";
 import { SOUND } from "./sounds/sounds.ts";
 import { TERRAIN } from "./terrain/terrain-art.ts";
 import { queueTerrainLooks, terrainLooksOver } from "./terrain/terrain-looks.ts";
@@ -61,6 +61,8 @@ export function keepArt(session: ProjectSession): Companion {
       if (stale.length > 0) void session.runAs(recut, () => queueReprocess(host, stale));
       void queueTerrainLooks(host);
       void savePaid(host);
+      // Only what is brought back: of the story, something new can have the key of what was removed.
+      if (isRestoring(change.edits)) finishReturned(host, change);
     },
     save: () => savePaid(host),
     async leave() {

@@ -55,7 +55,7 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
         // What was added since isn't in the price.
         return ids ? makeAgreed(call, design, ids, jobOf, make) : make(chosen.map((animation) => animation.id));
       },
-      answer: (made) => outcomesReport(game.design, made, "animation", "view_object shows the first one."),
+      answer: (made) => outcomesReport([game.design, design], made, "animation", "view_object shows the first one."),
     });
   },
 

@@ -1,6 +1,13 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { figureOnKey, type GenerationServer, problem, startGenerationServer } from "../../../test/generation-server.ts";
+import {
+  figureOnKey,
+  type GenerationServer,
+  madePicture,
+  problem,
+  startGenerationServer,
+} from "../../../test/generation-server.ts";
+import { paint } from "../../../test/painter.ts";
 import { Design } from "../../shared/design/design.ts";
 import { settleDesign } from "../../shared/design/frozen.ts";
 import { picture } from "../../shared/edits/testing/small-game.ts";
@@ -120,6 +127,32 @@ test("what was made while the user was being asked isn't paid for again", async 
   for (const [at, output] of (await Promise.all(answers)).entries()) expect(told(output)).toMatch(asked[at]?.[2] ?? "");
   expect(server.received).toHaveLength(paid);
 });
+
+test.each([
+  ["generate_object_images", { ids: ["n_keeper"] }, "Made 0 images.\nKeeper failed: "],
+  ["draw_concept_sheet", { object: "n_keeper" }, "Keeper has no new concept sheet: "],
+])(
+  "%s tells whether something that was removed meanwhile is paid for, and calls it by its name",
+  async (tool, input, start) => {
+    const game = await studio.deps.sessions.session("light");
+    const { approvals } = studio.deps;
+    const remove = () => game.edit({ type: "node.remove", id: "n_keeper" });
+    const called = studio.call(tool, input, CHAT);
+    await vi.waitFor(() => expect(approvals.list()).toHaveLength(1));
+    await remove();
+    approvals.answerAll(true);
+    expect(told(await called)).toBe(`${start}it was removed before it was drawn: nothing was paid`);
+    expect(server.received).toEqual([]);
+
+    await game.changes.undo(game.changes.list()[0]?.id ?? "");
+    server.next("POST /images", async (response, request) => {
+      await remove();
+      await madePicture(await paint(request.body))(response, request);
+    });
+    const late = `${start}it was removed while it was drawn; its picture is paid for and kept, and comes back with it`;
+    expect(told(await studio.call(tool, input))).toMatch(new RegExp(`^${late}.*Charged`, "s"));
+  },
+);
 
 const REFUSED: [tool: string, input: object, why: RegExp][] = [
   ["generate_object_images", { ids: ["n_vial", "ghost"] }, /^No object with id ghost\./],

@@ -55,7 +55,7 @@ export const DRAWING_HANDLERS: Pick<
           (id) => ({ kind: "concepts", ids: [id] }),
           (ids) => generateObjectImages(artHost(game), ids),
         ),
-      answer: (made) => outcomesReport(game.design, made, "image", "view_object shows them."),
+      answer: (made) => outcomesReport([game.design, design], made, "image", "view_object shows them."),
     });
   },
 
@@ -81,6 +81,8 @@ export const DRAWING_HANDLERS: Pick<
         ),
       answer(made) {
         const failed = failureIn(made);
+        const removal = failed && removalIn(failed);
+        if (removal) return toolError(`${name} has no new concept sheet: ${removal}`);
         if (failed !== null) return toolError(`${name}'s concept sheet couldn't be drawn: ${failed}`);
         const next = byId(game.design.board).get(id)?.image
           ? "Its concept was drawn before this sheet: redraw the concept (generate_object_images) if it should follow the sheet."
@@ -126,10 +128,19 @@ export function failureIn(made: readonly Outcome[]): string | null {
   return null;
 }
 
-/** How many were made, where to see them, and why the others weren't. */
-export function outcomesReport(design: Design, made: readonly Outcome[], noun: string, look: string): ToolOutput {
-  const failed = made.flatMap((outcome) =>
-    outcome.ok ? [] : { name: outcomeName(design, outcome.id), error: plumoraNames(outcome.error) },
+/**
+ * How many were made, where to see them, and why the others weren't. What the game no longer has goes by the name that it has
+ * in the next of the designs: the game as it was when these were asked for.
+ */
+export function outcomesReport(
+  designs: readonly Design[],
+  made: readonly Outcome[],
+  noun: string,
+  look: string,
+): ToolOutput {
+  const nameOf = (id: string) => designs.flatMap((design) => outcomeName(design, id) ?? [])[0] ?? id;
+  const failed = made.flatMap(({ id, ...outcome }) =>
+    outcome.ok ? [] : { name: nameOf(id), error: removalIn(outcome.error) ?? plumoraNames(outcome.error) },
   );
   const lines = failed.map(({ name, error }) => `${name} failed: ${error}`);
   const good = made.length - failed.length;
@@ -137,13 +148,23 @@ export function outcomesReport(design: Design, made: readonly Outcome[], noun: s
   return toolOk(text, failed.length > 0 ? { failed } : undefined);
 }
 
+/**
+ * What became of an object that was removed since it was asked for, if that is why it failed: one that is gone from the start
+ * is no object to the pipelines, and one that a drawing comes too late for is none with that id.
+ */
+function removalIn(error: string): string | null {
+  if (error.includes("no such object")) return "it was removed before it was drawn: nothing was paid";
+  if (!error.includes("no object with id")) return null;
+  return "it was removed while it was drawn; its picture is paid for and kept, and comes back with it";
+}
+
 /** The object's name, or whose animation it is. */
-function outcomeName({ board }: Design, id: string): string {
+function outcomeName({ board }: Design, id: string): string | undefined {
   const object = byId(board).get(id);
   if (object) return object.name;
   for (const { name, animations } of board) {
     const animation = byId(animations).get(id);
     if (animation) return `${name}'s ${animation.name}`;
   }
-  return id;
+  return undefined;
 }

@@ -361,7 +361,7 @@ describe("what an AI gets to see", () => {
     const { content } = await toCallToolResult(await studio.call("view_object", { id: "n_vial" }));
     expect(content[0]).toMatchObject({ text: expect.stringContaining("Runway/Apron") });
     const outcome = { id: "n_vial", ok: false, error: "runway/gen-4 is busy" } as const;
-    expect(outcomesReport(design, [outcome], "image", "")).toMatchObject({
+    expect(outcomesReport([design], [outcome], "image", "")).toMatchObject({
       text: expect.stringContaining("Runway/Apron failed: Drivane 2.0 is busy"),
     });
   });

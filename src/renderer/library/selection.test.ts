@@ -49,7 +49,7 @@ test("deleting the player and whoever would follow tells once who the player is 
       title: "Delete 3 objects?",
       confirm: "Delete 3",
       lines: [
-        "Bran: what is being drawn for it is lost, and paid",
+        "Bran: what is being drawn for it is paid, and comes back with it after an undo",
         "Cora: Keeper is no longer played by anything",
         "Mira",
         "Dot becomes the player",

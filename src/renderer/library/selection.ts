@@ -101,7 +101,7 @@ export function deletePlan(design: Design, ids: readonly string[], busy: Busy): 
     edits.push(...plan.edits);
     // Who becomes the player is clear only when all of them are gone.
     const lines = plan.fallout.filter((line) => line !== playerLine(rest));
-    if (isBusy(id, busy)) lines.push("what is being drawn for it is lost, and paid");
+    if (isBusy(id, busy)) lines.push("what is being drawn for it is paid, and comes back with it after an undo");
     deleted.push({ name: object.name, lines });
   }
   const [first] = deleted;

@@ -5,6 +5,7 @@ import { byKey } from "../../shared/design/lookup.ts";
 import type { ElementRef, LoreEntry } from "../../shared/design/records/story.ts";
 import { formOf, STORY_MODULES, type StoryForm, storyModule } from "../../shared/design/story-modules.ts";
 import { elementOf } from "../../shared/design/story-refs.ts";
+import { jobKey } from "../../shared/planning/generating.ts";
 import { usePendingHover } from "../changes/pending-card.tsx";
 import { IconButton } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
@@ -12,7 +13,7 @@ import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { Field, InlineText } from "../kit/fields/text-fields.tsx";
 import { Words } from "../kit/labels.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { type EditPlan, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { draftKey } from "../window/stored.ts";
 import { ConceptArtCard } from "./concept-art.tsx";
 import { MentionsCard, PartOfCard, TypeField, WhenCard } from "./element-cards.tsx";
@@ -166,8 +167,31 @@ type HeaderProps = Pick<ElementPageProps, "el" | "fresh" | "onGone"> & {
   onNamed(): void;
 };
 
+/** Removes an element, and asks before with all that goes with it. */
+export function removalPlan(design: Design, ref: ElementRef, generating: readonly string[]): ReturnType<EditPlan> {
+  const el = elementOf(design, ref);
+  if (!el) return { error: "It was removed already" };
+  const inside = isLore(el) ? childrenOf(design, el.key).length : 0;
+  return {
+    edits: [{ type: `${ref.kind}.remove`, key: ref.key }],
+    ask: {
+      title: `Remove ${el.name}?`,
+      lines: [
+        "Its page, its panels and its concept art go.",
+        ...(generating.includes(jobKey.story(ref))
+          ? ["What is being drawn for it is paid, and comes back with it after an undo."]
+          : []),
+        ...(inside > 0 ? [`What's part of it (${inside}) moves up a level.`] : []),
+        "Links and map pins to it go too. What it sent to the Library stays.",
+      ],
+      confirm: "Remove",
+      danger: true,
+    },
+  };
+}
+
 function Header({ el, fresh, onGone, onNamed }: HeaderProps) {
-  const { applyPlan } = useBlueprint();
+  const { applyPlan, getState } = useBlueprint();
   const readOnly = useReadOnly();
   const ref = refOf(el);
   const { save } = useElementEdits(ref);
@@ -176,24 +200,7 @@ function Header({ el, fresh, onGone, onNamed }: HeaderProps) {
   const ModuleIcon = MODULE_ICON[kind];
 
   async function remove(): Promise<void> {
-    const result = await applyPlan((design) => {
-      const newest = elementOf(design, ref);
-      if (!newest) return { error: "It was removed already" };
-      const inside = isLore(newest) ? childrenOf(design, newest.key).length : 0;
-      return {
-        edits: [{ type: `${ref.kind}.remove`, key: ref.key }],
-        ask: {
-          title: `Remove ${newest.name}?`,
-          lines: [
-            "Its page, its panels and its concept art go.",
-            ...(inside > 0 ? [`What's part of it (${inside}) moves up a level.`] : []),
-            "Links and map pins to it go too. What it sent to the Library stays.",
-          ],
-          confirm: "Remove",
-          danger: true,
-        },
-      };
-    });
+    const result = await applyPlan((design) => removalPlan(design, ref, getState().project.generating));
     if (result?.ok) onGone();
   }
 

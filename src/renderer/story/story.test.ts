@@ -5,7 +5,7 @@ import { type Character, LoreEntry, type Panel } from "../../shared/design/recor
 import { applyEdit } from "../../shared/edits/apply.ts";
 import { localGame } from "../state/testing/local-game.tsx";
 import { mentionsOf } from "./element-cards.tsx";
-import { parentChoices } from "./element-page.tsx";
+import { parentChoices, removalPlan } from "./element-page.tsx";
 import { changeElement, elementsOf, type ModuleKind, newElement, pathOf, timelineOf } from "./elements.ts";
 import { addPanel, addUsualPanels, hasContent, missingPanels, movePanel } from "./panel-list.ts";
 import { firstView } from "./story-page.tsx";
@@ -133,6 +133,19 @@ test("a new picture keeps the earlier ones at hand, and nothing is drawn from no
     "Say what it's a map of first",
   ]);
   expect(whyNotDrawn(world({ key: "a", kind: "map", parent: "b" }).lore[0] as LoreEntry)).toBeUndefined();
+});
+
+test("before an element is removed, the user reads what goes with it, and what comes back", () => {
+  const design = world({ key: "town" }, { key: "inn", parent: "town" });
+  const linesFor = (key: string, generating: string[]) => {
+    const plan = removalPlan(design, { kind: "lore", key }, generating);
+    return "ask" in plan && plan.ask?.lines?.slice(1, -1);
+  };
+  expect(linesFor("town", ["story:lore:town"])).toEqual([
+    "What is being drawn for it is paid, and comes back with it after an undo.",
+    "What's part of it (1) moves up a level.",
+  ]);
+  expect(linesFor("inn", ["story:lore:town"])).toEqual([]);
 });
 
 test("changes made quickly one after another build on each other, and none brings a removed element back", async () => {

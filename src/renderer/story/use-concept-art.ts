@@ -76,7 +76,8 @@ export function useConceptArt(el: StoryElement) {
       const ways = asked && kindOf(asked) === "map" ? ": choose a place, or write its overview" : "";
       if (reason) return say(`${reason}${ways}.`, "warn");
       const answer = await plumora.project.storyConcept(id, ref).catch(failed);
-      if (!answer.ok) say(because("Couldn't draw it", answer.error || "unknown error"), "warn");
+      // It may have been drawn, and come too late.
+      if (!answer.ok) say(because(`${el.name} has no new picture`, answer.error || "unknown error"), "warn");
     },
     async send(): Promise<void> {
       setSending(true);

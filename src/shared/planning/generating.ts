@@ -28,6 +28,23 @@ export function isAnimationJob(objectId: string, animationId: string, key: strin
   return key.startsWith(`${objectId}:${animationId}:`);
 }
 
+/** Whether what a job is for is in the design. */
+export function isThere({ board, sounds, characters, lore, style }: Design, key: string): boolean {
+  const [first = "", second = "", third = ""] = key.split(":");
+  switch (first) {
+    case "sound":
+      return byId(sounds).has(second);
+    case "story":
+      return (second === "character" ? byKey(characters) : byKey(lore)).has(third);
+    case "snapshot":
+      return byId(style.snapshots).has(second);
+    default: {
+      const object = byId(board).get(first);
+      return object !== undefined && (third === "" || byId(object.animations).has(second));
+    }
+  }
+}
+
 /** What is being made, in words. */
 export function generatingName(design: Design, key: string): string {
   const { board, sounds, characters, lore, style } = design;

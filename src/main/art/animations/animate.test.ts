@@ -118,7 +118,8 @@ const CASES: Record<string, Case> = {
       const first = await animate(game, "walk");
       expect(animation(game, "walk")).toBeUndefined();
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
-      return [...first, ...(await animate(game, "walk"))];
+      await soon(() => expect(animation(game, "walk")?.sheet).toBeDefined());
+      return first;
     },
     paid: 1,
     told: "the animation was removed",
@@ -358,7 +359,7 @@ const GUIDED: GuidedCase[] = [
     },
   ],
   [
-    "again after it was deleted meanwhile",
+    "as soon as one that was deleted meanwhile is back",
     1,
     async (game) => {
       game.onceBefore("cutClipParts", () =>
@@ -366,7 +367,8 @@ const GUIDED: GuidedCase[] = [
       );
       expect(errors(await animate(game, "walk"))).toEqual(["the animation was removed"]);
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
-      expect(errors(await animate(game, "walk"))).toEqual([]);
+      await soon(() => expect(animation(game, "walk")?.sheet).toBeDefined());
+      await soon(async () => expect(await game.files("paid")).toEqual([]));
     },
   ],
 ];

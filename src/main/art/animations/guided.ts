@@ -209,7 +209,8 @@ export const GUIDED: Pipeline<Guided> = {
     if (!plan.success) throw new ModelCallError(502, "update_required", "video");
     const record: KeptClip = { ...about, plan: plan.data, refused: [] };
     await keepClip(host, clip, data, record);
-    // From here on nothing is lost: the next one who asks for these moves has them from the kept clip.
+    // From here on nothing is lost: the next one who asks for these moves has them from the kept clip. What was removed
+    // meanwhile may come back, and gets its frames then.
     const all = new Map<string, Made>(views.map((view) => [keyOf(object, view), spent(NOT_IN_CLIP.error)]));
     const asked = views.filter((view) => job.keys.includes(keyOf(object, view)));
     try {
@@ -218,7 +219,7 @@ export const GUIDED: Pipeline<Guided> = {
       const cut = await cutGuided(host, made);
       for (const [i, view] of asked.entries()) {
         const done = cut[i] ?? NOT_IN_CLIP;
-        all.set(keyOf(object, view), done.ok ? done : spent(done.error));
+        all.set(keyOf(object, view), done.ok || done === REMOVED ? done : spent(done.error));
       }
     } catch (error) {
       for (const view of asked) all.set(keyOf(object, view), spent(inPlainWords(error)));

@@ -13,7 +13,7 @@ import { NO_ART } from "../../models/sending.ts";
 import { DEFAULT_SNAPSHOT_SHOTS, snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { library } from "../library/library.ts";
 import { referencePicture } from "../library/library-pictures.ts";
-import { type ArtHost, uploaded } from "../road/art-host.ts";
+import { type ArtHost, isOutdone, uploaded } from "../road/art-host.ts";
 import { makePaid, type Run, runAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import type { Made } from "../road/receipts.ts";
@@ -28,15 +28,18 @@ const NAME_LENGTH = 56;
 type Shot = { kind: ShotKind; caption?: string };
 type ShotAnswer = SnapshotAnswer["shots"][number];
 
-export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>("snapshot shot", (host, to, image) =>
-  host.edit((live) => {
-    const snapshot = byId(live.style.snapshots).get(to.snapshot);
-    if (!snapshot) return fail("the snapshot was removed while it was drawn");
-    const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
-    const has = snapshot.shots.some(({ kind }) => kind === to.kind);
-    const shots = has ? snapshot.shots.map((old) => (old.kind === to.kind ? shot : old)) : [...snapshot.shots, shot];
-    return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
-  }),
+export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>(
+  "snapshot shot",
+  (host, to, image, isLate) =>
+    host.edit((live) => {
+      const snapshot = byId(live.style.snapshots).get(to.snapshot);
+      if (!snapshot) return fail("the snapshot was removed while it was drawn");
+      const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
+      const has = snapshot.shots.some(({ kind }) => kind === to.kind);
+      const isReplaced = (old: SnapshotShot) => old.kind === to.kind && !isOutdone(image, old.image, isLate);
+      const shots = has ? snapshot.shots.map((old) => (isReplaced(old) ? shot : old)) : [...snapshot.shots, shot];
+      return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
+    }),
 );
 
 async function drawShot(host: ArtHost, snapshotId: string, { kind, caption }: Shot): Promise<Made> {

@@ -17,7 +17,7 @@ import { characterConceptPrompt } from "../../prompts/concept-sheets.ts";
 import { loreConceptPrompt } from "../../prompts/world-concepts.ts";
 import { type Added, addObjectsOfPlace } from "../objects/planned-objects.ts";
 import { referenceImages } from "../objects/references.ts";
-import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, isOutdone } from "../road/art-host.ts";
 import { makeOne, makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
 
@@ -44,15 +44,18 @@ function isLore(entry: Character | LoreEntry): entry is LoreEntry {
   return "description" in entry;
 }
 
-export const STORY_CONCEPT = onePicture<ElementRef>("story concept", (host, ref, concept) =>
-  host.edit((live) => conceptEdit(live, ref, concept)),
+export const STORY_CONCEPT = onePicture<ElementRef>("story concept", (host, ref, concept, isLate) =>
+  host.edit((live) => conceptEdit(live, ref, concept, isLate)),
 );
 
 /** Gives the entry new concept art; the one before it is kept among its earlier ones. */
-function conceptEdit(design: Design, ref: ElementRef, concept: ImageRef): Edit | Failure {
+function conceptEdit(design: Design, ref: ElementRef, concept: ImageRef, isLate = false): Edit | Failure {
   const entry = elementOf(design, ref);
-  if (!entry) return fail("it was removed while its concept art was drawn");
-  const drawn = { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
+  if (!entry)
+    return fail("it was removed while its concept art was drawn; the picture is kept, and comes back with it");
+  const drawn = isOutdone(concept, entry.concept, isLate)
+    ? { ...entry, concepts: kept(concept, entry.concepts, entry.concept) }
+    : { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
   return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };
 }
 

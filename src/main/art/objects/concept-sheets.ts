@@ -2,21 +2,25 @@
 import type { Outcome } from "../../../shared/art.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
-import type { ImageRef } from "../../../shared/design/records/image.ts";
-import type { Edit } from "../../../shared/edits/edit.ts";
+import { type ImageRef, kept } from "../../../shared/design/records/image.ts";
+import { type Edit, fail } from "../../../shared/edits/edit.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { takesSheet } from "../../../shared/planning/stages.ts";
 import { conceptSheetPrompt, storyLineOf } from "../../prompts/concept-sheets.ts";
 import { promptOf } from "../../prompts/words.ts";
-import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, isOutdone } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import { referenceImages } from "./references.ts";
 
-export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet) =>
-  host.edit({ type: "node.sheet", id, sheet }),
+export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet, isLate) =>
+  host.edit((live) => {
+    const object = byId(live.board).get(id);
+    if (!object || !isOutdone(sheet, object.sheet, isLate)) return { type: "node.sheet", id, sheet };
+    return { type: "node.update", id, patch: { sheetVersions: kept(sheet, object.sheetVersions, object.sheet) } };
+  }),
 );
 
 export async function drawConceptSheet(host: ArtHost, objectId: string): Promise<Outcome[]> {
@@ -29,7 +33,8 @@ export async function drawConceptSheet(host: ArtHost, objectId: string): Promise
     );
   }
   const edit: Edit = { type: "node.sheet", id: objectId, sheet: ANY_PICTURE };
-  const asked = () => ({ key: jobKey.sheet(objectId), edit });
+  const asked = ({ board }: Design) =>
+    byId(board).has(objectId) ? { key: jobKey.sheet(objectId), edit } : fail("no such object");
   const result = await makeOnePaid(host, { busy: "its sheet is already being drawn", asked }, (key) => {
     const objectIn = ({ board }: Design) => byId(board).get(objectId) ?? first;
     const like = conceptInputs(host.design, objectIn(host.design));

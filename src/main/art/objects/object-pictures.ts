@@ -84,7 +84,7 @@ async function drawObject(
 ): Promise<Drawn & { to: string }> {
   const { design } = host;
   const object = byId(design.board).get(id); // as it is now: the user may have changed it since they asked
-  if (!object) throw new Error(`no object with id ${id}`);
+  if (!object) throw new Error("no such object"); // nothing is paid for yet
   const inputs = conceptInputs(design, object);
   const sheet = await sheetReference(host, object);
   const player = await besideThePlayer(host, [object], redrawn);

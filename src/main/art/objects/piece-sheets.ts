@@ -44,7 +44,7 @@ export async function generateSheet(
   const { design } = host;
   const board = byId(design.board);
   const gone = ids.filter((id) => !board.has(id));
-  const missing = gone.map((id) => [id, fail(`no object with id ${id}`)] as const);
+  const missing = gone.map((id) => [id, fail("no such object")] as const);
   const objects = ids.flatMap((id) => board.get(id) ?? []);
   const asked = Object.fromEntries(objects.map((object) => [object.id, conceptInputs(design, object)]));
   const drawn = await payFor(host, PIECES, asked, (job, wanted) => {

@@ -24,7 +24,7 @@ import { assetHeight, gameResolution, tileSize } from "../../../shared/scale/siz
 import { coloursNamedIn, pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
 import type { Prepared, PreparedFigure } from "../../imaging/prepare.ts";
 import type { CutSpec } from "../../imaging/sheets/compose.ts";
-import { type ArtHost, pngSize, type Variant } from "../road/art-host.ts";
+import { type ArtHost, isOutdone, pngSize, type Variant } from "../road/art-host.ts";
 
 /** The fields of an object that say how its picture is cut. */
 export const ART_FIELDS = ["size", "cells", "format", "kind", "footprint", "tiling"] as const;
@@ -208,9 +208,7 @@ function conceptPatch(
   picture: ImageRef,
   isLate = false,
 ): Pick<BoardNode, "versions"> & { image?: ImageRef } {
-  if (isLate && image && image.id !== picture.id && image.createdAt > picture.createdAt) {
-    return { versions: kept(picture, versions, image) };
-  }
+  if (isOutdone(picture, image, isLate)) return { versions: kept(picture, versions, image) };
   return { image: picture, versions: kept(image, versions, picture) };
 }
 

@@ -21,6 +21,11 @@ export type Variant = (typeof VARIANTS)[number];
 /** Stands for a picture that isn't drawn yet, to see whether an edit with it would be taken. */
 export const ANY_PICTURE: ImageRef = { id: "img_000000", prompt: "", source: "generated", createdAt: "" };
 
+/** Whether a picture that was paid for long ago comes when there is a newer one in its place. */
+export function isOutdone({ id, createdAt }: ImageRef, now: ImageRef | undefined, isLate: boolean): boolean {
+  return isLate && now !== undefined && now.id !== id && now.createdAt > createdAt;
+}
+
 /** The record of a picture that nobody was asked to draw. */
 export function uploaded(id: string, prompt = ""): ImageRef {
   return { id, prompt, source: "uploaded", createdAt: new Date().toISOString() };

@@ -7,7 +7,10 @@ import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { generateCover } from "../look/cover.ts";
+import { redrawShot } from "../look/snapshots.ts";
+import { generateStoryConcept } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
+import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { collectImages } from "./collect-pictures.ts";
@@ -135,7 +138,6 @@ const CASES: Record<string, Case> = {
       game.onceBefore("storedPicture", () => edit(game, "node.remove", {}));
       const first = await draw(game);
       await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
-      expect(await draw(game)).toEqual([{ id: VIAL, ok: true }]);
       return first;
     },
     paid: 1,
@@ -244,6 +246,86 @@ test.each(Object.entries(CASES))(
     expect(await game.files("images")).toEqual(files);
     expect(game.server.count("POST /images")).toBe(paid);
     expect(game.session.interrupted).toEqual([]);
+  },
+);
+
+test("what is brought back while the rest of its sheet is still being cut gets its picture, too", async () => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
+  game.onceBefore("preparePieces", async () => {
+    await game.session.edit({ type: "node.remove", id: LAMP });
+    game.onceBefore("prepareFigure", () => game.session.changes.undo(game.session.changes.list()[0]?.id ?? ""));
+  });
+  expect(await draw(game, LAMP, NET)).toEqual([
+    { id: LAMP, ok: false, error: "no object with id n_lamp" },
+    { id: NET, ok: true },
+  ]);
+  await soon(() => expect(game.design.board.map(({ image }) => image?.sprite !== undefined)).toEqual([true, true]));
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(game.server.count("POST /images")).toBe(1);
+});
+
+test("the concept art of someone who was removed waits for them, whoever has got their key meanwhile", async () => {
+  const mira = { id: "ch_mira", key: "mira", name: "Mira", looks: "Small and wiry" };
+  await using game = await ArtGame.with({ ...smallGame, characters: [mira] });
+  const { changes } = game.session;
+  const remove = () => game.session.edit({ type: "character.remove", key: "mira" });
+  const concept = () => game.design.characters[0]?.concept;
+  game.onceBefore("storedPicture", remove);
+  expect(await generateStoryConcept(game.host, { kind: "character", key: "mira" })).toMatchObject({ ok: false });
+  const [removal] = changes.list();
+  await game.session.edit({ type: "character.upsert", character: { ...mira, id: "ch_other", looks: "A giant" } });
+  expect([concept(), ...game.session.generating]).toEqual([undefined]);
+  await remove();
+  await changes.undo(removal?.id ?? "");
+  await soon(() => expect(concept()).toBeDefined());
+  expect(game.server.count("POST /images")).toBe(1);
+});
+
+const KEEPER = { kind: "character", key: "keeper" } as const;
+const LOOK = { id: "snap_ink", name: "Ink", createdAt: "2026", shots: [{ kind: "title" }] };
+
+type Redrawn = { ask(game: ArtGame, words: string): Promise<unknown>; now(game: ArtGame): string | undefined };
+
+const REDRAWN: Record<string, Redrawn> = {
+  "concept art": {
+    async ask(game, looks) {
+      const [keeper] = game.design.characters;
+      await game.session.edit({ type: "character.upsert", character: { ...keeper, looks } } as Edit);
+      return generateStoryConcept(game.host, KEEPER);
+    },
+    now: ({ design }) => design.characters[0]?.concept?.id,
+  },
+  "a concept sheet": {
+    async ask(game, imagePrompt) {
+      await game.session.edit({ type: "node.update", id: "n_keeper", patch: { imagePrompt } });
+      return (await drawConceptSheet(game.host, "n_keeper"))[0];
+    },
+    now: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.sheet?.id,
+  },
+  "a picture of a look": {
+    ask: (game, caption) => redrawShot(game.host, LOOK.id, "title", caption),
+    now: ({ design }) => design.style.snapshots[0]?.shots[0]?.image?.id,
+  },
+};
+
+test.each(Object.entries(REDRAWN))(
+  "%s that comes late doesn't take the place of a newer one",
+  async (_, { ask, now }) => {
+    await using game = await ArtGame.with({
+      ...smallGame,
+      characters: [{ id: "ch_keeper", key: "keeper", name: "Keeper" }],
+      style: { ...smallGame.style, snapshots: [LOOK] },
+    });
+    game.onceBefore("storedPicture", () => {
+      disk.full = /images/;
+    });
+    expect(await ask(game, "Old")).toMatchObject({ ok: false });
+    disk.full = null;
+    expect(await ask(game, "Young")).toMatchObject({ ok: true });
+    const newest = now(game);
+    await game.kill();
+    await soon(async () => expect(await game.files("paid")).toEqual([]));
+    expect([newest, now(game)]).toEqual([expect.any(String), newest]);
   },
 );
 
@@ -392,14 +474,13 @@ const [LAMP, NET] = ["n_lamp", "n_net"] as const;
 
 /** What may happen to a lamp's picture before the lamp is asked for again. */
 const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): Promise<unknown> }> = {
-  "it was deleted, and something else is drawn before it is back": {
+  "it was deleted, and something else is drawn before it is there again": {
     paid: 2,
     async act(game) {
       game.onceBefore("storedPicture", () => game.session.edit({ type: "node.remove", id: LAMP }));
       await draw(game, LAMP);
-      const [deletion] = game.session.changes.list();
       await draw(game, NET);
-      await game.session.changes.undo(deletion?.id ?? "");
+      await game.session.edit({ type: "node.add", node: LAMPS[0] } as Edit);
     },
   },
   "the disk was full for its piece of a sheet": {

@@ -8,14 +8,19 @@
  *       }))                                      // then PIPELINE.finish brings it into the game as it is by then
  *
  * What was paid for stays in the game's folder until it is in the game (`receipts.ts`). A studio that is killed goes on there
- * when the game is opened again (`finishLeft`), and where a job failed after paying, whoever asks for the same gets what is
- * there.
+ * when the game is opened again (`finishLeft`), what was removed while it was made gets it when an undo brings it back
+ * (`finishReturned`), and where a job failed after paying, whoever asks for the same gets what is there.
  */
+import { setTimeout as wait } from "node:timers/promises";
+import type { Design } from "../../../shared/design/design.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
+import { isThere } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type Job, makeAll } from "./claims.ts";
 import { hashOf, type Made, PaidJob, type Pipeline, paidIn, readLeft } from "./receipts.ts";
+
+const BUSY_MS = 100;
 
 /**
  * Has things made and brought into the game, and says of each what became of it. `asked` has, by key, all that tells one
@@ -149,8 +154,29 @@ async function finishAll(host: ArtHost, jobs: readonly PaidJob[]): Promise<void>
   );
 }
 
-async function finishLate(host: ArtHost, job: PaidJob): Promise<void> {
-  const { author, keys } = job.receipt;
+async function finishLate(host: ArtHost, job: PaidJob, keys: readonly string[] = job.receipt.keys): Promise<void> {
+  const { author } = job.receipt;
   job.take(host, keys, { isLate: true });
   await host.session.runAs({ author }, () => bringIn(host, job)); // what fails is kept for the next opening
+}
+
+/** Brings into the game what was paid for something that was removed meanwhile, and that a change has brought back. */
+export function finishReturned(host: ArtHost, { before, after }: { before: Design; after: Design }): void {
+  for (const job of paidIn(host)) {
+    const back = job.receipt.keys.filter((key) => isThere(after, key) && !isThere(before, key));
+    if (back.length > 0) void finishBack(host, job, back);
+  }
+}
+
+async function finishBack(host: ArtHost, job: PaidJob, back: readonly string[]): Promise<void> {
+  const { session } = host;
+  const left = () => job.receipt.keys.filter((key) => back.includes(key));
+  // Whoever is at work on it may have found it gone, and not be done yet; or it is being made anew.
+  while (left().some((key) => job.atWork || session.generating.has(key))) {
+    if (session.refusal !== null) return;
+    await wait(BUSY_MS);
+  }
+  const keys = left();
+  if (!job.isWhole || keys.length === 0) return;
+  await makeAll(host, keys, () => [{ keys, run: () => finishLate(host, job, keys) }]);
 }

@@ -108,12 +108,12 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
     await isOver(game);
   });
 
-  test("when what it is for is deleted meanwhile, and brought back", async () => {
+  test("when what it is for is deleted meanwhile: it comes as soon as that is brought back", async () => {
     await using game = await ArtGame.with(design);
     midway(game, () => game.session.edit(remove));
     expect(await ask(game)).toMatchObject([{ ok: false, error: gone }]);
     await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
-    expect(await ask(game)).toMatchObject([{ ok: true }]);
+    await soon(() => expect(result(game)).toBeDefined());
     await isOver(game);
   });
 

@@ -104,7 +104,7 @@ export class PaidJob {
   readonly file: string;
   /** Which of its things somebody is making now; all of them while nobody is. */
   keys: readonly string[] = [];
-  /** The studio was ended since the job began: the game may have gone on without it. */
+  /** The studio was ended since the job began, or what it is for was gone: the game may have gone on without it. */
   isLate = false;
   /** It was paid for before, and somebody wants it now: whatever the thing has got since is what they want replaced. */
   isWantedAnew = false;

@@ -15,8 +15,7 @@ import type { ArtHost } from "./art-host.ts";
 export function staleArt({ before, after, edits }: Change): string[] {
   const steps = edits.flatMap(stepsOf);
   const touched = new Set(steps.flatMap(touchedBy));
-  // What an undo or another program brings back was measured on other cuts than those on the disk.
-  const isRestored = edits.length === 0 || steps.some(({ type }) => type === "entity.restore");
+  const isRestored = isRestoring(edits); // it was measured on other cuts than those on the disk
   const isStale = (object: BoardNode) => {
     const old = byId(before.board).get(object.id);
     if (!old || !object.image) return false;
@@ -28,6 +27,11 @@ export function staleArt({ before, after, edits }: Change): string[] {
     );
   };
   return after.board.filter(isStale).map(({ id }) => id);
+}
+
+/** Whether an undo or another program may have brought back what was there before. */
+export function isRestoring(edits: readonly Edit[]): boolean {
+  return edits.length === 0 || edits.flatMap(stepsOf).some(({ type }) => type === "entity.restore");
 }
 
 function stepsOf(edit: Edit): Edit[] {
