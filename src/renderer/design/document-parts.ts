@@ -1,7 +1,8 @@
 /** The document as the design's sections and back, and changed one part at a time. */
-import type { Node, Schema } from "@tiptap/pm/model";
+import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import { type EditorState, Selection, type Transaction } from "@tiptap/pm/state";
 import { type DocumentSection, GDD_INTRO } from "../../shared/brief/game-document.ts";
+import { alike } from "../../shared/brief/merge-text.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { isLine } from "./document-schema.ts";
 import { readMarkdown } from "./read-markdown.ts";
@@ -22,6 +23,12 @@ function bodyOf(part: Node): string {
   const body = blocks.map(writeMarkdown).filter(Boolean).join("\n\n");
   written.set(part, body);
   return body;
+}
+
+/** A body as it would be if each of its blocks had been typed in, whoever wrote it and in whatever manner. */
+export function rewritten(body: string, schema: Schema): string {
+  const blocks = readMarkdown(body, schema).map(({ type, attrs, content }) => type.create(attrs, content));
+  return blocks.map(writeMarkdown).filter(Boolean).join("\n\n");
 }
 
 /** Text above the first title is a section of its own. What stands under an empty title belongs to the one before. */
@@ -104,38 +111,74 @@ export function withChanges(
   replace(tr, end, doc.content.size, []);
   const { pos, deleted } = tr.mapping.mapResult($head.pos);
   if (isWriting && deleted && $head.parent.childCount === 0) {
-    const line = Selection.near(tr.doc.resolve(pos), -1).$head.after(2);
-    tr.insert(line, schema.node("paragraph")).setSelection(Selection.near(tr.doc.resolve(line + 1)));
+    const $above = Selection.near(tr.doc.resolve(pos), -1).$head;
+    const isItem = [$head, $above].every((line) => line.node(-1).type.name === "listItem");
+    const line = $above.after(isItem ? -1 : 2);
+    tr.insert(line, isItem ? $head.node(-1).copy(Fragment.from($head.parent)) : $head.parent.copy());
+    tr.setSelection(Selection.near(tr.doc.resolve(line + 1)));
   }
   return tr;
 }
 
-/** Replaces the blocks of a section that differ. */
 function replaceSection(tr: Transaction, doc: Node, { from, to }: Section, next: Node): void {
   const part = doc.nodeAt(from);
-  if (!part || from + part.nodeSize < to) {
-    replace(tr, from, to, [next]); // it has empty titles in it
+  if (part && from + part.nodeSize === to) update(tr, from + 1, part, next);
+  else replace(tr, from, to, [next]); // it has empty titles in it
+}
+
+/**
+ * Brings what a node holds to what another one does, and touches nothing but what differs: the user may be at work beside
+ * it, and can take back only what nobody has replaced. `start` is where its content lay before the transaction.
+ */
+function update(tr: Transaction, start: number, now: Node, next: Node): void {
+  if (now.inlineContent) {
+    const from = now.content.findDiffStart(next.content);
+    const ends = now.content.findDiffEnd(next.content);
+    if (from === null || !ends) return;
+    const overlap = Math.max(0, from - Math.min(ends.a, ends.b));
+    const text = next.content.cut(from, ends.b + overlap).content;
+    const line = tr.mapping.map(start);
+    const place = tr.selection.head - line;
+    replace(tr, start + from, start + ends.a + overlap, text);
+    if (place > from && place < ends.a + overlap) {
+      tr.setSelection(Selection.near(tr.doc.resolve(line + placeIn(next, now, place)), -1));
+    }
     return;
   }
-  const [before, after] = [part.children, next.children];
-  const first = before.findIndex((block, at) => !after[at]?.eq(block));
-  const same = first < 0 ? before.length : first;
-  let rest = 0;
-  const most = Math.min(before.length, after.length) - same;
-  while (rest < most && before.at(-1 - rest)?.eq(after.at(-1 - rest) as Node)) rest++;
-  const size = (blocks: readonly Node[]) => blocks.reduce((sum, { nodeSize }) => sum + nodeSize, 0);
-  const blocks = after.slice(same, after.length - rest);
-  replace(tr, from + 1 + size(before.slice(0, same)), to - 1 - size(before.slice(before.length - rest)), blocks);
+  const [before, after] = [now.children, next.children];
+  const texts = (blocks: readonly Node[]) => blocks.map((block) => block.textBetween(0, block.content.size, " ", " "));
+  const pairs = alike(texts(before), texts(after)).filter(([old, one]) => before[old]?.sameMarkup(after[one] as Node));
+  let [at, old, one] = [start, 0, 0];
+  for (const [nextOld, nextOne] of [...pairs, [before.length, after.length] as const]) {
+    const end = before.slice(old, nextOld).reduce((sum, { nodeSize }) => sum + nodeSize, at);
+    replace(tr, at, end, after.slice(one, nextOne));
+    const [block, changed] = [before[nextOld], after[nextOne]];
+    if (block && changed && !block.eq(changed)) update(tr, end + 1, block, changed);
+    at = end + (block?.nodeSize ?? 0);
+    [old, one] = [nextOld + 1, nextOne + 1];
+  }
+}
+
+/** Where a place in a line lies once the line is written anew: behind the same word. */
+function placeIn(next: Node, now: Node, place: number): number {
+  const words = (line: Node) => line.textBetween(0, line.content.size, "", " ").match(/\s|\S+/g) ?? [];
+  const [before, after] = [words(now), words(next)];
+  let [word, end] = [0, before[0]?.length ?? 0];
+  while (end < place) end += before[++word]?.length ?? place;
+  const [old, one] = alike(before, after).findLast(([old]) => old <= word) ?? [-1, -1];
+  const to = after.slice(0, one + 1).join("").length;
+  return old === word ? to - Math.min(end - place, after[one]?.length ?? 0) : to;
 }
 
 /** Puts nodes in place of a range, which is given as it lay before the transaction. */
-function replace(tr: Transaction, from: number, to: number, nodes: Node[]): void {
+function replace(tr: Transaction, from: number, to: number, nodes: readonly Node[]): void {
   if (from === to && nodes.length === 0) return;
-  const { head } = tr.selection;
+  const { head, empty } = tr.selection;
   const start = tr.mapping.map(from, 1);
   const end = tr.mapping.map(to, 1);
   tr.replaceWith(start, end, nodes);
-  if (head <= start || head >= end) return;
-  // The cursor's own block was written anew: it stays as far from the beginning as it was.
+  const isBefore = empty && head === start && head === end; // what comes in at the cursor comes behind it
+  if (!isBefore && (head <= start || head >= end)) return;
+  // The cursor's own text was written anew: it stays as far from the beginning as it was.
   tr.setSelection(Selection.near(tr.doc.resolve(Math.min(head, tr.mapping.map(to, 1))), -1));
 }

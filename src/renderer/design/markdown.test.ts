@@ -72,6 +72,10 @@ test.each(["Audio", "Written in C#", "snake_case, *stars* and `code`", "1. First
   },
 );
 
+test("a copy that ends where a heading begins has no sign of it", () => {
+  expect(writeMarkdown(schema.node("title"))).toBe("");
+});
+
 const PIECES = [
   ..."# x|- y|1. z|a*b|*c*|**d**|_e_|snake_case|[E]|[a](b)|`f`|~~g~~|~|> h|<kbd>|</div>|\\|「鍵」|を|!".split("|"),
   ..."مرحبا,(i),---,===,```,j.,https://a.io/x_y,k@l.io,  ,&,#,+ o,![p](q),:,2**3,\t,|".split(","),

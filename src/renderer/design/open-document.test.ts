@@ -26,16 +26,21 @@ const section = (title: string, body = "") => ({ id: `s_${title.toLowerCase().sl
 function setup(concept = [section("Gameplay", "Run."), section("Audio", "Drums.")]) {
   let design = { ...emptyDesign(), concept };
   const world = { slow: 0, edits: 0 };
-  const state = () => ({ id: "game", design }) as ProjectState;
+  let designVersion = 1;
+  const state = () => ({ id: "game", design, designVersion }) as ProjectState;
   function apply(edit: Edit): boolean {
     const result = applyEdit(design, edit);
-    if (result.ok) design = result.design;
+    if (result.ok) {
+      design = result.design;
+      designVersion++;
+    }
     return result.ok;
   }
   const game = createBlueprint(state(), {
-    async edit(_id, edit) {
+    async edit(_id, edit, madeFrom) {
       world.edits++;
       await new Promise((answer) => setTimeout(answer, world.slow));
+      if (madeFrom !== designVersion) return { ok: false, isLate: true, error: "late", state: state() };
       return apply(edit) ? { ok: true, state: state() } : { ok: false, error: "no", state: state() };
     },
   });
@@ -91,6 +96,8 @@ function setup(concept = [section("Gameplay", "Run."), section("Audio", "Drums."
         });
       view.dispatch(state.tr.insert(end + 1, lines));
     },
+    /** The user puts the cursor behind the line that holds these words. */
+    rest: (words: string) => void paper.editor.commands.setTextSelection(placeOf(words).end),
     /** The user changes a whole line. */
     rewrite(line: string, text: string): void {
       const { state, view } = paper.editor;
@@ -121,7 +128,7 @@ test("what others write while the user writes stays, also in a document that som
   const all = ["Snake_case: * one\n* two", "Gameplay: Rewritten.", "Audio: Drums.\n\nMore. Loud.", "Levels: Ten."];
   expect(game.stored()).toEqual(all);
   expect(game.shown()).toContain("Rewritten.");
-  expect(game.world.edits).toBe(2);
+  expect(game.world.edits).toBe(3); // one came too late, and was made anew
 });
 
 test("a part that is new is stored once, however often the writer leaves the document while answers are slow", async () => {
@@ -200,12 +207,92 @@ test("a part in which two write at once holds what both wrote, also when its hea
   const game = setup([section("Gameplay", "* run\n* jump"), section("Audio", "Drums.")]);
   game.type("run", " fast");
   game.rewrite("Audio", "Sound");
-  game.others("Gameplay", "* run\n* jump\n\nThen **fall**.");
+  game.others("Gameplay", "* run\n* jump high\n\nThen **fall**.");
   game.others("Audio", "Drums.\n\nAnd a harp.");
   await wait(5000);
-  expect(game.stored()).toEqual(["Gameplay: - run fast\n- jump\n\nThen **fall**.", "Sound: Drums.\n\nAnd a harp."]);
-  expect(game.shown()).toBe("Gameplay run fast jump Then fall. Sound Drums. And a harp.");
+  const gameplay = "Gameplay: - run fast\n- jump high\n\nThen **fall**.";
+  expect(game.stored()).toEqual([gameplay, "Sound: Drums.\n\nAnd a harp."]);
+  expect(game.shown()).toBe("Gameplay run fast jump high Then fall. Sound Drums. And a harp.");
   expect(game.game.latest().concept.map(({ id }) => id)).toEqual(["s_gamepl", "s_audio"]);
+});
+
+test("a new item in a numbered list changes none of those below it, which others write in", async () => {
+  const game = setup([section("Gameplay", "1. run\n2. jump")]);
+  const { editor } = game.paper;
+  game.rest("run");
+  editor.commands.splitListItem("listItem");
+  editor.view.dispatch(editor.state.tr.insertText("duck"));
+  game.others("Gameplay", "1. run\n2. jump high");
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: 1. run\n2. duck\n3. jump high"]);
+});
+
+test("whoever rests in a line goes on there, and can take back their words, once others have written all around it", async () => {
+  const game = setup([section("Gameplay", "Intro.\n\n- run\n- jump\n- climb\n\nThe end.")]);
+  const { editor } = game.paper;
+  game.type("jump", " high");
+  await wait(1000);
+  game.rest("high");
+  const others = "A longer intro.\n\n- sneak\n- run far\n- always jump high\n- climb up\n\nThe very end.";
+  game.others("Gameplay", others);
+  editor.view.dispatch(editor.state.tr.insertText("er"));
+  await wait(1000);
+  expect(game.stored()).toEqual([`Gameplay: ${others.replace("high", "higher")}`]);
+  for (let step = 0; step < 2; step++) editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()).toEqual([`Gameplay: ${others.replace(" high", "")}`]);
+});
+
+test("a heading is written anew in peace, and its part stays the one that others write in", async () => {
+  const game = setup([section("Gameplay", "Run."), section("Audio", "Drums.")]);
+  const { editor } = game.paper;
+  editor.isFocused = true;
+  game.rest("Audio");
+  game.rewrite("Audio", "");
+  await wait(3000);
+  game.others("Audio", "Drums.\n\nA harp.");
+  game.others("Gameplay", "Jump.");
+  await wait(3000);
+  editor.view.dispatch(editor.state.tr.insertText("Sound"));
+  await wait(3000);
+  expect(game.stored()).toEqual(["Gameplay: Jump.", "Sound: Drums.\n\nA harp."]);
+  expect(game.shown()).toBe("Gameplay Jump. Sound Drums. A harp.");
+});
+
+test("a list's item that is still empty stays one when others write the list", async () => {
+  const game = setup([section("Gameplay", "- run"), section("Audio", "Drums.")]);
+  const { editor } = game.paper;
+  editor.isFocused = true;
+  game.rest("run");
+  editor.commands.splitListItem("listItem");
+  await wait(1000);
+  game.others("Gameplay", "- run\n- jump\n\nMore.");
+  editor.view.dispatch(editor.state.tr.insertText("climb"));
+  await wait(1000);
+  expect(game.stored()[0]).toBe("Gameplay: - run\n- jump\n- climb\n\nMore.");
+});
+
+test("a heading that is about to be written stays one when others write the part above it", async () => {
+  const game = setup();
+  const { editor } = game.paper;
+  editor.isFocused = true;
+  game.rest("Run.");
+  editor.chain().splitBlock().setNode("title").run();
+  await wait(1000);
+  game.others("Gameplay", "Run.\n\nJump.");
+  editor.view.dispatch(editor.state.tr.insertText("Moves"));
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: Run.\n\nJump.", "Moves: ", "Audio: Drums."]);
+});
+
+test("what somebody else was quicker to write is no failure", async () => {
+  const game = setup();
+  game.world.slow = 300;
+  game.type("Run.", " Jump.");
+  await wait(800); // on its way
+  game.others("Gameplay", "Run. Jump.");
+  await wait(3000);
+  expect(game.paper.getState().problem).toBeUndefined();
 });
 
 test("an empty line with the cursor in it stays one when others write the part around it", async () => {

@@ -1,7 +1,7 @@
 import { EditorState } from "@tiptap/pm/state";
 import { Editor } from "@tiptap/react";
 import { createStore } from "zustand/vanilla";
-import { type DocumentSection, GDD_INTRO, GDD_PARTS, mergeGdd } from "../../shared/brief/game-document.ts";
+import { type DocumentSection, GDD_PARTS, mergeGdd } from "../../shared/brief/game-document.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
@@ -10,7 +10,15 @@ import { keepUnsaved } from "../window/saving.ts";
 import { dropStored, readStored, writeStored } from "../window/stored.ts";
 import { say } from "../window/telling.ts";
 import { because, quoted } from "../window/words.ts";
-import { documentOf, sameSection, sameSections, sectionsOf, titleAt, withChanges } from "./document-parts.ts";
+import {
+  documentOf,
+  rewritten,
+  sameSection,
+  sameSections,
+  sectionsOf,
+  titleAt,
+  withChanges,
+} from "./document-parts.ts";
 import { EXTENSIONS, isEmpty } from "./document-schema.ts";
 import { refOf, TITLE_MAX } from "./sections.ts";
 
@@ -69,6 +77,7 @@ function startDocument(game: Blueprint, readOnly: boolean) {
   let dirty = false;
   let dirtySince = 0;
   let timer: ReturnType<typeof setTimeout> | undefined;
+  let following: ReturnType<typeof setTimeout> | undefined;
   let sending: Promise<string | undefined> | undefined;
   /** Lets the window close again. */
   let release: (() => void) | undefined;
@@ -80,10 +89,7 @@ function startDocument(game: Blueprint, readOnly: boolean) {
     editor.view.updateState(EditorState.create({ doc: documentOf(sections, editor.schema) }));
   }
 
-  /** A body as the editor writes it. */
-  function read(body: string): string {
-    return sectionsOf(documentOf([{ title: GDD_INTRO, body }], editor.schema))[0]?.body ?? "";
-  }
+  const read = (body: string) => rewritten(body, editor.schema);
 
   function asWritten(sections: readonly ConceptSection[]): ConceptSection[] {
     return sectionsOf(editor.state.doc).map((section, at) => ({ ...section, id: sections[at]?.id ?? "" }));
@@ -108,7 +114,20 @@ function startDocument(game: Blueprint, readOnly: boolean) {
       () => readStored(draftKey(game.id)) !== null,
     );
     clearTimeout(timer);
-    timer = setTimeout(save, Math.max(0, Math.min(SAVE_MS, dirtySince + LONGEST_UNSAVED_MS - now)));
+    timer = setTimeout(saveMeanwhile, Math.max(0, Math.min(SAVE_MS, dirtySince + LONGEST_UNSAVED_MS - now)));
+  }
+
+  /** Without its heading a part belongs to the one above, and is no more: whoever writes the heading anew has time to. */
+  function saveMeanwhile(): void {
+    if (isNaming() && sectionsOf(editor.state.doc).length < base.length) timer = setTimeout(saveMeanwhile, SAVE_MS);
+    else save();
+  }
+
+  /** The user is about to write the heading of a text that is there. */
+  function isNaming(): boolean {
+    const { $head } = editor.state.selection;
+    const isEmptyTitle = $head.parent.type.name === "title" && $head.parent.content.size === 0;
+    return editor.isFocused && isEmptyTitle && $head.node(1).textContent !== "";
   }
 
   /** One at a time: each save builds on what the one before it made of the design. */
@@ -145,14 +164,16 @@ function startDocument(game: Blueprint, readOnly: boolean) {
   async function sendSections(mine: DocumentSection[]): Promise<string | undefined> {
     let known: readonly ConceptSection[] = [];
     let merged: DocumentSection[] = [];
+    let isThere = false;
     const problem =
       tooLong(mine) ??
       (await game.save(({ concept }) => {
         known = concept;
         merged = mergeGdd(base, mine, concept, read);
-        return sameSections(merged, concept) ? null : setConcept(merged, concept);
+        isThere = sameSections(merged, concept);
+        return isThere ? null : setConcept(merged, concept);
       }));
-    if (problem !== undefined) {
+    if (problem !== undefined && !isThere) {
       dirty = true;
       writeStored(draftKey(game.id), JSON.stringify({ base, shown, sections: mine } satisfies Draft));
       if (problem !== store.getState().problem) say(`${NOT_SAVED}: ${problem || "unknown error"}`, "warn");
@@ -178,12 +199,17 @@ function startDocument(game: Blueprint, readOnly: boolean) {
 
   /** Takes in what others have changed in the design. While the user writes it waits: the next save brings both together. */
   function follow(): void {
+    clearTimeout(following);
     const { concept } = game.latest();
     if (dirty || sending || closed || concept === shown) return;
     if (sameSections(concept, shown)) {
       base = base.map((section, at) => ({ ...section, id: concept[at]?.id ?? section.id }));
     } else {
       if (editor.view.composing) return; // an input method loses its word when the page changes under it
+      if (isNaming()) {
+        following = setTimeout(follow, SAVE_MS); // an empty heading is nothing yet: its text would join the one above
+        return;
+      }
       const here = sectionHere(shown);
       if (entered && !editor.isFocused && !(here && byId(concept).has(here.id))) {
         entered = false; // what they were in is gone, and what comes in its place is nowhere that the user has been

@@ -36,6 +36,7 @@ const MANNERS: readonly Manner[] = [
  */
 function write(block: Node): string {
   if (block.type.name === "source") return block.textContent.trim();
+  if (block.type.name === "title" && block.content.size === 0) return "";
   const meant = meaning(block);
   const read = block.type.name === "title" ? readDocument : readMarkdown;
   let text = "";

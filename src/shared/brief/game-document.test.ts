@@ -64,3 +64,19 @@ test("a section whose title is changed is the same one, and keeps what others wr
     { title: "New", body: "" },
   ]);
 });
+
+test("of two sections with one name, the one that is left keeps what others write in it", () => {
+  const base = [section("a", "Enemies", "A wolf."), section("b", "Enemies", "A bear.")];
+  const current = [section("a", "Enemies", "A wolf."), section("b", "Enemies", "A brown bear.")];
+  expect(mergeGdd(base, [{ title: "Enemies", body: "A bear." }], current)).toEqual([current[1]]);
+});
+
+test("a section that was moved, renamed and written in at once is still the same", () => {
+  const base = [section("a", "A", "a"), section("b", "B", "b\n\nc"), section("c", "C", "d")];
+  const mine = [
+    { title: "New", body: "b\n\nmine" },
+    { title: "A", body: "a" },
+    { title: "C", body: "d" },
+  ];
+  expect(mergeGdd(base, mine, base)[0]).toEqual(section("b", "New", "b\n\nmine"));
+});

@@ -138,8 +138,8 @@ function closed(body: string): string {
 
 /**
  * The user's document laid over the design while others may have written in it too. `base` is the document as it was
- * when the user began, in the editor's own Markdown, `mine` as it is now, `current` what the design holds, and `read` puts
- * a body into the editor's Markdown. What the user didn't touch is as in `current`; where both wrote in one line, the
+ * when the user began, in the editor's own Markdown, `mine` as it is now, `current` what the design holds, and `read` writes
+ * a body as the editor would. What the user didn't touch is as in `current`; where both wrote in one line, the
  * user's words stay.
  */
 export function mergeGdd(
@@ -149,6 +149,12 @@ export function mergeGdd(
   read = (body: string) => body,
 ): DocumentSection[] {
   const before = formerSections(base, mine);
+  /** All three in one manner: or else a list or table that was only written another way would be changed in every line. */
+  const both = (old: string, body: string, now: string) => {
+    if (old.trim() === now.trim()) return body;
+    const [was, theirs] = [read(old), read(now)];
+    return was === theirs ? body : read(mergeText(was, read(body), theirs));
+  };
   const merged = mine.flatMap(({ title, body }, at): DocumentSection[] => {
     const old = before[at];
     if (!old) return [{ title, body }];
@@ -156,16 +162,17 @@ export function mergeGdd(
     const sameBody = old.body.trim() === body.trim();
     const now = current.find(({ id }) => id === old.id);
     if (!now) return sameTitle && sameBody ? [] : [{ id: old.id, title, body }];
-    const both = () => mergeText(old.body, body, read(now.body));
-    return [{ id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : both() }];
+    return [
+      { id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : both(old.body, body, now.body) },
+    ];
   });
 
   return withAdded(merged, current, new Set(base.map(({ id }) => id)));
 }
 
 /**
- * What each section was when the user began: the one of its title, or else the one with its text, whose title was changed.
- * Where the text was changed too, or there was none, it is the one behind the same section.
+ * What each section was when the user began: the one of its title, or else the one with its text, or some of its lines,
+ * whose title was changed. Where there was no text, it is the one behind the same section.
  */
 function formerSections(base: readonly ConceptSection[], mine: readonly DocumentSection[]) {
   const left = new Set(base);
@@ -177,13 +184,17 @@ function formerSections(base: readonly ConceptSection[], mine: readonly Document
       found[at] = old;
     }
   };
+  const isSameText = (old: ConceptSection, { body }: DocumentSection) => old.body.trim() === body.trim();
+  match((old, section) => sameName(old.title, section.title) && isSameText(old, section)); // of two with one name
   match((old, { title }) => sameName(old.title, title));
-  match((old, { body }) => body.trim() !== "" && old.body.trim() === body.trim());
-  match((old, { body }, at) => {
-    const lines = new Set(old.body.trim().split("\n"));
-    const isAlike = !old.body.trim() || body.split("\n").some((line) => line.trim() && lines.has(line));
+  match((old, section) => section.body.trim() !== "" && isSameText(old, section));
+  match((old, { body }) => {
+    const lines = new Set(old.body.split("\n").filter((line) => /[\p{L}\p{N}]/u.test(line)));
+    return body.split("\n").some((line) => lines.has(line));
+  });
+  match((old, _, at) => {
     const place = base.indexOf(old);
-    return isAlike && (at === 0 ? place === 0 : place > 0 && found[at - 1] === base[place - 1]);
+    return !old.body.trim() && (at === 0 ? place === 0 : place > 0 && found[at - 1] === base[place - 1]);
   });
   return found;
 }

@@ -17,6 +17,17 @@ test.each([
   ],
   ["one deletes all, the other adds", "a\n\nb", "", "a\n\ntheirs\n\nb", "theirs"],
   ["both begin the text", "", "mine", "theirs", "mine\n\ntheirs"],
+  ["they write all anew", "a fox\n\nb\n\nc", "a fox\n\nb mine\n\nc", "x\n\ny\n\nz\n\nnew", "x\n\nb mine\n\nz\n\nnew"],
+  ["they go on with a list", "- a", "- a\n\nmine", "- a\n- theirs", "- a\n- theirs\n\nmine"],
+  ["they go on with a table", "|a|\n|-|", "|a|\n|-|\n\nmine", "|a|\n|-|\n|b|", "|a|\n|-|\n|b|\n\nmine"],
+  ["mine got there before and has grown since", "a", "a\n\nb one\n\nc", "a\n\nb", "a\n\nb one\n\nc"],
+  [
+    "they cut a line that I go on with",
+    "one two three",
+    "one two three four",
+    "one two\n\nthree",
+    "one two three four",
+  ],
 ])("two texts from one: %s", (_, base, mine, theirs, merged) => {
   expect(mergeText(base, mine, theirs)).toBe(merged);
 });
@@ -38,4 +49,15 @@ test("whatever both do to a text, no new line of either is lost unless both chan
     const merged = mergeText(base.join("\n\n"), mine.text, theirs.text).split(/\n+/);
     expect(merged.toSorted(), `seed ${seed}`).toEqual([...base, ...mine.added, ...theirs.added].toSorted());
   }
+});
+
+test("a long part that they write anew while I add a word keeps nobody waiting", { timeout: 20_000 }, () => {
+  const lines = (text: string) => Array.from({ length: 6000 }, (_, at) => `${text} ${at}`);
+  const base = lines("The old fox runs over hill");
+  const merged = mergeText(
+    base.join("\n\n"),
+    base.with(9, "mine").join("\n\n"),
+    lines("A wolf howls in night").join("\n\n"),
+  );
+  expect(merged.split("\n\n")).toEqual(lines("A wolf howls in night").with(9, "mine"));
 });
