@@ -21,6 +21,29 @@ async function calls(design: Design, ...wanted: [tool: string, input: object][])
   return { said: outputs.map(told), outputs, design: game.design, game };
 }
 
+test.each([
+  ["get_entity", { ref: "Pitch" }],
+  ["get_design", {}],
+])(
+  "what others write in a part of the document after an AI has read it (%s) stays when the AI writes it anew",
+  async (tool, input) => {
+    await using studio = await smallStudio({ light: smallGame });
+    const game = await studio.deps.sessions.session("light");
+    const write = async (body: string) => told(await studio.call("write_concept_section", { title: "Pitch", body }));
+    const users = (body: string) => game.edit({ type: "section.upsert", title: "Pitch", body });
+    const body = () => game.design.concept.find(({ title }) => title === "Pitch")?.body;
+    await users("A fox.\n\nIt runs.");
+    await studio.call(tool, input);
+    await users("A fox.\n\nIt runs.\n\nMine.");
+    expect(await write("A red fox.\n\nIt runs.")).toMatch(/^Wrote the "Pitch" section\. Somebody had changed it/);
+    expect(body()).toBe("A red fox.\n\nIt runs.\n\nMine.");
+    expect(await write("A red fox.\n\nIt runs fast.")).toContain("Somebody");
+    await studio.call(tool, input);
+    expect(await write("A wolf.")).toBe('Wrote the "Pitch" section.'); // it has read what it replaces
+    expect(body()).toBe("A wolf.");
+  },
+);
+
 describe("a page of the Story", () => {
   const write = (...panels: object[]): [string, object] => ["write_character", { key: "mara", panels }];
 

@@ -1,4 +1,5 @@
 /** What the game is: its title, its concept document, its look and its mechanics. */
+import { mergeText } from "../../../shared/brief/merge-text.ts";
 import { playerNode } from "../../../shared/design/cast.ts";
 import type { Design, MechanicNumber } from "../../../shared/design/design.ts";
 import { tuningKeys } from "../../../shared/design/keys.ts";
@@ -12,7 +13,11 @@ import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { applied } from "../call/edit-game.ts";
 import { ownerOf } from "../call/find-object.ts";
+import { noteSections, sectionRead } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
+
+const SHARED =
+  "Somebody had changed it since you read it: what they wrote is kept beside yours. get_entity shows it as it is now.";
 
 export const DESIGN_HANDLERS: Pick<
   ToolHandlers,
@@ -25,8 +30,22 @@ export const DESIGN_HANDLERS: Pick<
 > = {
   rename_game: ({ title }, { game }) => applied(game, { type: "rename", title }, `Named the game "${title}".`),
 
-  write_concept_section: ({ title, body, after }, { game }) =>
-    applied(game, { type: "section.upsert", title, body, after }, `Wrote the "${title}" section.`),
+  async write_concept_section({ title, body, after }, call) {
+    let isShared = false;
+    const edit = ({ concept }: Design): Edit => {
+      const now = byName(concept, title);
+      const read = now && sectionRead(call, now.id);
+      isShared = read !== undefined && read.trim() !== now?.body.trim();
+      // Others have written in it since: what the AI doesn't know of, it can't have meant to replace.
+      const text = isShared ? mergeText(read as string, now?.body as string, body) : body;
+      return { type: "section.upsert", title, body: text, after };
+    };
+    const told = () => `Wrote the "${title}" section.${isShared ? ` ${SHARED}` : ""}`;
+    const output = await applied(call.game, edit, told);
+    const written = byName(call.game.design.concept, title);
+    if (output.ok && written) noteSections(call, [{ id: written.id, body }]);
+    return output;
+  },
 
   remove_concept_section({ title }, { game }) {
     const section = byName(game.design.concept, title);

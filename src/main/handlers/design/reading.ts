@@ -1,7 +1,7 @@
 /** Reading the open game's design. */
 import { BRIEF_SECTIONS, designBrief, renderSection } from "../../../shared/brief/brief.ts";
 import { cutText } from "../../../shared/cut-text.ts";
-import type { Design } from "../../../shared/design/design.ts";
+import type { ConceptSection, Design } from "../../../shared/design/design.ts";
 import { keptUnder } from "../../../shared/design/lookup.ts";
 import { sheetFor } from "../../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
@@ -9,6 +9,7 @@ import { FACINGS } from "../../../shared/design/records/primitives.ts";
 import { artModelName } from "../../../shared/paid-models.ts";
 import { generatingName } from "../../../shared/planning/generating.ts";
 import { toolError, toolOk } from "../../../shared/tools/tool.ts";
+import { noteSections } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 import { blueprintReport } from "./blueprint.ts";
 
@@ -35,8 +36,11 @@ const KIND_ALIASES = new Map([
 ]);
 
 export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "find"> = {
-  get_design({ sections = [], detail = "full" }, { game }) {
+  get_design({ sections = [], detail = "full" }, call) {
+    const { game } = call;
     const { design } = game;
+    if (detail === "full" && (sections.length === 0 || sections.includes("overview")))
+      noteSections(call, design.concept);
     const known = BRIEF_SECTIONS.map(({ id }) => id);
     if (sections.length > 0) {
       const asked = sections.filter((id) => known.includes(id)).map((id) => renderSection(design, id, detail));
@@ -51,7 +55,8 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
     return toolOk(whole.filter(Boolean).join("\n\n"));
   },
 
-  get_entity({ ref, include = [] }, { game, deps }) {
+  get_entity({ ref, include = [] }, call) {
+    const { game, deps } = call;
     const { design } = game;
     const wanted = ref.trim();
     const entities = designEntities(design);
@@ -68,6 +73,7 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
         : []),
       jsonOf(object && !include.includes("art") ? nodeView(object) : value),
     ].join("\n\n");
+    if (kind === "section" && told.length <= CAP) noteSections(call, [value as ConceptSection]);
     const text = told.length <= CAP ? told : `${cutText(told, CAP)}\n… (cut at ${CAP} characters)`;
     if (others.length === 0) return toolOk(text);
     const also = others.map((other) => `${other.kind} "${other.name}" (id ${other.id})`).join(", ");
