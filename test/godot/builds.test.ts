@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
@@ -152,6 +152,59 @@ test("what an AI app changes by several calls at once is all there", async () =>
   ]);
   expect(await ask("read_file", { path })).toBe("var hp := 3\nvar speed := 9\n");
   expect(await ask("read_file", { path: "project.godot" })).toMatch(/^hurt=[\s\S]*clear_color=Color\(1, 1, 1, 1\)/m);
+});
+
+test("no AI replaces what the user or another AI wrote in a file since it saw it", async () => {
+  await using fox = await toolsOfFox();
+  const { ask, session, studio } = fox;
+  const path = "game/main.gd";
+  const changed = /^Failed: game\/main\.gd: it has been changed since you last saw it/;
+  const write = (content: string) => ask("write_file", { path, content });
+  expect([await write("var hp := 1\n"), await write("var hp := 2\n")]).toEqual(Array(2).fill(`Wrote ${path}.`));
+  await writeFile(join(session.dir, path), "var hp := 2\nvar mine := true\n");
+  expect(await write("var hp := 3\n")).toMatch(changed);
+  await ask("edit_file", { path: `res://${path}`, find: "hp := 2", replace: "hp := 3" });
+  expect(await write("var hp := 4\n")).toMatch(changed);
+  expect(await ask("read_file", { path: `res://${path}` })).toBe("var hp := 3\nvar mine := true\n");
+  const other = await studio.call("write_file", { path, content: "" }, { name: "Codex" });
+  expect(other).toMatchObject({ ok: false, error: expect.stringContaining("you never did") });
+  expect(await write("var hp := 4\nvar mine := true\n")).toBe(`Wrote ${path}.`);
+});
+
+test("what the user writes by hand is offered and exported like all else, and a build that is gone is made again", async () => {
+  await using fox = await toolsOfFox();
+  const { session, ask, studio } = fox;
+  const { content, project } = studio.deps.builds.of(session);
+  await ask("write_file", { path: "scenes/main.tscn", content: scene("game/main.gd") });
+  await ask("write_file", { path: "game/main.gd", content: MAIN });
+  await ask("run_game", { seconds: 1 });
+  expect(await ask("finish_request", { summary: "A fox" })).toBe(FINISHED);
+  expect(content.slice.contentChanged).toBe(false);
+
+  const pack = join(session.dir, "build", "web", "index.pck");
+  const comeBack = async () => (await studio.deps.sessions.refreshed("fox")).state();
+  const byHand = async (text: string) => {
+    await writeFile(join(session.dir, "game", "main.gd"), `${MAIN}# ${text}\n`);
+    await comeBack();
+    await expect.poll(() => content.slice.contentChanged).toBe(true);
+  };
+  await byHand("Ann was here");
+  await content.update();
+  expect(content.slice.contentChanged).toBe(false);
+  expect(await readFile(pack, "utf8")).toContain("Ann was here");
+
+  await byHand("Bob too");
+  await ask("list_files");
+  expect(await ask("finish_request", { summary: "Bob's" })).toBe(FINISHED);
+  expect(await readFile(pack, "utf8")).toContain("Bob too");
+
+  for (const folder of ["build", "data"]) await rm(join(session.dir, folder), { recursive: true });
+  await comeBack();
+  await expect.poll(() => session.build.hasWebBuild).toBe(false);
+  await project.ready();
+  expect(existsSync(join(session.dir, "data", "objects.json"))).toBe(true);
+  await ask("list_files");
+  expect(await ask("finish_request", { summary: "Again" })).toBe(FINISHED);
 });
 
 test("what a build wrote is still to be exported after it has stopped", async () => {

@@ -1,4 +1,4 @@
-import { copyFile, mkdir, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { copyFile, mkdir, readdir, readFile, rename, rm, utimes, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
@@ -147,6 +147,25 @@ async function moved(dir: string, from: string, to: string): Promise<void> {
   await rename(join(dir, from), join(dir, to));
 }
 
+async function older(picture: string): Promise<void> {
+  await copyFile("resources/icon.png", picture);
+  await utimes(picture, 1e9, 1e9);
+}
+
+async function table(dir: string): Promise<void> {
+  for (const file of ["words.csv", "words.csv.import"]) await writeFile(join(dir, "game", file), "keys,en,de\n");
+}
+
+async function cutShort(game: GameWorkspace): Promise<void> {
+  await copyFile(join(game.dir, "icon.png"), join(game.dir, "game/b.png"));
+  await writeFile(join(game.dir, ".godot/imported/a.ctex"), "another picture that it had come to");
+  process.env.GODOT_CRASHES = "--import";
+  const crashed = expect.stringMatching(/^The game engine crashed while it imported/);
+  expect(await game.check()).toEqual({ ok: false, errors: [crashed] });
+  expect(await game.run({ seconds: 1 })).toMatchObject({ errors: [crashed] });
+  delete process.env.GODOT_CRASHES;
+}
+
 test("the engine imports when there is something new, and then no more", async () => {
   const game = await games.make("extends Node2D\n", { "game/enemy.gd": "class_name Enemy extends Node\n" });
   const changes: [string, () => Promise<unknown>][] = [
@@ -156,6 +175,9 @@ test("the engine imports when there is something new, and then no more", async (
     ["a font that lost its settings", () => rm(join(game.dir, "assets/fonts/tiny5/tiny5-400.woff2.import"))],
     ["a picture", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "assets/a.png"))],
     ["a picture of the user's own", () => copyFile(join(game.dir, "icon.png"), join(game.dir, "game/b.png"))],
+    ["an older picture in its place", () => older(join(game.dir, "game/b.png"))],
+    ["a picture that an import was cut short for", () => cutShort(game)],
+    ["a table that it has imported before", () => table(game.dir)],
   ];
   for (const [what, change] of changes) {
     await change();
@@ -166,6 +188,16 @@ test("the engine imports when there is something new, and then no more", async (
   await mkdir(join(game.dir, "drafts"));
   for (const file of [".gdignore", "a.png"]) await writeFile(join(game.dir, "drafts", file), "");
   expect(await importStale(game.dir), "what the engine doesn't look at").toBe(false);
+});
+
+test.skipIf(process.platform === "win32")("an import waits for an export, which imports as well", async () => {
+  const { dir } = await games.make("extends Node2D\n");
+  const exe = join(dir, "godot.sh");
+  const log = join(dir, "log");
+  await writeFile(exe, `#!/bin/sh\necho begins >>"${log}"\nsleep 0.5\necho ends >>"${log}"\n`, { mode: 0o755 });
+  const game = new GameWorkspace(dir, { ...games.godot, exe }, "resources/game");
+  await Promise.all([game.exportWeb(), game.importIfStale()]);
+  expect((await readFile(log, "utf8")).trim().split("\n")).toEqual(["begins", "ends", "begins", "ends"]);
 });
 
 test("an export holds the game's texts, and one that fails leaves the earlier one", async () => {

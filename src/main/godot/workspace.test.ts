@@ -128,12 +128,44 @@ test("settings that were edited by hand lose what can't be used, and nothing els
   expect(await workspace.config()).toMatchObject({ name: "Fox", input: [jump], autoloads: [], later: 1 });
 });
 
+test("what the user has set in the engine's own editor stays, beside what is the studio's", async () => {
+  await workspace.configure({ name: "Fox", input: [{ action: "jump", keys: ["Space"] }] });
+  const files = ["project.godot", "export_presets.cfg"].map((name) => join(dir, name)) as [string, string];
+  const read = () => Promise.all(files.map((file) => readFile(file, "utf8")));
+  const [project = "", presets = ""] = await read();
+  const layers = '[layer_names]\n\n2d_physics/layer_1="Ground"\n';
+  const plugins = '[editor_plugins]\n\nenabled=PackedStringArray("res://addons/talk/plugin.cfg")\n';
+  const linux = (n: number) => `[preset.${n}]\n\nname="Linux"\nplatform="Linux"\n\n[preset.${n}.options]\n\na/b="c"\n`;
+  const conflict = "[physics]\n\n<<<<<<< HEAD\n2d/default_gravity=0\n";
+  await writeFile(files[0], `${project.replace('name="Fox"', 'name="Owl"')}\n${layers}\n${plugins}\n${conflict}`);
+  await writeFile(files[1], `${linux(0)}\n${presets.replace("[preset.0", "[preset.4")}`.replaceAll("\n", "\r\n"));
+  for (const _ of ["once", "and again"]) {
+    await workspace.configure({ input: [] });
+    const [now = "", platforms] = await read();
+    expect(now).toMatch(/name="Fox".*\[rendering\]/s);
+    expect(now).not.toMatch(/jump|HEAD|plugin/);
+    expect(now.split("\n\n[layer_names]")).toEqual([expect.any(String), layers.replace("[layer_names]", "")]);
+    expect(platforms).toBe(`${presets}\n${linux(3)}`);
+  }
+});
+
 test("a text is replaced as it stands, and only where it is the only one", async () => {
   await workspace.writeFile("a.gd", "one two two");
   await workspace.editFile("a.gd", "one", "$& $1");
   expect(await workspace.readFile("a.gd")).toBe("$& $1 two two\n");
   await expect(workspace.editFile("a.gd", "two", "2")).rejects.toThrow("appears 2 times");
   for (const text of ["three", ""]) await expect(workspace.editFile("a.gd", text, "")).rejects.toThrow("was not found");
+
+  await writeFile(join(dir, "a.gd"), "one\r\ntwo\r\n");
+  await workspace.editFile("a.gd", "one\ntwo", "1\n2");
+  expect(await workspace.readFile("a.gd")).toBe("1\r\n2\r\n");
+});
+
+test("a text whose letters an AI can't read isn't written back without them", async () => {
+  const table = Buffer.from("key,text\nbear,Bär\nfox,Fuchs\n", "latin1");
+  await writeFile(join(dir, "words.csv"), table);
+  await expect(workspace.editFile("words.csv", "Fuchs", "Fox")).rejects.toThrow("isn't in UTF-8");
+  expect((await readFile(join(dir, "words.csv"))).equals(table)).toBe(true);
 });
 
 test("a deleted script takes its id along, and the engine's own files are no files of the game", async () => {

@@ -1,4 +1,5 @@
-import { access, mkdir, rm } from "node:fs/promises";
+import { isUtf8 } from "node:buffer";
+import { access, mkdir, readFile as readBytes, rm } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
 import type { Design } from "../../shared/design/design.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
@@ -15,8 +16,10 @@ import {
   isOwned,
   projectPath,
   refuseWayOut,
+  TEXT_EXTENSIONS,
   writeIfChanged,
 } from "./project/files.ts";
+import { withOthersPresets, withOthersSections } from "./project/others-settings.ts";
 import { type ProjectExtras, projectGodot, readConfig } from "./project/project-file.ts";
 import { copyRuntime } from "./project/runtime.ts";
 import { checkProject } from "./runs/check.ts";
@@ -24,8 +27,6 @@ import { exportWeb } from "./runs/export.ts";
 import { importIfStale } from "./runs/import.ts";
 import { LiveGame } from "./runs/live-game.ts";
 import { playRun, type RunOptions, type WorkspaceRun } from "./runs/play.ts";
-
-const TEXT_EXTENSIONS = /\.(gd|tscn|tres|gdshader|json|txt|md|cfg|csv)$/;
 
 /**
  * What keeps builds, the mark of an open game, and pictures that are new at every run, out of git; and the studio's own
@@ -62,6 +63,16 @@ async function addLines(game: string, path: string, lines: readonly string[]): P
   if (text !== null && missing.length === 0) return;
   refuseWayOut(game, path);
   await writeText(file, missing.join("") + (text ?? ""));
+}
+
+/** Whole or not at all: the user's own settings are in there, too. */
+async function rewrite(game: string, path: string, rewritten: (before: string) => string): Promise<void> {
+  const file = join(game, path);
+  const before = await readText(file);
+  const text = rewritten(before ?? "");
+  if (text === before) return;
+  refuseWayOut(game, path);
+  await writeText(file, text);
 }
 
 /** A game's folder as the Godot project that it is. It keeps nothing in memory: make one whenever it is needed. */
@@ -111,11 +122,9 @@ export class GameWorkspace {
 
   async writeOwnedFiles(config?: GameConfig): Promise<void> {
     const settings = config ?? (await this.config());
-    const files = {
-      "project.godot": projectGodot(settings, await this.extras(settings)),
-      "export_presets.cfg": exportPresets(settings.name),
-    };
-    for (const [path, text] of Object.entries(files)) await writeIfChanged(this.dir, path, text);
+    const text = projectGodot(settings, await this.extras(settings));
+    await rewrite(this.dir, "project.godot", (before) => withOthersSections(text, before));
+    await rewrite(this.dir, "export_presets.cfg", (before) => withOthersPresets(exportPresets(settings.name), before));
     for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(this.dir, path, lines);
     await copyRuntime(this.runtimeDir, this.dir);
     if (await exists(join(this.dir, "icon.png"))) return;
@@ -163,6 +172,12 @@ export class GameWorkspace {
     if (!TEXT_EXTENSIONS.test(path) && path !== "project.godot") throw new Error(`${given}: not a text file`);
     const text = await readText(join(this.dir, path));
     if (text === null) throw new Error(`${given}: there is no such file`);
+    // Tables and old editors write other encodings: written back, every letter but the plainest would be lost.
+    if (text.includes("\uFFFD") && !isUtf8(await readBytes(join(this.dir, path)))) {
+      throw new Error(
+        `${given}: its text isn't in UTF-8. Ask the user to save it as UTF-8; until then, leave it alone`,
+      );
+    }
     return text;
   }
 
@@ -180,13 +195,16 @@ export class GameWorkspace {
   }
 
   async editFile(given: string, find: string, replacement: string): Promise<void> {
-    const parts = (await this.readFile(given)).split(find);
+    const text = await this.readFile(given);
+    const endsOtherwise = !text.includes(find) && text.includes("\r\n"); // as editors on Windows end lines, and no AI does
+    const inFile = (part: string) => (endsOtherwise ? part.replace(/\r?\n/g, "\r\n") : part);
+    const parts = text.split(inFile(find));
     if (parts.length === 1 || find === "") throw new Error(`${given}: the text to replace was not found`);
     if (parts.length > 2) {
       const times = parts.length - 1;
       throw new Error(`${given}: the text to replace appears ${times} times; include more surrounding lines`);
     }
-    await this.writeFile(given, parts.join(replacement));
+    await this.writeFile(given, parts.join(inFile(replacement)));
   }
 
   async deleteFile(given: string): Promise<void> {
@@ -203,7 +221,7 @@ export class GameWorkspace {
     return exists(join(this.dir, projectPath(given)));
   }
 
-  importIfStale(): Promise<void> {
+  importIfStale(): Promise<string[]> {
     return importIfStale(this);
   }
 

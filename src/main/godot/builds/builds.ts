@@ -4,9 +4,16 @@ import { GameContent } from "./content.ts";
 import { LivePlay } from "./live-play.ts";
 import { type BuildDeps, OpenProject } from "./open-project.ts";
 import { OutsideBuild } from "./outside-build.ts";
+import { SeenFiles } from "./seen-files.ts";
 
 /** What makes a game out of an open design, and plays it. */
-export type GameBuild = { project: OpenProject; content: GameContent; build: OutsideBuild; live: LivePlay };
+export type GameBuild = {
+  project: OpenProject;
+  content: GameContent;
+  build: OutsideBuild;
+  live: LivePlay;
+  seen: SeenFiles;
+};
 
 /** The builds of all open games. */
 export class Builds {
@@ -15,7 +22,11 @@ export class Builds {
 
   constructor(deps: BuildDeps) {
     this.#deps = deps;
-    registerStateSlice("content", (session) => this.of(session).content.slice);
+    registerStateSlice("content", (session) => {
+      const { content } = this.of(session);
+      content.follow();
+      return content.slice;
+    });
   }
 
   of(session: ProjectSession): GameBuild {
@@ -24,7 +35,7 @@ export class Builds {
     const project = new OpenProject(session, this.#deps);
     const content = new GameContent(project);
     const build = new OutsideBuild(project, content);
-    const game = { project, content, build, live: new LivePlay(project, build) };
+    const game = { project, content, build, live: new LivePlay(project, build), seen: new SeenFiles(session.dir) };
     this.#games.set(session, game);
     return game;
   }

@@ -5,6 +5,7 @@ import { counted } from "../../../shared/words.ts";
 import { exists, inPlainWords } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { commitAll } from "../project/commits.ts";
+import { codeHash } from "../project/files.ts";
 import type { Shot } from "../runs/play.ts";
 import type { GameContent } from "./content.ts";
 import type { OpenProject } from "./open-project.ts";
@@ -29,22 +30,25 @@ export async function completeBuild(
     return { ok: false, errors };
   }
   log({ kind: "info", text: "Exporting the playable build" });
+  const code = await codeHash(workspace.dir); // after the check: an import writes translations beside their tables
   const made = await project.exclusive(() => workspace.exportWeb());
   if (!made.ok) {
     log({ kind: "error", text: "Export failed.", detail: made.issues.slice(0, 8) });
     return { ok: false, errors: made.issues };
   }
   const asked = request.trim().slice(0, 60);
-  await commitAll(workspace.dir, asked ? `Change: ${asked}` : `Build "${design.title}"`).catch(
-    async (error: NodeJS.ErrnoException) => {
+  const message = asked ? `Change: ${asked}` : `Build "${design.title}"`;
+  // In its turn: a game that is closed may be moved, and half a commit with it.
+  await project
+    .exclusive(() => commitAll(workspace.dir, message))
+    .catch(async (error: NodeJS.ErrnoException) => {
       if (error.code === "ENOENT" || !(await exists(join(workspace.dir, ".git")))) return; // not everyone has git
       log({ kind: "info", text: `This version isn't in the game's repository: ${inPlainWords(error)}` });
-    },
-  );
+    });
   const build = { summary, controls, finishedAt: new Date().toISOString() };
   await project.session.saveFile({ build });
   project.tell({ summary: summary || undefined, controls: controls || undefined });
-  await content.markExported(design);
+  await content.markExported(design, code);
   return { ok: true };
 }
 

@@ -21,8 +21,8 @@ export class OpenProject {
   readonly session: ProjectSession;
   readonly deps: BuildDeps;
   readonly #closing = new AbortController();
-  /** The design that the project follows now. */
-  #prepared: Design | null = null;
+  /** The design that the project follows, and when that was: other programs, git above all, write in there as well. */
+  #prepared: { design: Design; refreshed: number } | null = null;
   /** The tail of the turns; it never fails. */
   #turns: Promise<unknown> = Promise.resolve();
 
@@ -53,19 +53,21 @@ export class OpenProject {
       throw new Error("This game was made by a newer version of Plumora Engine: update the app to build it.");
     const workspace = await this.workspace();
     return this.exclusive(async () => {
-      const { design } = this.session;
+      const { design, refreshed } = this.session;
+      this.#prepared = null; // what fails half-way leaves neither the old state nor the new one
       const project = await prepareProject(workspace, design, {
         pictures: this.deps.pictures,
         signal: this.#closing.signal,
       });
-      this.#prepared = design;
+      this.#prepared = { design, refreshed };
       return project;
     });
   }
 
-  /** The project's workspace, prepared unless nothing has changed since. */
+  /** The project's workspace, prepared unless nothing has changed since and nobody has left the studio meanwhile. */
   async ready(wanted?: AbortSignal): Promise<GameWorkspace> {
-    if (this.#prepared !== this.session.design) await this.prepare();
+    const { design, refreshed } = this.session;
+    if (this.#prepared?.design !== design || this.#prepared.refreshed !== refreshed) await this.prepare();
     return this.workspace(wanted);
   }
 

@@ -32,11 +32,11 @@ type Build = {
 };
 
 /** Who calls: an agent that works for a chat, or another AI app, which has no run. */
-type Agent = { name: string; run?: RunRef };
+export type Agent = { name: string; run?: RunRef };
 const SOMEBODY: Agent = { name: "An AI app" };
 
 /** The partner and the user's own app may have one name: what tells agents apart is their run. */
-function keyOf({ name, run }: Partial<Agent>): string {
+export function keyOf({ name, run }: Partial<Agent>): string {
   return run ? `${run.projectId}/${run.threadId}` : `${name}`;
 }
 
@@ -169,15 +169,18 @@ export class OutsideBuild {
   }
 
   /**
-   * Ends the work that the user asked for. What was written or has changed in the design is checked, exported and committed;
-   * a build in which nothing was is dropped.
+   * Ends the work that the user asked for. What was written, by whomever, or has changed in the design is checked, exported
+   * and committed, and so is a game whose web build is gone; a build in which nothing was is dropped.
    */
   async finishExternalBuild(
     { summary, controls, checked = "", problems = [] }: Finish,
     agent = SOMEBODY,
   ): Promise<Finished> {
     const { session } = this.#project;
-    const isBehind = session.file.codeChanged === true || (this.#build !== null && this.#content.changed);
+    await this.#content.look();
+    const isMissing = session.build.hasCode && !session.build.hasWebBuild;
+    const isBehind =
+      session.file.codeChanged === true || (this.#build !== null && (isMissing || this.#content.changed));
     if (!isBehind) {
       this.#leave(agent, "idle");
       return { ok: true };

@@ -1,3 +1,4 @@
+import { rm } from "node:fs/promises";
 import type { z } from "zod";
 import type { Design } from "../../../shared/design/design.ts";
 import type { RUN_GAME_INPUT } from "../../../shared/tools/build.ts";
@@ -52,12 +53,13 @@ export async function playGame(
   const seconds = scenario?.seconds ?? Math.min(request.seconds, asked.length > 0 ? LIMIT.drawn : LIMIT.unseen);
   const screenshots = asked.length === 0 && scenario?.render ? [seconds] : asked;
   const seed = runSeed({ ...(request.seed !== undefined && { seed: request.seed }), ...(scenario && { scenario }) });
+  const scenarioPath = scenario && (await writeScenario(workspace.dir, scenario));
   const extraArgs = buildRunArgs({
     seed,
     ...(request.state && { state: stateOf(request.state) }),
     ...(start !== undefined && { start }),
     ...(screenshots.length > 0 && { aspects: ASPECTS }),
-    ...(scenario && { scenarioPath: await writeScenario(workspace.dir, scenario) }),
+    ...(scenarioPath !== undefined && { scenarioPath }),
   });
   const options = { seconds, screenshots, extraArgs, ...(inputs && { inputs }) };
 
@@ -77,6 +79,7 @@ export async function playGame(
     ...(!run.finished && { ended: runEnding(run, markers) }),
     ...(replay && run.finished && (await checkReplay(workspace, options, run))),
   };
+  if (scenarioPath !== undefined) await rm(scenarioPath, { force: true }); // years of play-tests leave thousands
   const title = request.scenario?.title ?? start;
   return {
     ...run,

@@ -68,7 +68,8 @@ export async function syncAssets(
     await atOnce(AT_ONCE, missing, async (object) => {
       signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
       const { node, order, from } = object;
-      const { files, result } = await threads.run("exportObject", order, target).catch((error) => {
+      const isNew = !before.includes(`assets/${node.key}.png`);
+      const { files, result } = await threads.run("exportObject", order, target, { isNew }).catch((error) => {
         throw new Error(`The art of "${node.name}" can't be put into the game: ${error.message}`, { cause: error });
       });
       remembered.keep(node.id, { from, files, result });

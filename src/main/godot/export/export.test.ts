@@ -83,6 +83,23 @@ test("art is written when it changes, removed with its object, and otherwise lef
   await expect(syncAssets(dir, design, pictures)).rejects.toThrow(/"owl".*not a PNG/);
 });
 
+test("what the user has put where new art or a new sound goes is kept beside it", async () => {
+  await paint("fox", 20, 20);
+  await put(".plumora/sounds/tone.wav", encodePcmWav(soundAt(8000, 0.1, () => 0.1)));
+  const own = ["assets/fox.png", "assets/sounds/bell.wav"];
+  for (const path of own) await put(path, "the user's");
+  const bell = { id: "bell", key: "bell", name: "Bell", source: "uploaded", file: ".plumora/sounds/tone.wav" };
+  const design = designOf({ board: [object("fox")], sounds: [bell] });
+  for (const size of [20, 30]) {
+    await paint("fox", size, size); // the studio's own earlier picture isn't kept
+    await syncAssets(dir, design, pictures);
+    await syncSounds(dir, design, pictures);
+  }
+  const kept = (await filesUnder(dir)).filter((path) => path.includes(".own"));
+  expect(kept).toEqual(["assets/fox.own.png", "assets/sounds/bell.own.wav"]);
+  for (const path of kept) expect(await readFile(join(dir, path), "utf8")).toBe("the user's");
+});
+
 test("a list of files that came with a game removes nothing outside the studio's own folders", async () => {
   const inside = ["assets/old.png", "assets/sounds/old.wav", "data/old.json"];
   const outside = ["letter.txt", "data/letter.txt", "assets/letter.txt", "game/letter.txt"];

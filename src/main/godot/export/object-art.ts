@@ -64,8 +64,9 @@ export type ObjectPicture = {
 export async function exportObject(
   order: ArtOrder,
   look: Look,
+  options: { isNew?: boolean } = {},
 ): Promise<Omit<Made<{ art: ObjectArt | null; kept: string[] }>, "from">> {
-  const files = new TracedFiles(order.game);
+  const files = new TracedFiles(order.game, options);
   const pictures = new Pictures(order.game, files);
   const share = look.target ? order.share : 0;
   const art = await objectArt({ ...order, share }, look, files, pictures).catch((error) => {

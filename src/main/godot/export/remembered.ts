@@ -1,9 +1,9 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { recordOf } from "../../../shared/record.ts";
-import { isInside, isMissing, readText, stampOf, writeText } from "../../games/files.ts";
+import { isInside, isMissing, keepCopy, readText, stampOf, writeText } from "../../games/files.ts";
 import { dataPath, imagePath } from "../../games/game-folder.ts";
-import { removeFile, writeIfChanged } from "../project/files.ts";
+import { refuseWayOut, removeFile, writeIfChanged } from "../project/files.ts";
 
 /** Where in a game's data folder the pictures are that take long to make. */
 export const LIGHT_CACHE = ["cache", "light"] as const;
@@ -72,11 +72,14 @@ function parsed(text: string | null): Readonly<Record<string, unknown>> {
 /** A game's files as one job reads and writes them, by their paths in its folder. It keeps account of their states. */
 export class TracedFiles {
   readonly #game: string;
+  readonly #isNew: boolean;
   readonly #read: Stamps = {};
   readonly written: string[] = [];
 
-  constructor(game: string) {
+  /** What lies where something new is to be written isn't the studio's: a copy of it is kept. */
+  constructor(game: string, { isNew = false } = {}) {
     this.#game = game;
+    this.#isNew = isNew;
   }
 
   /** Null for a file that isn't there. */
@@ -101,8 +104,17 @@ export class TracedFiles {
   }
 
   async write(path: string, content: string | Uint8Array): Promise<void> {
+    if (this.#isNew) await this.#keepOthers(path, content);
     await writeIfChanged(this.#game, path, content);
     this.written.push(path);
+  }
+
+  async #keepOthers(path: string, content: string | Uint8Array): Promise<void> {
+    const file = join(this.#game, path);
+    const there = await readFile(file).catch(() => null);
+    if (!there || there.equals(Buffer.from(content as Uint8Array))) return;
+    refuseWayOut(this.#game, path);
+    await keepCopy(file, "own");
   }
 
   async remove(path: string): Promise<void> {

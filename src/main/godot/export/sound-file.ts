@@ -15,8 +15,9 @@ export async function exportSound(order: {
   key: string;
   file: string;
   loop: boolean;
+  isNew?: boolean;
 }): Promise<Omit<Made<SoundFile>, "from">> {
-  const files = new TracedFiles(order.game);
+  const files = new TracedFiles(order.game, order);
   const result = await soundFile(order, files).catch((error) => {
     throw new Error(inPlainWords(error), { cause: error }); // on its way to another thread only the words are left
   });

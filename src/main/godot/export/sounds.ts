@@ -54,8 +54,9 @@ export async function syncSounds(
     const known = await remembered.get(sound.id, from);
     if (known) return void made.set(sound, known);
     signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
+    const isNew = !before.some((path) => path.startsWith(`assets/sounds/${sound.key}.`));
     try {
-      const { files, result } = await threads.run("exportSound", order);
+      const { files, result } = await threads.run("exportSound", { ...order, isNew });
       remembered.keep(sound.id, { from, files, result });
       made.set(sound, result);
     } catch (error) {

@@ -27,6 +27,41 @@ test("a lock that a killed git left ends no game's history, and one that may be 
   expect(await commitAll(dir, "Nothing new")).toBeNull();
 });
 
+test.each([
+  ["merge", ["merge", "other"]],
+  ["rebase", ["rebase", "other"]],
+  ["stash that doesn't fit", ["stash", "pop"]],
+])("a %s that the user is in the middle of isn't finished for them", async (_, args) => {
+  const git = (...args: string[]) =>
+    execFileSync("git", ["-c", "user.name=Ann", "-c", "user.email=ann@localhost", ...args], {
+      cwd: dir,
+      stdio: "pipe",
+    });
+  git("branch", "other");
+  git("stash");
+  await writeFile(join(dir, "a.txt"), "3");
+  await commitAll(dir, "Mine");
+  git("checkout", "--quiet", "other");
+  await writeFile(join(dir, "a.txt"), "4");
+  await commitAll(dir, "Theirs");
+  git("checkout", "--quiet", "main");
+  expect(() => git(...args)).toThrow();
+  const before = `${git("status", "--porcelain")}`;
+  await expect(commitAll(dir, "Build")).rejects.toThrow("in the middle of a merge");
+  expect(`${git("status", "--porcelain")}`).toBe(before);
+});
+
+test("a game that the user keeps in a repository with others gets none of its own", async () => {
+  const [kept, other] = ["kept", "other"].map((name) => join(dir, name)) as [string, string];
+  await mkdir(kept);
+  await writeFile(join(kept, "b.txt"), "1");
+  await commitAll(dir, "Mine");
+  await mkdir(other);
+  for (const game of [kept, other]) await writeFile(join(game, "b.txt"), "2");
+  expect([await commitAll(kept, "Build"), await commitAll(other, "Build")]).toEqual([null, expect.any(String)]);
+  expect(await readdir(kept)).toEqual(["b.txt"]);
+});
+
 test("a game from elsewhere has no program started by being committed", async () => {
   const trace = join(dir, "..", `ran-${Date.now()}`);
   const set = (folder: string, name: string, then: string) =>

@@ -72,6 +72,17 @@ async function refuseForeignRepository(gameFolder: string): Promise<void> {
   }
 }
 
+/** What git keeps while a merge or the like isn't finished. */
+const UNDER_WAY = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD", "rebase-merge", "rebase-apply"];
+
+/** The next commit would finish it for the user, with the marks of what they haven't settled yet in their files. */
+async function refuseUnfinishedMerge(gameFolder: string): Promise<void> {
+  const own = (await git(gameFolder, "rev-parse", "--absolute-git-dir")).trim();
+  const found = await Promise.all(UNDER_WAY.map((name) => exists(join(own, name))));
+  if (!found.includes(true) && (await git(gameFolder, "ls-files", "--unmerged")) === "") return;
+  throw new Error("you are in the middle of a merge or a rebase there.");
+}
+
 /** The settings that name a program through which git has files pass when they are added. */
 const FILTERS = ["config", "--null", "--get-regexp", String.raw`^filter\..*\.(clean|process)$`];
 
@@ -96,12 +107,20 @@ async function refuseForeignFilters(gameFolder: string): Promise<void> {
   }
 }
 
-/** Commits a game's folder as it is. Gives the commit's short id, or null when nothing has changed. */
+/**
+ * Commits a game's folder as it is. Gives the commit's short id, or null when nothing has changed, or when the user keeps the
+ * game in a repository around it: with one of its own in there, git would no longer mean theirs.
+ */
 export async function commitAll(gameFolder: string, message: string): Promise<string | null> {
-  if (!(await exists(join(gameFolder, ".git")))) await git(gameFolder, "init", "--quiet", "-b", "main");
+  if (!(await exists(join(gameFolder, ".git")))) {
+    const isKept = (await git(gameFolder, "ls-files").catch(() => "")) !== ""; // it fails where there is no repository
+    if (isKept) return null;
+    await git(gameFolder, "init", "--quiet", "-b", "main");
+  }
   await refuseForeignRepository(gameFolder);
   await refuseForeignFilters(gameFolder);
   await removeOldLock(gameFolder);
+  await refuseUnfinishedMerge(gameFolder);
   await git(gameFolder, "add", "-A");
   if ((await git(gameFolder, "status", "--porcelain")).trim() === "") return null;
   await git(gameFolder, "commit", "--quiet", "-m", message);

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { blocking, collapse, formatDiagnostic, misspeltFiles } from "../diagnostics.ts";
 import { parseMarkers } from "../markers.ts";
 import { type EngineProject, runHidden } from "./hidden-run.ts";
-import { importProject } from "./import.ts";
+import { importIssues, importProject } from "./import.ts";
 
 const CHECK_LIMIT_MS = 90_000;
 const CHECK_SCENE = "res://plumora/check.tscn";
@@ -16,6 +16,7 @@ export async function checkProject(project: EngineProject): Promise<{ ok: boolea
   });
   project.signal?.throwIfAborted(); // what was cut short says nothing of the game's code
   const errors = collapse([
+    ...importIssues(imported),
     ...[...blocking(imported), ...blocking(loaded)].map(formatDiagnostic),
     ...misspeltFiles([...imported.diagnostics, ...loaded.diagnostics], project.dir),
   ]);

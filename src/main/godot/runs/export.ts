@@ -6,7 +6,7 @@ import { blocking, collapse, type Diagnostic, formatDiagnostic } from "../diagno
 import { refuseWayOut } from "../project/files.ts";
 import { macAppName, windowsExeName } from "../project/values.ts";
 import type { EngineProject } from "./hidden-run.ts";
-import { refuseEngineLinks } from "./import.ts";
+import { inTurn, refuseEngineLinks } from "./import.ts";
 import { type EngineResult, runGodot } from "./process.ts";
 
 const EXPORT_LIMIT_MS = 300_000;
@@ -56,7 +56,8 @@ function runExport(
   preset: string,
   path: string,
 ): Promise<EngineResult> {
-  return runGodot(godot.exe, ["--headless", "--path", dir, kind, preset, path], { timeoutMs: EXPORT_LIMIT_MS, signal });
+  const args = ["--headless", "--path", dir, kind, preset, path];
+  return inTurn(dir, () => runGodot(godot.exe, args, { timeoutMs: EXPORT_LIMIT_MS, signal }));
 }
 
 /**

@@ -55,7 +55,7 @@ const OUTPUT_LINES = 60;
 /** Plays a game by script, out of the user's sight. */
 export async function playRun(project: EngineProject, options: RunOptions): Promise<WorkspaceRun> {
   const { dir, godot } = project;
-  await importIfStale(project);
+  const issues = await importIfStale(project);
   const asked = (options.screenshots ?? []).filter((at) => at >= 0);
   const cap = asked.length > 0 ? RUN_LIMIT.rendering : RUN_LIMIT.headless;
   const seconds = Math.min(Math.max(options.seconds, 1), cap);
@@ -106,8 +106,10 @@ export async function playRun(project: EngineProject, options: RunOptions): Prom
     }
   }
   if (isWarm) await startSpare(project, key, args, env);
+  const came = whatCame(result, dir);
   return {
-    ...whatCame(result, dir),
+    ...came,
+    errors: [...issues, ...came.errors],
     ...(spare && { warm: true }),
     ...(recording !== undefined && (await exists(recording)) && { heard: recording }),
   };

@@ -5,6 +5,7 @@ import { counted } from "../../../shared/words.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { OpenProject } from "../../godot/builds/open-project.ts";
 import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
+import type { SeenFiles } from "../../godot/builds/seen-files.ts";
 import type { ScenarioResult } from "../../godot/runs/scenario.ts";
 import type { GameWorkspace } from "../../godot/workspace.ts";
 import type { ToolContext, ToolHandlers } from "../handler.ts";
@@ -30,29 +31,29 @@ export const GAME_CODE_HANDLERS: Pick<
   },
 
   async read_file({ path }, call) {
-    const { workspace } = await underWay(call);
-    return toolOk(await workspace.readFile(path));
+    const { workspace, seen } = await underWay(call);
+    return toolOk(await seen.read(call.caller, path, () => workspace.readFile(path)));
   },
 
   async write_file({ path, content }, call) {
-    const { build, project, workspace } = await underWay(call);
+    const { build, project, workspace, seen } = await underWay(call);
     const did = `Wrote ${path}`;
     await orLogged(
       build,
       did,
-      project.exclusive(() => workspace.writeFile(path, content)),
+      project.exclusive(() => seen.replace(call.caller, path, () => workspace.writeFile(path, content))),
     );
     await written(build, `${did} (${content.split("\n").length} lines)`);
     return toolOk(`${did}.`);
   },
 
   async edit_file({ path, find, replace }, call) {
-    const { build, project, workspace } = await underWay(call);
+    const { build, project, workspace, seen } = await underWay(call);
     const did = `Edited ${path}`;
     await orLogged(
       build,
       did,
-      project.exclusive(() => workspace.editFile(path, find, replace)),
+      project.exclusive(() => seen.edit(call.caller, path, () => workspace.editFile(path, find, replace))),
     );
     await written(build, did);
     return toolOk(`${did}.`);
@@ -106,10 +107,11 @@ async function underWay({ deps, game, caller, signal }: ToolContext): Promise<{
   build: OutsideBuild;
   project: OpenProject;
   workspace: GameWorkspace;
+  seen: SeenFiles;
 }> {
-  const { build, project } = deps.builds.of(game);
+  const { build, project, seen } = deps.builds.of(game);
   await build.ensureExternalWorkspace(caller);
-  return { build, project, workspace: await project.ready(signal) };
+  return { build, project, workspace: await project.ready(signal), seen };
 }
 
 async function orLogged(build: OutsideBuild, did: string, work: Promise<void>): Promise<void> {
