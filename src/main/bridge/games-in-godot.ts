@@ -33,22 +33,27 @@ export function registerGamesInGodot(deps: Deps): void {
     return { ok: true };
   });
 
-  const exported = async (
-    id: string,
-    templates: readonly string[],
-    make: typeof exportWindows,
-  ): Promise<ExportAnswer> => {
-    const { project } = builds.of(await sessions.session(id));
-    await godot.ensure([...WEB_TEMPLATES, ...templates]);
-    const workspace = await project.ready();
-    const { ok, path, issues } = await project.exclusive(() => make(workspace, project.session.design.title));
-    if (ok) await showInFolder(path).catch(() => {}); // the answer names the place
-    return { ok, path, issues };
-  };
-  bridge.handle("project:exportExe", [gameId], (id) => exported(id, WINDOWS_TEMPLATES, exportWindows));
+  bridge.handle("project:exportExe", [gameId], (id) => exportProgram(deps, id, WINDOWS_TEMPLATES, exportWindows));
   bridge.handle("project:exportMac", [gameId], (id) =>
     process.platform === "darwin"
-      ? exported(id, MACOS_TEMPLATES, exportMac)
+      ? exportProgram(deps, id, MACOS_TEMPLATES, exportMac)
       : { ok: false, issues: ["A Mac app can only be exported on a Mac."] },
   );
+}
+
+export async function exportProgram(
+  { sessions, builds, godot }: Deps,
+  id: string,
+  templates: readonly string[],
+  make: typeof exportWindows,
+): Promise<ExportAnswer> {
+  const { project, build } = builds.of(await sessions.session(id));
+  if (build.buildOpen) {
+    return { ok: false, issues: ["Its code is being written in the chat. Export it once that's done."] };
+  }
+  await godot.ensure([...WEB_TEMPLATES, ...templates]);
+  const workspace = await project.ready();
+  const { ok, path, issues } = await project.exclusive(() => make(workspace, project.session.design.title));
+  if (ok) await showInFolder(path).catch(() => {}); // the answer names the place
+  return { ok, path, issues };
 }
