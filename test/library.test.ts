@@ -299,6 +299,22 @@ test("an animation named by keyboard is added, and its menu doesn't open again",
   expect((await state()).design.board[0]?.animations.map(({ name }) => name)).toEqual(["big_jump"]);
 });
 
+test("what an animation does can be written to its end, also when the words name a move", async () => {
+  const { page } = studio;
+  const state = await openLibrary({ name: "Clerk", kind: "character" });
+  const { id, design } = await state();
+  const ledger = { type: "animation.upsert", nodeId: design.board[0]?.id, name: "ledger" };
+  await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(ledger)})`);
+  await page.click('[aria-label^="Clerk"]');
+  const written = async () => (await state()).design.board[0]?.animations[0]?.description;
+  await page.locator("[data-section=animations] textarea").click();
+  await page.keyboard.type("walks round the table");
+  await vi.waitFor(async () => expect(await written()).toBe("walks round the table"));
+  await page.waitForSelector("[data-section=animations] [title^='Walk:']");
+  await page.keyboard.type(" and shuts the book");
+  await vi.waitFor(async () => expect(await written()).toBe("walks round the table and shuts the book"));
+});
+
 test("Enter adds the move whose name was typed, not one that it is also said of", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Mira", kind: "character" });
@@ -312,7 +328,7 @@ test("Enter adds the move whose name was typed, not one that it is also said of"
   );
 });
 
-test("a light that is still being set when the window closes is kept", async () => {
+test("a light that is still being set when the window closes is kept, with what the partner has changed of it", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Lamp", kind: "prop" });
   await page.click('[aria-label^="Lamp"]');
@@ -329,7 +345,8 @@ test("a light that is still being set when the window closes is kept", async () 
   await radius?.focus();
   for (let n = 0; n < 10; n++) await press(page, "ArrowRight"); // faster than each is saved
   await vi.waitFor(async () => expect((await light())?.radius).toBe(9));
-  const { history } = await state();
+  const { id, design, history } = await state();
+  const [lamp] = design.board;
   // At once, since a moment later it would be saved anyway.
   await radius?.evaluate((slider) =>
     slider.addEventListener("input", () => {
@@ -340,8 +357,11 @@ test("a light that is still being set when the window closes is kept", async () 
   if (!box) throw new Error("no slider");
   await page.mouse.move(box.x + 20, box.y + box.height / 2);
   await page.mouse.down();
+  const blue = { type: "node.update", id: lamp?.id, patch: { light: { ...lamp?.light, color: "#3060ff" } } };
+  await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(blue)})`);
   await page.mouse.move(box.x + box.width - 1, box.y + box.height / 2, { steps: 20 });
   await vi.waitFor(async () => expect((await light())?.radius).toBeGreaterThan(38));
+  expect((await light())?.color).toBe("#3060ff");
   expect((await state()).history.length).toBeLessThanOrEqual(history.length + 1);
 });
 

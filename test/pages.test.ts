@@ -149,6 +149,26 @@ test("a page that breaks leaves the rest of the studio, and the set-up's problem
   await page.waitForSelector("[role=dialog]");
 });
 
+test("a problem report waits in the settings until it is sent or given up", async () => {
+  const { page } = studio;
+  await comeHome(page);
+  const reported = async () => {
+    await press(page, "Control+,");
+    await click(page, "Report a problem…");
+    return page.$eval("[aria-label='What happened']", (field) => (field as HTMLTextAreaElement).value);
+  };
+  expect(await reported()).toBe("");
+  await page.keyboard.type("The wolf is blue.");
+  await click(page, "Done");
+  await page.reload();
+  await waitFor(page, "New game");
+  expect(await reported()).toBe("The wolf is blue.");
+  await click(page, "Cancel");
+  await click(page, "Done");
+  expect(await reported()).toBe("");
+  await click(page, "Done");
+});
+
 test("a text that doesn't fit waits in its field, also over a restart, and a mechanic can be read and changed", async () => {
   await using user = await newUser();
   const long = "Nell keeps the light. ".repeat(273).trim();

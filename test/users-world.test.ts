@@ -159,8 +159,8 @@ test("pictures are pasted on the moodboard, moved, noted and taken off; what lie
   await press(page, "Enter");
   await press(page, "Control+a");
   await page.keyboard.type("the light");
+  await vi.waitFor(async () => expect(await pins()).toEqual([under, { ...there, note: "the light" }])); // nothing is left to lose
   await press(page, "Enter");
-  await vi.waitFor(async () => expect(await pins()).toEqual([under, { ...there, note: "the light" }]));
 
   await press(page, "Space");
   await page.waitForSelector("[role=dialog]");

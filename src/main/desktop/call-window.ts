@@ -128,6 +128,8 @@ export async function callWindow({
     "--force-dark-mode",
     "--enable-unsafe-swiftshader", // games need WebGL, also where there is no graphics driver
     "--autoplay-policy=no-user-gesture-required", // a game in the preview has its sound from the start
+    // What stands unsent in a chat is in the page's storage alone, which a browser else writes down once a minute.
+    "--enable-aggressive-domstorage-flushing",
     ...(debugPort ? [`--remote-debugging-port=${debugPort}`] : []),
   ];
   const call = () => {

@@ -200,6 +200,20 @@ test("from its second start on the browser comes to the page by itself, and back
   await second.close();
 });
 
+test("what the page has kept for two seconds is there again after the browser was killed", async () => {
+  const open = async () => {
+    const called = await callWindow({ browser, profile: join(folder, "killed"), listening, headless: true });
+    return { called, window: (await openWindow({ called, listening, server, mayReload, onClose })) as StudioWindow };
+  };
+  const first = await open();
+  await first.window.evaluate(`localStorage.message = "half a"; new Promise((resolve) => setTimeout(resolve, 2000))`);
+  first.called.program.kill("SIGKILL");
+  await once(first.called.program, "exit");
+  const next = await open();
+  expect(await next.window.evaluate("localStorage.message")).toBe("half a");
+  await next.window.close();
+});
+
 test("a window that the user closes while it is empty stays closed", async () => {
   const profile = join(folder, "closed");
   const listening = await listen(join(folder, "address.json"));

@@ -7,7 +7,7 @@ import { byId } from "../../shared/design/lookup.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { type Edit, type Failure, fail } from "../../shared/edits/edit.ts";
-import { motionMove } from "../../shared/moves/library.ts";
+import { motionMove, moveFor } from "../../shared/moves/library.ts";
 import { isUndescribed } from "../../shared/planning/animation-words.ts";
 import { paid } from "../../shared/planning/attention.ts";
 import { facingsOf, guidedAnimation, lacksMove, missingFacings } from "../../shared/planning/estimate.ts";
@@ -45,6 +45,14 @@ export function lostMove(design: Design, { object, animation }: AnimationProps):
   return hasLookedForMoves()
     ? "Its move is from your own motion library, which Plumora can't reach"
     : "Its move is being looked for in your own motion library";
+}
+
+/**
+ * Whether an animation's words say how it moves, since neither a chosen move nor its name does. They can name a move, too, and
+ * still have to be there: or they would go in the middle of a sentence, and could never be changed.
+ */
+export function isMadeFromWords(animation: Animation): boolean {
+  return !moveFor({ ...animation, description: "" });
 }
 
 /** The same object and animation as a newer design has them; nothing when they are gone there. */

@@ -20,6 +20,7 @@ import {
   type AnimationProps,
   animationWords,
   choosesMoves,
+  isMadeFromWords,
   lostMove,
   MoveField,
   useAnimation,
@@ -37,7 +38,7 @@ export function AnimationSettings({ object, animation }: AnimationProps) {
   const facings = facingsOf(design, object);
   const made = facings.filter((facing) => sheetFor(animation, facing));
   const isGuided = choosesMoves(design, object);
-  const followed = isGuided && (moveFor(animation) ?? lostMove(design, { object, animation }));
+  const isInWords = !isGuided || (isMadeFromWords(animation) && !lostMove(design, { object, animation }));
 
   function rename(name: string): SaveAnswer {
     const same = object.animations.find((other) => other.id !== animation.id && sameName(other.name, name));
@@ -72,7 +73,7 @@ export function AnimationSettings({ object, animation }: AnimationProps) {
         />
       </div>
       {isGuided && <FollowedMove object={object} animation={animation} />}
-      {!followed && <InWords object={object} animation={animation} />}
+      {isInWords && <InWords object={object} animation={animation} />}
       <div className={styles.views}>
         {(made.length > 0 ? made : (["down"] as const)).map((facing) => {
           const sheet = sheetFor(animation, facing);

@@ -2,6 +2,7 @@ import { z } from "zod";
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
 import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
+import { cutText } from "../../shared/cut-text.ts";
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
 import { grown, NO_REPLY } from "../../shared/reply.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
@@ -176,7 +177,7 @@ export function createChat(
     set({ messages, reply: NO_REPLY, problem: null });
     // A new chat is called after its first words, or nobody could tell it from the other new ones.
     if (before.length === 0 && said.text && threadId.startsWith("t_")) {
-      threads.rename(projectId, threadId, said.text.replace(/\s+/g, " ").slice(0, TITLE_CHARS)).catch(() => {});
+      threads.rename(projectId, threadId, cutText(said.text.replace(/\s+/g, " "), TITLE_CHARS)).catch(() => {});
     }
     const unanswered = messages.slice(messages.findLastIndex(({ role }) => role === "assistant") + 1);
     talk.send({ streamId, projectId, threadId, context, messages: unanswered }).catch((error) => {

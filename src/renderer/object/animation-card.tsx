@@ -15,6 +15,7 @@ import {
   AnimationActions,
   type AnimationProps,
   animationWords,
+  isMadeFromWords,
   lostMove,
   MoveField,
   useAnimation,
@@ -182,7 +183,7 @@ function MadeFrom({ object, animation }: AnimationProps) {
   const isGuided = guidedAnimation(object);
   const move = isGuided ? moveFor(animation) : undefined;
   const lost = lostMove(design, { object, animation });
-  const isInWords = !move && !lost;
+  const isInWords = !lost && (!isGuided || isMadeFromWords(animation));
   const [problem] = isInWords ? animationWordProblems(animation) : [];
 
   return (

@@ -6,6 +6,7 @@ import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { areaCls } from "../kit/fields/text-fields.tsx";
 import { followSettings, useSettings } from "../window/settings.ts";
+import { dropStored, readStored, writeStored } from "../window/stored.ts";
 import { sayWhy } from "../window/telling.ts";
 import { plainError } from "../window/words.ts";
 import styles from "./about.module.css";
@@ -113,15 +114,24 @@ export function PatchNotes({ notes, max = 6 }: { notes: string; max?: number }) 
   );
 }
 
-/** The dialog's own "Done", which throws away what is written here, would else be the one button in sight. */
+/** The dialog's own "Done", which sends nothing, would else be the one button in sight. */
 const showWhole = (form: HTMLElement | null) => form?.scrollIntoView({ block: "nearest" });
 
-/** Tells the makers what went wrong, in the user's own words. */
+const REPORT_KEY = "plumora.report.text";
+
+/** Tells the makers what went wrong, in the user's own words. They wait here until they are sent or given up. */
 function ProblemReport() {
   const [isOpen, setOpen] = useState(false);
-  const [text, setText] = useState("");
+  const [text, setText] = useState(() => readStored(REPORT_KEY) ?? "");
   const [busy, setBusy] = useState(false);
   const [result, setResult] = useState<Done>();
+
+  function write(words: string): void {
+    setText(words);
+    setResult(undefined);
+    if (words) writeStored(REPORT_KEY, words);
+    else dropStored(REPORT_KEY);
+  }
 
   async function send(): Promise<void> {
     setBusy(true);
@@ -129,14 +139,13 @@ function ProblemReport() {
       .problem(text)
       .catch((error): Done => ({ ok: false, error: plainError(error) }));
     setBusy(false);
+    if (answer.ok) write("");
     setResult(answer);
-    if (answer.ok) setText("");
   }
 
   function close(): void {
     setOpen(false);
-    setText("");
-    setResult(undefined);
+    write("");
   }
 
   if (!isOpen) {
@@ -157,10 +166,7 @@ function ProblemReport() {
         placeholder="What happened, and what did you expect?"
         className={areaCls}
         value={text}
-        onChange={({ target }) => {
-          setText(target.value);
-          setResult(undefined);
-        }}
+        onChange={({ target }) => write(target.value)}
       />
       <div className={styles.row}>
         <Button size="sm" variant="primary" busy={busy} disabled={busy || !text.trim()} onClick={send}>

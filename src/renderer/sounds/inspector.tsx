@@ -126,6 +126,7 @@ export function SoundInspector({ sound, fresh, onClose }: InspectorProps) {
         <Field label="Key: what the game plays it by (renaming updates every reference)">
           <TextInput
             required
+            savesWhole
             spellCheck={false}
             maxLength={80}
             value={key}

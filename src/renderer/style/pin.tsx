@@ -114,6 +114,7 @@ export function NoteEditor({ pin, x, y, w, onSave, onClose }: NoteEditorProps) {
     accept: (text) => text.trim(),
     leaveKey: "enter",
     holdsKeys: true,
+    savesMeanwhile: true,
   });
   const area = useRef<HTMLTextAreaElement>(null);
   useEffect(() => area.current?.focus({ preventScroll: true }), []);

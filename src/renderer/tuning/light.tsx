@@ -51,6 +51,14 @@ type Shown = {
   isSaved?: true;
 };
 
+type Waiting = {
+  mine: Shown;
+  /** What of it the user has set: the rest stays as it is by then. */
+  changes: Partial<LightSpec>;
+  timer: ReturnType<typeof setTimeout>;
+  safe(): void;
+};
+
 /**
  * The light as the user is setting it. A drag becomes one edit, once it is over or rests; whatever closes the page or the
  * window sends it first.
@@ -58,7 +66,7 @@ type Shown = {
 function useLight({ id, light: stored }: BoardNode) {
   const { save } = useUpdate(id);
   const [shown, setShown] = useState<Shown>();
-  const waiting = useRef<{ mine: Shown; timer: ReturnType<typeof setTimeout>; safe(): void }>(undefined);
+  const waiting = useRef<Waiting>(undefined);
   const newestStored = useRef(stored);
   newestStored.current = stored;
 
@@ -67,8 +75,11 @@ function useLight({ id, light: stored }: BoardNode) {
     if (!next) return undefined;
     clearTimeout(next.timer);
     waiting.current = undefined;
-    const { light } = next.mine;
-    const refusal = await save({ light });
+    let { light } = next.mine;
+    const refusal = await save((newest) => {
+      light &&= cleanLight({ ...light, ...newest.light, ...next.changes });
+      return { light };
+    });
     next.safe();
     if (refusal) say(refusal, "warn");
     const saved: Shown | undefined = refusal ? undefined : { light, over: newestStored.current, isSaved: true };
@@ -79,12 +90,16 @@ function useLight({ id, light: stored }: BoardNode) {
   newest.current = send;
   useEffect(() => () => void newest.current(), []);
 
-  function set(light: LightSpec | null, isOver = false): void {
+  const isShown = shown && (!shown.isSaved || shown.over === stored);
+  const light = isShown ? shown.light : stored ? cleanLight(stored) : null;
+
+  function set(changes: Partial<LightSpec> | null, isOver = false): void {
     const before = waiting.current;
     clearTimeout(before?.timer);
-    const mine = { light };
+    const mine = { light: changes && cleanLight({ ...light, ...changes }) };
     waiting.current = {
       mine,
+      changes: { ...before?.changes, ...changes },
       timer: setTimeout(() => newest.current(), SETTLE_MS),
       safe: before?.safe ?? keepUnsaved(() => newest.current()),
     };
@@ -92,8 +107,7 @@ function useLight({ id, light: stored }: BoardNode) {
     if (isOver) void send();
   }
 
-  const isShown = shown && (!shown.isSaved || shown.over === stored);
-  return { light: isShown ? shown.light : stored ? cleanLight(stored) : null, set, send: () => void newest.current() };
+  return { light, set, send: () => void newest.current() };
 }
 
 /** What has a light can lose it, whatever it is. */
@@ -105,7 +119,6 @@ export function takesLight(object: BoardNode): boolean {
 export function Light({ object }: { object: BoardNode }) {
   const { light, set, send } = useLight(object);
   const readOnly = useReadOnly();
-  const change = (changes: Partial<LightSpec>, isOver?: boolean) => set(cleanLight({ ...light, ...changes }), isOver);
 
   const slider = (name: Slider, label: string, shown: string) => (
     <label className={styles.slider}>
@@ -117,7 +130,7 @@ export function Light({ object }: { object: BoardNode }) {
         {...RANGES[name]}
         disabled={readOnly}
         value={light?.[name]}
-        onChange={({ target }) => change({ [name]: target.valueAsNumber })}
+        onChange={({ target }) => set({ [name]: target.valueAsNumber })}
         onPointerUp={send}
         onKeyUp={send}
         onBlur={send}
@@ -134,7 +147,7 @@ export function Light({ object }: { object: BoardNode }) {
         <Checkbox
           label="Gives off light"
           checked={light !== null}
-          onChange={(on) => set(on ? cleanLight(object.light ?? LIGHT_DEFAULT) : null, true)}
+          onChange={(on) => set(on ? (object.light ?? LIGHT_DEFAULT) : null, true)}
         />
       </header>
       {light && (
@@ -147,7 +160,7 @@ export function Light({ object }: { object: BoardNode }) {
                 type="color"
                 disabled={readOnly}
                 value={light.color}
-                onChange={({ target }) => change({ color: target.value })}
+                onChange={({ target }) => set({ color: target.value })}
                 onBlur={send}
               />
             </label>
@@ -158,7 +171,7 @@ export function Light({ object }: { object: BoardNode }) {
           <Checkbox
             label="Casts shadows (walls and solid objects block it)"
             checked={light.shadow}
-            onChange={(shadow) => change({ shadow }, true)}
+            onChange={(shadow) => set({ shadow }, true)}
           />
         </>
       )}
