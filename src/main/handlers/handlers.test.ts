@@ -35,7 +35,7 @@ test.each([
     await users("A fox.\n\nIt runs.");
     await studio.call(tool, input);
     await users("A fox.\n\nIt runs.\n\nMine.");
-    expect(await write("A red fox.\n\nIt runs.")).toMatch(/^Wrote the "Pitch" section\. Somebody had changed it/);
+    expect(await write("A red fox.\n\nIt runs.")).toMatch(/^Wrote the "Pitch" section\. Somebody had written in it/);
     expect(body()).toBe("A red fox.\n\nIt runs.\n\nMine.");
     expect(await write("A red fox.\n\nIt runs fast.")).toContain("Somebody");
     await studio.call(tool, input);

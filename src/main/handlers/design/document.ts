@@ -17,7 +17,7 @@ import { noteSections, sectionRead } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const SHARED =
-  "Somebody had changed it since you read it: what they wrote is kept beside yours. get_entity shows it as it is now.";
+  "Somebody had written in it since you read it: their lines are kept beside yours. get_entity shows it as it is now.";
 
 export const DESIGN_HANDLERS: Pick<
   ToolHandlers,
@@ -31,16 +31,18 @@ export const DESIGN_HANDLERS: Pick<
   rename_game: ({ title }, { game }) => applied(game, { type: "rename", title }, `Named the game "${title}".`),
 
   async write_concept_section({ title, body, after }, call) {
-    let isShared = false;
+    let text = body;
     const edit = ({ concept }: Design): Edit => {
       const now = byName(concept, title);
       const read = now && sectionRead(call, now.id);
-      isShared = read !== undefined && read.trim() !== now?.body.trim();
-      // Others have written in it since: what the AI doesn't know of, it can't have meant to replace.
-      const text = isShared ? mergeText(read as string, now?.body as string, body) : body;
+      // What others have written in other lines since, the AI can't have meant to take away.
+      text = read === undefined || read.trim() === now?.body.trim() ? body : mergeText(read, body, now?.body ?? "");
       return { type: "section.upsert", title, body: text, after };
     };
-    const told = () => `Wrote the "${title}" section.${isShared ? ` ${SHARED}` : ""}`;
+    const told = () => {
+      const isShared = text.trim() !== body.trim();
+      return [`Wrote the "${title}" section.`, ...(isShared ? [SHARED] : [])].join(" ");
+    };
     const output = await applied(call.game, edit, told);
     const written = byName(call.game.design.concept, title);
     if (output.ok && written) noteSections(call, [{ id: written.id, body }]);
