@@ -114,6 +114,32 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await expect.poll(() => lines(page)).toEqual(["The game", "Five.", "Sound", "Three.", "Enemies", "New."]);
   });
 
+  test("whoever writes about an object that the partner removes is led to no other one by their next keys", async () => {
+    const { page, agents } = studio;
+    const add = (name: string) => ({ type: "node.add", node: { name, kind: "prop" } }) as const;
+    const game = await openNewGame(page, add("Lamp"), add("Bell"));
+    const design = () => page.evaluate(async (id) => (await plumora.projects.open(id)).design, game);
+    const [lamp] = (await design()).board;
+    await press(page, "Control+2");
+    await page.locator("[aria-label^=Lamp]").click();
+    const now = join(studio.user.userData, "now");
+    await agents.plan({ call: "remove_objects", input: { ids: [lamp?.id] }, until: now }, ...END);
+    await say(page, "No lamps");
+    await page.click("[data-section=brief] textarea");
+    await page.keyboard.type("It swings");
+    await expect.poll(async () => JSON.stringify(await design())).toContain("It swings");
+    await writeFile(now, "");
+    await waitFor(page, "Design partner removed Lamp");
+    await page.waitForSelector("[aria-label^=Bell]");
+    await press(page, "Space");
+    await press(page, "Enter");
+    expect(await page.evaluate("document.activeElement.contains(document.querySelector('[aria-label^=Bell]'))")).toBe(
+      true,
+    );
+    expect(await page.$("[role=toolbar] ::-p-text(1 selected)")).toBeNull();
+    await isOver(page);
+  });
+
   test("nothing is sent by a key that belongs to an input method, nor twice by one that is held or clicked again", async () => {
     const { page, agents } = await beginAnew();
     const before = (await agents.heard()).length;

@@ -177,8 +177,11 @@ export const REQUESTS = {
   "changes:redoReply": request<(id: string, changesetIds: string[], options?: { force?: boolean }) => UndoResult>(),
   "changes:list": request<(id: string, limit?: number) => Changeset[]>(),
   "changes:detail": request<(id: string, changesetId: string, key: string) => { before: unknown; after: unknown }>(),
-  /** Answered at once: the reply comes as "chat:event", to the page that asked. Subscribe first. */
-  "chat:send": request<(request: ChatRequest) => void>(),
+  /**
+   * Answered once the message is safe, and false when it never will be. The reply comes as "chat:event", to the page that
+   * asked. Subscribe first.
+   */
+  "chat:send": request<(request: ChatRequest) => boolean>(),
   "chat:abort": request<(streamId: string) => void>(),
   /**
    * For a page that shows a chat anew: the reply that is being given comes to its stream, from the start, and what it answers
@@ -187,6 +190,8 @@ export const REQUESTS = {
   "chat:takeOver": request<(streamId: string, id: string, threadId: string) => ChatMessage[] | null>(),
   /** Says something into the reply. False when it can't be taken: then it is a message for when the reply is over. */
   "chat:steer": request<(id: string, threadId: string, text: string) => boolean>(),
+  /** Keeps pictures in the game that only a message names which isn't sent yet, or lets them go. */
+  "chat:attach": request<(id: string, pictures: string[], isAttached: boolean) => void>(),
   /** Answers the AI's question. False when it waits for none. */
   "chat:answer": request<(id: string, threadId: string, text: string) => boolean>(),
   "threads:list": request<(id: string) => ThreadMeta[]>(),

@@ -99,7 +99,7 @@ export const Changeset = z
 export type Changeset = z.infer<typeof Changeset>;
 
 /** A changeset as lists show it; `items`, `undone` and `pending` are counts. */
-export type ChangesetInfo = Pick<Changeset, "id" | "title" | "author" | "createdAt" | "open"> &
+export type ChangesetInfo = Pick<Changeset, "id" | "title" | "author" | "createdAt" | "updatedAt" | "open"> &
   Partial<Pick<Changeset, "undoOf" | "redoOf" | "lost">> & {
     items: number;
     undone: number;
@@ -107,6 +107,18 @@ export type ChangesetInfo = Pick<Changeset, "id" | "title" | "author" | "created
     /** What the user has judged of an AI's changes, by target key: several changesets can be about the same thing. */
     judged?: Record<string, "kept" | "undone">;
   };
+
+/**
+ * In the order in which one takes them back. The user's own step goes on while they write, also when somebody else begins one
+ * meanwhile: it counts from its last edit. An AI's can be an hour's work that the user has written beside, and counts from
+ * its first.
+ */
+export function doneLastFirst<Step extends Pick<Changeset, "author" | "createdAt" | "updatedAt">>(
+  newestFirst: readonly Step[],
+): Step[] {
+  const timeOf = ({ author, createdAt, updatedAt }: Step) => (author.kind === "user" ? updatedAt : createdAt);
+  return newestFirst.toSorted((one, other) => Date.parse(timeOf(other)) - Date.parse(timeOf(one)));
+}
 
 export type PendingReview = {
   changesetId: string;

@@ -2,10 +2,11 @@ import { type ChatEvent, type ChatRequest, isAgentId, isChatMessage, isThreadId 
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { Deps } from "../app/deps.ts";
+import { keepAttached } from "../art/road/collect-pictures.ts";
 import { conversationIn } from "../chats/conversation.ts";
-import { answerCard, runChat, steerAiChat } from "../partner/chats.ts";
+import { answerCard, sendAiChat, steerAiChat } from "../partner/chats.ts";
 import { warmAiChat } from "../partner/thread-agent.ts";
-import { gameId, text } from "./arguments.ts";
+import { gameId, text, texts } from "./arguments.ts";
 import { shownEvent, shownMessages } from "./shown-chat.ts";
 import type { Page } from "./window-bridge.ts";
 
@@ -14,9 +15,7 @@ export function registerChats(deps: Deps): void {
   const { bridge, sessions, approvals, replies } = deps;
   const teller = (page: Page) => (event: ChatEvent) => bridge.push("chat:event", shownEvent(event), page);
 
-  bridge.handle("chat:send", [chatRequest], (request, page) => {
-    void runChat(deps, request, teller(page));
-  });
+  bridge.handle("chat:send", [chatRequest], (request, page) => sendAiChat(deps, request, teller(page)));
   bridge.handle("chat:abort", [anyText], (streamId) => replies.stop(streamId));
   bridge.handle("chat:takeOver", [text("a stream"), gameId, threadId], async (streamId, projectId, threadId, page) => {
     const reply = replies.of({ projectId, threadId });
@@ -32,6 +31,15 @@ export function registerChats(deps: Deps): void {
   });
   bridge.handle("chat:answer", [anyText, anyText, words], (projectId, threadId, said) =>
     said === "" ? false : answerCard(deps, { projectId, threadId }, said),
+  );
+
+  bridge.handle(
+    "chat:attach",
+    [gameId, (ids) => texts(ids) ?? [], (is) => is === true],
+    async (id, pictures, isAttached) => {
+      const { dir, refusal } = await sessions.session(id);
+      if (refusal === null) await keepAttached(dir, pictures, isAttached);
+    },
   );
 
   bridge.handle("approvals:list", [], () => approvals.list());

@@ -4,6 +4,7 @@ import {
   type ChangeItem,
   type Changeset,
   type ChangesetInfo,
+  doneLastFirst,
   type HistorySlice,
   needsReview,
   type PendingReview,
@@ -35,7 +36,7 @@ function nextInLine(newestFirst: readonly Changeset[]): Set<Changeset | undefine
   const known = new Map(newestFirst.map((changeset) => [changeset.id, changeset]));
   const has = (changeset: Changeset | undefined, undone: boolean) =>
     changeset?.items.some(({ review }) => (review === "undone") === undone) ?? false;
-  const standing = newestFirst.find((step) => {
+  const standing = doneLastFirst(newestFirst).find((step) => {
     return step.author.kind !== "system" && !step.lost && !hasPending(step) && has(step, false);
   });
   const undo = newestFirst.find(({ undoOf = "" }) => has(known.get(undoOf), true));
@@ -57,7 +58,7 @@ function summaryOf(changeset: Changeset): Summary {
 }
 
 function summarize(changeset: Changeset): Summary {
-  const { id, title, author, createdAt, open, undoOf, redoOf, lost, items } = changeset;
+  const { id, title, author, createdAt, updatedAt, open, undoOf, redoOf, lost, items } = changeset;
   const pending = items.filter(({ review }) => review === "pending");
   const removed = new Set(items.flatMap(({ op, label }) => (op === "remove" ? [label] : [])));
   const isWrittenAnew = ({ op, label }: ChangeItem) => op === "add" && removed.has(label); // one thing to the user
@@ -70,6 +71,7 @@ function summarize(changeset: Changeset): Summary {
     title,
     author,
     createdAt,
+    updatedAt,
     open,
     ...(undoOf && { undoOf }),
     ...(redoOf && { redoOf }),

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -12,7 +12,7 @@ import { registerAi } from "../bridge/ai.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import { ThreadStore } from "../chats/thread-store.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
-import { answerCard, answerQuestion, runChat, steerAiChat } from "./chats.ts";
+import { answerCard, answerQuestion, runChat, sendAiChat, steerAiChat } from "./chats.ts";
 import { designSyncOf } from "./design-sync.ts";
 import { warmAiChat } from "./thread-agent.ts";
 
@@ -352,6 +352,17 @@ test("turning the connection for AIs off ends what the studio's own agents do", 
   expect(await agents.heard()).toHaveLength(2);
 });
 
+test("a message is on the disk once the page may forget it, while its reply has hardly begun", async () => {
+  const { deps } = studio;
+  await agents.plan({ say: "Hello.", wait: 60_000 });
+  const context = { tab: "blueprints" as const, selection: [] };
+  const messages = [{ id: "m", role: "user" as const, parts: [{ type: "text", text: "Hello?" }] }];
+  expect(await sendAiChat(deps, { ...CHAT, streamId: "s", context, messages }, () => {})).toBe(true);
+  const { threads } = await deps.sessions.session("light");
+  expect(await readFile(join(threads.dir, "main.reply.jsonl"), "utf8")).toContain("Hello?");
+  await deps.replies.stopIn();
+});
+
 test("what can't be answered says why, and the words are kept", async () => {
   const { deps } = studio;
   const nowhere = say("Hello?");
@@ -362,8 +373,10 @@ test("what can't be answered says why, and the words are kept", async () => {
   const events: ChatEvent[] = [];
   const context = { tab: "blueprints", selection: [] } as const;
   const request = { streamId: "s", projectId: "light", context: { ...context, selection: [] } };
-  await runChat(deps, { ...request, threadId: "t_ab", messages: [] }, (event) => events.push(event));
-  await runChat(deps, { ...request, threadId: "main", messages: [] }, (event) => events.push(event));
+  for (const threadId of ["t_ab", "main"]) {
+    const isTaken = await sendAiChat(deps, { ...request, threadId, messages: [] }, (event) => events.push(event));
+    expect(isTaken).toBe(false);
+  }
   expect(events).toEqual([
     { streamId: "s", type: "error", message: "No chat thread t_ab." },
     { streamId: "s", type: "error", message: "Nothing to answer." },

@@ -34,6 +34,18 @@ export async function runChat(deps: Deps, request: ChatRequest, tell: (event: Ch
 }
 
 /**
+ * Has a reply given to what the page sends. Whoever hears that it was taken forgets it, so by then it is on the disk. False
+ * when it never came into the thread.
+ */
+export async function sendAiChat(deps: Deps, request: ChatRequest, tell: (event: ChatEvent) => void): Promise<boolean> {
+  void runChat(deps, request, tell);
+  const reply = deps.replies.toldTo(request.streamId);
+  const isTaken = (await reply?.begun) === true;
+  await reply?.saved;
+  return isTaken;
+}
+
+/**
  * Hands what the user says during a reply to its agent. False when no reply of the thread can take it. Whoever hears that it
  * was taken forgets it, so by then it is on the disk.
  */

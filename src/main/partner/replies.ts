@@ -19,8 +19,8 @@ export type Listener = { streamId: string; tell(event: ChatEvent): void };
  */
 export class Reply {
   readonly chat: RunRef;
-  /** Settles once it has begun, or is over before that. */
-  readonly begun: Promise<void>;
+  /** Settles once it has begun. False when it is over before that. */
+  readonly begun: Promise<boolean>;
   /** Settles once it is over and saved. */
   readonly over: Promise<void>;
   /** What the user said that waits for the agent's next turn; null while no turn can follow. */
@@ -38,7 +38,7 @@ export class Reply {
   #listener: Listener;
   #conversation: Conversation | null = null;
   #changesetIds: readonly string[] = [];
-  #hasBegun = () => {};
+  #hasBegun = (_: boolean) => {};
   #isOver = () => {};
 
   constructor(chat: RunRef, listener: Listener) {
@@ -122,7 +122,7 @@ export class Reply {
   /** From now on its pieces are kept in the conversation. */
   beginIn(conversation: Conversation): void {
     this.#conversation = conversation;
-    this.#hasBegun();
+    this.#hasBegun(true);
   }
 
   push(chunk: ReplyChunk): void {
@@ -182,7 +182,7 @@ export class Reply {
   end(event: Told): void {
     this.rest();
     this.tell(event);
-    this.#hasBegun();
+    this.#hasBegun(false);
     this.#isOver();
   }
 }
@@ -220,8 +220,13 @@ export class Replies {
     return [...this.#replies].filter(({ chat }) => chat.projectId === projectId && chat.threadId === threadId);
   }
 
+  /** The one that is told to this stream. */
+  toldTo(streamId: string): Reply | undefined {
+    return [...this.#replies].find((reply) => reply.hasStream(streamId));
+  }
+
   stop(streamId: string): void {
-    for (const reply of this.#replies) if (reply.hasStream(streamId)) reply.stop();
+    this.toldTo(streamId)?.stop();
   }
 
   /** Stops those of one game, or all, and waits until they are saved. */

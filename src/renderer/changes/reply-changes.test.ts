@@ -4,7 +4,8 @@ import { replyChanges } from "./reply-changes.ts";
 
 const author = { kind: "agent", agent: "partner", threadId: "main" } as const;
 const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => {
-  return { id, title: "Begin", author, createdAt: "", open: false, items: 0, undone: 0, pending: 0, ...more };
+  const times = { createdAt: "", updatedAt: "" };
+  return { id, title: "Begin", author, ...times, open: false, items: 0, undone: 0, pending: 0, ...more };
 };
 const waits = (changesetId: string, ...items: [key: string, op: "add" | "change" | "remove", summary: string][]) => {
   const shown = items.map(([key, op, summary]) => ({ key, label: key, op, summary, overwroteUser: false }));

@@ -4,32 +4,38 @@ import { chatNews } from "../chat/news.ts";
 import { redoTarget, underWayIn, undoCommand, undoTarget } from "./undo.ts";
 
 let count = 0;
-const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => ({
-  id,
-  title: id,
-  author: { kind: "user" },
-  createdAt: new Date(++count).toISOString(),
-  open: false,
-  items: 2,
-  undone: 0,
-  pending: 0,
-  ...more,
-});
+const now = () => new Date(++count).toISOString();
+const step = (id: string, more: Partial<ChangesetInfo> = {}): ChangesetInfo => {
+  const author = { kind: "user" } as const;
+  const createdAt = now();
+  const times = { createdAt, updatedAt: createdAt };
+  return { id, title: id, author, ...times, open: false, items: 2, undone: 0, pending: 0, ...more };
+};
 const system = { author: { kind: "system", reason: "undo" } } as const;
 const partner = { author: { kind: "agent", agent: "partner", threadId: "main" } } as const;
 
 test("undoing goes back through everybody's changes, and passes over what isn't to be undone by a key", () => {
   const isUnderWay = ({ id }: ChangesetInfo) => id === "running";
   const history = [
-    step("running", partner),
-    step("undo", { ...system, undoOf: "gone" }),
-    step("gone", { undone: 2 }),
-    step("lost", { lost: true }),
-    step("partner", { ...partner, undone: 1 }),
     step("mine"),
-  ];
+    step("partner", { ...partner, undone: 1 }),
+    step("lost", { lost: true }),
+    step("gone", { undone: 2 }),
+    step("undo", { ...system, undoOf: "gone" }),
+    step("running", partner),
+  ].reverse();
   expect(undoTarget(history, isUnderWay)?.id).toBe("partner");
   expect(undoTarget(history.slice(0, 4), isUnderWay)).toBeUndefined();
+});
+
+test("what the user wrote last goes first, also where an AI has begun something meanwhile, or works without a pause", () => {
+  const [title, app] = [step("title"), step("app", { author: { kind: "mcp", client: "Claude Code" } })];
+  const next = (...history: ChangesetInfo[]) => undoTarget(history, () => false)?.id;
+  expect(next(app, title)).toBe("app");
+  const longer = { ...title, updatedAt: now() };
+  expect(next(app, longer)).toBe("title");
+  expect(next({ ...app, updatedAt: now() }, longer)).toBe("title");
+  expect(next(app, { ...longer, undone: 2 })).toBe("app");
 });
 
 test("a key takes back a reply's work once that reply is over, whatever is being answered in another game", () => {

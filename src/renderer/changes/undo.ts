@@ -1,6 +1,6 @@
 /** Whole steps of the game's history: kept, taken back, brought back; and the keys that do it. */
 import { useEffect, useRef } from "react";
-import type { ChangesetInfo } from "../../shared/history.ts";
+import { type ChangesetInfo, doneLastFirst } from "../../shared/history.ts";
 import { chatNews } from "../chat/news.ts";
 import { keyName, useKeys } from "../kit/layers.tsx";
 import { type Blueprint, useBlueprint } from "../state/blueprint.ts";
@@ -66,9 +66,9 @@ export function stepActions(gameId: string) {
 /** Whether a reply that is still being given has made a change: it isn't done with it yet. */
 type IsUnderWay = (step: ChangesetInfo) => boolean;
 
-/** The newest change that is still there. Never one by the studio itself: an undo isn't undone. */
+/** What was done last and is still there. Never one by the studio itself: an undo isn't undone. */
 export function undoTarget(history: readonly ChangesetInfo[], isUnderWay: IsUnderWay): ChangesetInfo | undefined {
-  return history.find(
+  return doneLastFirst(history).find(
     (step) =>
       step.items > step.undone &&
       !step.undoOf &&

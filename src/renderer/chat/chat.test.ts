@@ -61,7 +61,9 @@ function open({ running }: { running?: ChatMessage[] } = {}) {
       send: vi.fn(async (request: ChatRequest) => {
         requests.push(request);
         main.stream = request.streamId;
+        return true;
       }),
+      attach: vi.fn(async () => {}),
       steer: (_game: string, _thread: string, text: string) =>
         new Promise<boolean>((answer) => {
           steered.push({
@@ -114,6 +116,7 @@ test.each([
   main.end();
   main.end();
   expect(sent()).toEqual(["Make a wolf", "Blue", "And fast"]);
+  await vi.advanceTimersByTimeAsync(0);
   expect(stored.size).toBe(0);
 });
 
@@ -184,19 +187,51 @@ test("no word is lost: neither when a message can't be sent, nor when the window
   });
 
   chat.send();
+  await vi.advanceTimersByTimeAsync(0);
   chat.setState({ text: "Look", pictures: ["img_a"] });
   chat.send(); // waits
   chat.write("half a th");
   expect(open().chat.getState()).toMatchObject({ text: "Look\n\nhalf a th", pictures: ["img_a"], later: [] });
   chat.write("");
   main.end();
+  await vi.advanceTimersByTimeAsync(0);
   expect(stored.size).toBe(0);
+});
+
+test("what was sent waits for the next window, and its picture in the game, until the thread is sure to have it", async () => {
+  const { chat, bridge, main } = open();
+  await chat.load();
+  let answer = (_: boolean) => {};
+  bridge.chat.send.mockImplementationOnce((request) => {
+    main.stream = request.streamId;
+    return new Promise((resolve) => {
+      answer = resolve;
+    });
+  });
+  const waits = { text: "Look", pictures: ["img_a"] };
+  chat.setState(waits);
+  chat.send();
+  const next = open();
+  expect(next.chat.getState()).toMatchObject(waits);
+  expect(next.bridge.chat.attach.mock.calls).toEqual([["light", ["img_a"], true]]);
+  main.hear({ streamId: main.stream, type: "error", message: "This chat's file can't be read." });
+  answer(false);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(open().chat.getState()).toMatchObject(waits);
+  expect(bridge.chat.attach).not.toHaveBeenCalled();
+
+  chat.say("Once more");
+  expect(main.requests[0]?.messages).toHaveLength(2);
+  await vi.advanceTimersByTimeAsync(0);
+  expect(stored.size).toBe(0);
+  expect(bridge.chat.attach.mock.calls).toEqual([["light", ["img_a"], false]]);
 });
 
 test("whoever comes back finds why there is no answer, and what they had begun to answer", async () => {
   const { chat, main } = open();
   await chat.load();
   chat.say("Make a wolf");
+  await vi.advanceTimersByTimeAsync(0);
   main.hear({ streamId: main.stream, type: "error", message: "You've hit your limit." });
   const choices = { of: "c", picked: [["Blue"]], own: ["like the sea"] };
   chat.choose(choices);
@@ -206,5 +241,6 @@ test("whoever comes back finds why there is no answer, and what they had begun t
   expect(again.chat.getState()).toMatchObject({ problem: "You've hit your limit.", choices });
   again.chat.say("Go on");
   expect(again.chat.getState()).toMatchObject({ problem: null, choices: null });
+  await vi.advanceTimersByTimeAsync(0);
   expect(stored.size).toBe(0);
 });

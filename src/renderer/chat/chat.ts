@@ -30,6 +30,8 @@ export type ChatState = {
   problem: string | null;
   /** Why the thread itself can't be read. */
   unreadable: string | null;
+  /** They stand in the thread, and only this page is sure to have them. */
+  unsafe: readonly Said[];
   /** The reply that ran couldn't take these in: each is a message of its own once it is over. */
   later: readonly Said[];
   /** What stands in the composer. */
@@ -78,6 +80,7 @@ export function createChat(
     reply: null,
     stopping: false,
     unreadable: null,
+    unsafe: [],
     later: [],
     uploading: 0,
     unseen: false,
@@ -98,6 +101,12 @@ export function createChat(
     void load();
   };
   addEventListener("plumora:reconnected", onReconnected);
+  keepPictures(get().pictures, true);
+
+  /** Until the message is sent, nothing else in the game names them. What fails is tried again with the next window. */
+  function keepPictures(pictures: readonly string[], isAttached: boolean): void {
+    if (pictures.length > 0) talk.attach(projectId, [...pictures], isAttached).catch(() => {});
+  }
 
   function hear(event: ChatEvent): void {
     if (event.streamId !== stream?.id || stream.end) return;
@@ -174,19 +183,27 @@ export function createChat(
     const messages = [...before, userMessage(projectId, said, context)];
     const streamId = crypto.randomUUID();
     stream = { id: streamId, reply: NO_REPLY, isKnown: true };
-    set({ messages, reply: NO_REPLY, problem: null });
+    const unsafe = [...get().unsafe, said];
+    set({ messages, reply: NO_REPLY, problem: null, unsafe });
     // A new chat is called after its first words, or nobody could tell it from the other new ones.
     if (before.length === 0 && said.text && threadId.startsWith("t_")) {
       threads.rename(projectId, threadId, cutText(said.text.replace(/\s+/g, " "), TITLE_CHARS)).catch(() => {});
     }
     const unanswered = messages.slice(messages.findLastIndex(({ role }) => role === "assistant") + 1);
-    talk.send({ streamId, projectId, threadId, context, messages: unanswered }).catch((error) => {
+    const forget = (isSafe: boolean) => {
+      if (!isSafe) return; // it goes along with the next message, or waits in the composer of the next window
+      set({ unsafe: get().unsafe.filter((each) => !unsafe.includes(each)) });
+      const pictures = unsafe.flatMap((each) => each.pictures);
+      keepPictures(pictures, false);
+    };
+    talk.send({ streamId, projectId, threadId, context, messages: unanswered }).then(forget, (error) => {
       if (stream?.id !== streamId) return;
       stream = null;
       // Nobody has the message but this page, so the user gets it back, and what was to follow it.
       const state = get();
       const back = unsent({ ...state, later: [said, ...state.later] });
-      set({ ...back, messages: before, reply: null, stopping: false, later: [], problem: plainError(error) });
+      const rest = { unsafe: state.unsafe.filter((each) => each !== said), later: [] };
+      set({ ...back, ...rest, messages: before, reply: null, stopping: false, problem: plainError(error) });
     });
   }
 
@@ -266,6 +283,7 @@ export function createChat(
         try {
           const imageId = await upload(project, projectId, file);
           set({ pictures: [...get().pictures, imageId] });
+          keepPictures([imageId], true);
         } catch (error) {
           refused.push(because(`${quoted(file.name)} couldn't be added`, plainError(error)));
         }
@@ -274,7 +292,10 @@ export function createChat(
       if (refused.length > 0) set({ problem: refused.join(" ") });
       goOn();
     },
-    detach: (imageId: string) => set({ pictures: get().pictures.filter((id) => id !== imageId) }),
+    detach(imageId: string): void {
+      set({ pictures: get().pictures.filter((id) => id !== imageId) });
+      keepPictures([imageId], false);
+    },
 
     isAtRest,
     /** Nothing was said in it, and nothing is about to be. */
@@ -339,7 +360,7 @@ const Kept = z.object({
     .catch(null),
   problem: z.string().nullable().catch(null),
 });
-const KEPT = ["text", "pictures", "later", "choices", "problem"] as const;
+const KEPT = ["text", "pictures", "unsafe", "later", "choices", "problem"] as const;
 
 /** Keeps what isn't sent yet until it is, whatever ends the window, and why there is no answer to what was sent. */
 function keep(key: string) {
@@ -348,7 +369,7 @@ function keep(key: string) {
     if (KEPT.every((field) => state[field] === before[field])) return;
     release();
     const { choices, problem } = state;
-    const { text, pictures } = unsent(state);
+    const { text, pictures } = unsent({ ...state, later: [...state.unsafe, ...state.later] });
     const isUnsent = text !== "" || pictures.length > 0 || choices !== null;
     if (!isUnsent && problem === null) dropStored(key);
     else if (!writeStored(key, JSON.stringify({ text, pictures, choices, problem })) && isUnsent) {

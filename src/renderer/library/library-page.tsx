@@ -6,11 +6,12 @@ import { type LibraryFilter, type LibraryGroup, libraryView, toDoRows } from "..
 import { newEntryForGroup } from "../../shared/planning/pages.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { Empty, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Page, PageActions } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
-import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
+import { removalByAi, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { MOST_REFS } from "../state/selection.tsx";
 import { PLATFORM } from "../window/platform.ts";
 import { say } from "../window/telling.ts";
@@ -80,6 +81,11 @@ export function LibraryPage() {
     if (need) content.current?.querySelector(`[data-need="${need}"]`)?.scrollIntoView();
   }, [gameId, visit]);
 
+  useLayoutEffect(() => {
+    // An AI has removed the object whose page the user was on: their next key was for that, and must meet no other card.
+    if (removalByAi(getState().project.review, openedLast.get(gameId) ?? "")) takeOver(content.current);
+  }, [gameId, getState]);
+
   // The same ones for as long as the page is there: a card is drawn again only when something of its own has changed.
   const [handlers] = useState(() => ({
     onMark: (id: string, isRange = false) => setSelection((now) => clickSelect(lastShown.current, now, id, isRange)),
@@ -142,6 +148,7 @@ export function LibraryPage() {
       )}
       <div
         ref={content}
+        tabIndex={-1}
         className={styles.content}
         onScroll={({ currentTarget }) => scrolledTo.set(gameId, currentTarget.scrollTop)}
       >

@@ -122,10 +122,15 @@ export function createBlueprint(first: ProjectState, { edit }: Pick<Bridge["proj
 function removalOnScreen({ place, project }: BlueprintState, { review }: ProjectState): string | undefined {
   const { tab, segments, route } = place;
   if (tab !== "library" || segments.library !== "objects" || route.view !== "object") return undefined;
-  const key = `node:${route.id}`;
-  const step = review.find(({ items }) => items.some((item) => item.key === key && item.op === "remove"));
+  const step = removalByAi(review, route.id);
   const name = byId(project.design.board).get(route.id)?.name;
   return step && `${authorName(step.author)} removed ${name}`;
+}
+
+/** The step in which an AI has removed an object, while the user can still keep it or take it back. */
+export function removalByAi(review: ProjectState["review"], objectId: string) {
+  const key = `node:${objectId}`;
+  return review.find(({ items }) => items.some((item) => item.key === key && item.op === "remove"));
 }
 
 /** What a step would do to a design, and what the user must agree to first. */

@@ -14,7 +14,7 @@ import { setObjectImage } from "../objects/prepare-object.ts";
 import { attachImage } from "../objects/uploads.ts";
 import { ArtGame } from "../testing/art-game.ts";
 import { uploaded } from "./art-host.ts";
-import { collectImages } from "./collect-pictures.ts";
+import { collectImages, keepAttached } from "./collect-pictures.ts";
 
 /** As if nothing had been made just now. */
 const ALL = { grace: -10_000 };
@@ -124,6 +124,15 @@ test("a picture that was drawn long ago on another computer can come before the 
   for (const file of await game.files("images")) await utimes(dataPath(game.dir, "images", file), 0, 0);
   expect((await collectImages(game.host)).removed).toEqual([]);
   expect((await collectImages(game.host, { now: () => Date.now() + MONTH_MS })).removed).toEqual([id]);
+});
+
+test("a picture on a message that isn't sent stays for as long as it hangs there", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const id = await game.host.storeImage(drawing);
+  await keepAttached(game.dir, [id, "../img_a"], true);
+  expect((await collectImages(game.host, ALL)).removed).toEqual([]);
+  await keepAttached(game.dir, [id], false);
+  expect((await collectImages(game.host, ALL)).removed).toEqual([id]);
 });
 
 test("nothing is deleted while a file that could name a picture can't be read, or is being made", async () => {

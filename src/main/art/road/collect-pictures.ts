@@ -1,6 +1,6 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isMissing, readText } from "../../games/files.ts";
+import { isMissing, readText, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
@@ -11,6 +11,7 @@ const MOST_PASSES = 3;
 
 const IMAGE_FILE = /^(img_[a-z0-9]+)(\.[a-z0-9]+)*\.png$/;
 const IMAGE_REF = /img_[a-z0-9]+/g;
+const IMAGE_ID = /^img_[a-z0-9]+$/;
 /** A copy that was kept of a file that couldn't be parsed. */
 const DAMAGED = /\.damaged(-\d+)?\.json$/;
 
@@ -40,6 +41,17 @@ export async function collectImages(
     if (collected) return collected;
   }
   return { removed: [], bytes: 0 };
+}
+
+/**
+ * Names pictures in the game while nothing else in it does: they hang on a message that isn't sent, which only the window
+ * knows. A file for each, so that two computers never write the same one.
+ */
+export async function keepAttached(gameFolder: string, ids: readonly string[], isAttached: boolean): Promise<void> {
+  for (const id of ids.filter((id) => IMAGE_ID.test(id))) {
+    const path = dataPath(gameFolder, "attached", `${id}.json`);
+    await (isAttached ? writeJson(path, id) : rm(path, { force: true }));
+  }
 }
 
 /** The files of each picture. */

@@ -27,6 +27,7 @@ const kept = () => Object.keys(localStorage);
 /** A field over the stored text, which takes a moment to answer and refuses what is too long. */
 function openField(keepAs: string | undefined = KEY) {
   const sent: string[] = [];
+  let isThere = true;
   const host = () => ({
     value: stored,
     savesMeanwhile: true,
@@ -34,6 +35,7 @@ function openField(keepAs: string | undefined = KEY) {
     async onSave(text: string) {
       sent.push(text);
       await new Promise((resolve) => setTimeout(resolve, 100));
+      if (!isThere) return "it was removed meanwhile";
       if (text.length > LIMIT) return "too long";
       write(text);
       return undefined;
@@ -50,7 +52,10 @@ function openField(keepAs: string | undefined = KEY) {
     const { text, other } = draft.getState();
     return { text, other, problem: problemIn(draft.getState()) };
   };
-  return { draft, takeAway, write, seen, sent };
+  const remove = () => {
+    isThere = false;
+  };
+  return { draft, takeAway, write, remove, seen, sent };
 }
 
 test("a refused text waits for its field, holds up what is paid and not whoever leaves, and goes once it is saved", async () => {
@@ -124,6 +129,25 @@ test("without a place to wait, a refused text is told of when its field goes", a
   takeAway();
   expect(notices.getState()?.text).toBe("“A keeper of the light” wasn't saved: too long.");
 });
+
+test.each([
+  { keepAs: KEY, text: "A keeper of the light" },
+  { keepAs: "", text: "A keeper" },
+])(
+  "a text whose thing was removed under it isn't told to be lost: $text comes back with that",
+  async ({ keepAs, text }) => {
+    const { draft, takeAway, remove } = openField(keepAs);
+    draft.enter();
+    draft.type("A keeper");
+    await vi.advanceTimersByTimeAsync(1200);
+    draft.type(LONG);
+    remove();
+    takeAway();
+    await vi.advanceTimersByTimeAsync(200);
+    const notice = `“${text}” went with what was removed meanwhile. Undoing the removal brings it back.`;
+    expect(notices.getState()?.text).toBe(notice);
+  },
+);
 
 test("what waits in a thing that is gone is forgotten, in this game only", () => {
   for (const game of ["game", "other"]) localStorage.setItem(draftKey(game, "char_nell", "bio"), "{}");

@@ -46,6 +46,8 @@ const UNSAVED_MS = 1000;
 /** How long a saved text stays on screen when `value` never follows it. */
 const FOLLOW_MS = 1000;
 const MOST_KNOWN = 10;
+/** How it is refused to change what is gone. Until then it was saved as it was written, and the history has it. */
+const REMOVED = /\b(was|were) removed meanwhile$|\bis gone$/;
 
 /** Drafts whose field went before the answer came, by `keepAs`: whoever is back sooner finds the text as they left it. */
 const unanswered = new Map<string, OpenDraft>();
@@ -130,10 +132,15 @@ function startDraft(first: DraftHost) {
 
   /** There is no field any more that could show the reason. */
   function tellRefused(): void {
-    const { text } = get();
+    const { text, saved } = get();
     const problem = problemIn(get());
+    if (problem === undefined) return;
+    const left = isKept ? text : host.savesMeanwhile ? saved : "";
     const what = isKept ? "isn't saved yet, and waits in its field" : "wasn't saved";
-    if (problem !== undefined) say(because(`${quoted(text)} ${what}`, problem), "warn");
+    if (left && REMOVED.test(problem)) {
+      // Not by which key: while an AI is still at work, that takes back something of the user's own.
+      say(`${quoted(left)} went with what was removed meanwhile. Undoing the removal brings it back.`, "warn");
+    } else say(because(`${quoted(text)} ${what}`, problem), "warn");
   }
 
   const isQuiet = () => !get().sending && get().text === get().saved;
