@@ -162,13 +162,15 @@ test("no AI replaces what the user or another AI wrote in a file since it saw it
   const write = (content: string) => ask("write_file", { path, content });
   expect([await write("var hp := 1\n"), await write("var hp := 2\n")]).toEqual(Array(2).fill(`Wrote ${path}.`));
   await writeFile(join(session.dir, path), "var hp := 2\nvar mine := true\n");
-  expect(await write("var hp := 3\n")).toMatch(changed);
+  for (const tried of [write("var hp := 3\n"), ask("delete_file", { path })]) expect(await tried).toMatch(changed);
   await ask("edit_file", { path: `res://${path}`, find: "hp := 2", replace: "hp := 3" });
   expect(await write("var hp := 4\n")).toMatch(changed);
   expect(await ask("read_file", { path: `res://${path}` })).toBe("var hp := 3\nvar mine := true\n");
   const other = await studio.call("write_file", { path, content: "" }, { name: "Codex" });
   expect(other).toMatchObject({ ok: false, error: expect.stringContaining("you never did") });
   expect(await write("var hp := 4\nvar mine := true\n")).toBe(`Wrote ${path}.`);
+  await writeFile(join(session.dir, "game", "old.png"), "a picture, which no AI reads");
+  for (const gone of [path, "game/old.png"]) expect(await ask("delete_file", { path: gone })).toBe(`Deleted ${gone}.`);
 });
 
 test("what the user writes by hand is offered and exported like all else, and a build that is gone is made again", async () => {

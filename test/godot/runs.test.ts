@@ -2,6 +2,8 @@ import { copyFile, mkdir, readdir, readFile, rename, rm, utimes, writeFile } fro
 import { dirname, join } from "node:path";
 import sharp from "sharp";
 import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { dataPath } from "../../src/main/games/game-folder.ts";
+import { type PlayRequest, playGame } from "../../src/main/godot/builds/play-game.ts";
 import { parseRunOutput } from "../../src/main/godot/markers.ts";
 import { exportWindows } from "../../src/main/godot/runs/export.ts";
 import { runHidden } from "../../src/main/godot/runs/hidden-run.ts";
@@ -10,7 +12,9 @@ import { shotFolder } from "../../src/main/godot/runs/play.ts";
 import { buildRunArgs, scenarioFromTool, writeScenario } from "../../src/main/godot/runs/scenario.ts";
 import { stopSpares } from "../../src/main/godot/runs/spares.ts";
 import { GameWorkspace } from "../../src/main/godot/workspace.ts";
+import { picturesHere } from "../../src/main/imaging/testing/pictures-here.ts";
 import { runEnding } from "../../src/main/playtest/replay.ts";
+import { smallGame } from "../../src/shared/edits/testing/small-game.ts";
 import { scene } from "../engine/project.ts";
 import { Games } from "./games.ts";
 
@@ -165,6 +169,14 @@ async function cutShort(game: GameWorkspace): Promise<void> {
   expect(await game.run({ seconds: 1 })).toMatchObject({ errors: [crashed] });
   delete process.env.GODOT_CRASHES;
 }
+
+test("a play-test that is given up leaves nothing of its scenario behind", async () => {
+  const { dir } = await games.make(SAVES);
+  const given = new GameWorkspace(dir, games.godot, "resources/game", { signal: AbortSignal.abort() });
+  const scenario = { title: "Wait", steps: [{ do: "wait", seconds: 1 }] };
+  await expect(playGame(given, { seconds: 1, scenario } as PlayRequest, smallGame, picturesHere)).rejects.toThrow();
+  expect(await readdir(dataPath(dir, "runs"))).toEqual([]);
+});
 
 test("the engine imports when there is something new, and then no more", async () => {
   const game = await games.make("extends Node2D\n", { "game/enemy.gd": "class_name Enemy extends Node\n" });

@@ -49,7 +49,7 @@ export async function exportProgram(
 ): Promise<ExportAnswer> {
   const { project, build } = builds.of(await sessions.session(id));
   if (build.buildOpen) {
-    return { ok: false, issues: ["Its code is being written in the chat. Export it once that's done."] };
+    return { ok: false, issues: ["Its code is half written. Ask in the chat to have it finished, then export it."] };
   }
   await godot.ensure([...WEB_TEMPLATES, ...templates]);
   const workspace = await project.ready();

@@ -112,6 +112,17 @@ export function runHeader(projectId: string, threadOrPurpose: string): string {
   return `${projectId}/${threadOrPurpose}`;
 }
 
+/** Who calls a tool: an agent that the studio started, or another AI app, which has no run. */
+export type Agent = { name: string; run?: RunRef };
+
+/**
+ * Tells agents apart, also once they have connected anew. The partner and the user's own app may have one name: an agent of the
+ * studio's is known by what it was started for.
+ */
+export function agentKey({ name, run }: Partial<Agent>): string {
+  return run ? runHeader(run.projectId, run.threadId) : `${name}`;
+}
+
 export function runOf(header: unknown): RunRef | null {
   if (typeof header !== "string") return null;
   const slash = header.lastIndexOf("/");

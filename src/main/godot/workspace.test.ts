@@ -159,6 +159,9 @@ test("a text is replaced as it stands, and only where it is the only one", async
   await writeFile(join(dir, "a.gd"), "one\r\ntwo\r\n");
   await workspace.editFile("a.gd", "one\ntwo", "1\n2");
   expect(await workspace.readFile("a.gd")).toBe("1\r\n2\r\n");
+  await workspace.editFile("a.gd", "1", "1\nnew");
+  await workspace.editFile("a.gd", "1\nnew\n2", "3\n4"); // over the line that has just come in
+  expect(await workspace.readFile("a.gd")).toBe("3\r\n4\r\n");
 });
 
 test("a text whose letters an AI can't read isn't written back without them", async () => {

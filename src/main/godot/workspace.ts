@@ -196,9 +196,9 @@ export class GameWorkspace {
 
   async editFile(given: string, find: string, replacement: string): Promise<void> {
     const text = await this.readFile(given);
-    const endsOtherwise = !text.includes(find) && text.includes("\r\n"); // as editors on Windows end lines, and no AI does
-    const inFile = (part: string) => (endsOtherwise ? part.replace(/\r?\n/g, "\r\n") : part);
-    const parts = text.split(inFile(find));
+    const lineEnd = text.includes("\r\n") ? "\r\n" : "\n"; // editors on Windows end lines so, and no AI does
+    const inFile = (part: string) => part.replace(/\r?\n/g, lineEnd);
+    const parts = inFile(text).split(inFile(find));
     if (parts.length === 1 || find === "") throw new Error(`${given}: the text to replace was not found`);
     if (parts.length > 2) {
       const times = parts.length - 1;

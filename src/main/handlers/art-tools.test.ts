@@ -130,7 +130,7 @@ test("what was made while the user was being asked isn't paid for again", async 
 
 test.each([
   ["generate_object_images", { ids: ["n_keeper"] }, "Made 0 images.\nKeeper failed: "],
-  ["draw_concept_sheet", { object: "n_keeper" }, "Keeper has no new concept sheet: "],
+  ["draw_concept_sheet", { object: "n_keeper" }, "Keeper's concept sheet couldn't be drawn: "],
 ])(
   "%s tells whether something that was removed meanwhile is paid for, and calls it by its name",
   async (tool, input, start) => {

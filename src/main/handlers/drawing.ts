@@ -81,8 +81,6 @@ export const DRAWING_HANDLERS: Pick<
         ),
       answer(made) {
         const failed = failureIn(made);
-        const removal = failed && removalIn(failed);
-        if (removal) return toolError(`${name} has no new concept sheet: ${removal}`);
         if (failed !== null) return toolError(`${name}'s concept sheet couldn't be drawn: ${failed}`);
         const next = byId(game.design.board).get(id)?.image
           ? "Its concept was drawn before this sheet: redraw the concept (generate_object_images) if it should follow the sheet."
@@ -138,24 +136,14 @@ export function outcomesReport(
   noun: string,
   look: string,
 ): ToolOutput {
-  const nameOf = (id: string) => designs.flatMap((design) => outcomeName(design, id) ?? [])[0] ?? id;
+  const nameOf = (id: string) => designs.map((design) => outcomeName(design, id)).find(Boolean) ?? id;
   const failed = made.flatMap(({ id, ...outcome }) =>
-    outcome.ok ? [] : { name: nameOf(id), error: removalIn(outcome.error) ?? plumoraNames(outcome.error) },
+    outcome.ok ? [] : { name: nameOf(id), error: plumoraNames(outcome.error) },
   );
   const lines = failed.map(({ name, error }) => `${name} failed: ${error}`);
   const good = made.length - failed.length;
   const text = [`Made ${counted(good, noun)}.`, ...lines, ...(good > 0 ? [look] : [])].join("\n");
   return toolOk(text, failed.length > 0 ? { failed } : undefined);
-}
-
-/**
- * What became of an object that was removed since it was asked for, if that is why it failed: one that is gone from the start
- * is no object to the pipelines, and one that a drawing comes too late for is none with that id.
- */
-function removalIn(error: string): string | null {
-  if (error.includes("no such object")) return "it was removed before it was drawn: nothing was paid";
-  if (!error.includes("no object with id")) return null;
-  return "it was removed while it was drawn; its picture is paid for and kept, and comes back with it";
 }
 
 /** The object's name, or whose animation it is. */

@@ -24,6 +24,7 @@ async function calls(design: Design, ...wanted: [tool: string, input: object][])
 test.each([
   ["get_entity", { ref: "Pitch" }],
   ["get_design", {}],
+  ["open_game", { game: "light" }],
 ])(
   "what others write in a part of the document after an AI has read it (%s) stays when the AI writes it anew",
   async (tool, input) => {
@@ -40,6 +41,12 @@ test.each([
     expect(await write("A red fox.\n\nIt runs fast.")).toContain("Somebody");
     await studio.call(tool, input);
     expect(await write("A wolf.")).toBe('Wrote the "Pitch" section.'); // it has read what it replaces
+    expect(body()).toBe("A wolf.");
+
+    await game.changes.undo(game.changes.list()[0]?.id ?? "");
+    expect(await write("A wolf.")).toContain("nothing was written");
+    await studio.call(tool, input);
+    await write("A wolf.");
     expect(body()).toBe("A wolf.");
   },
 );

@@ -268,29 +268,31 @@ export class ChangeStore {
   }
 
   /**
-   * Forgets the oldest steps when there are too many. The user's recent past stays, and what waits for review is the last
-   * to go: it then counts as kept. Undos and redos have room of their own: else whoever goes far back would push out the very
-   * steps that they go back through. Of these the ones go last that the next redo needs.
+   * Forgets the oldest steps when there are too many. Undos and redos are counted by themselves: else whoever goes far back
+   * would push out the very steps that they go back through.
    */
   #prune(): void {
-    const { changesets } = this.#index;
-    const all = [...changesets.values()];
-    const steps = new Set(all.filter((changeset) => !isRestoring(changeset)));
-    const old = [...steps].slice(0, -HISTORY_IN_STATE);
+    const all = [...this.#index.changesets.values()];
+    const steps = all.filter((changeset) => !isRestoring(changeset));
+    const old = steps.slice(0, -HISTORY_IN_STATE); // the user's recent past stays
     const settled = old.filter((changeset) => !hasPending(changeset));
     this.#forget(steps, settled, MAX_SNAPSHOT_BYTES);
-    this.#forget(steps, old.filter(hasPending), Infinity);
+    this.#forget(steps, old.filter(hasPending), Infinity); // it then counts as kept
 
-    const restoring = all.filter(isRestoring);
-    const isNeeded = ({ undoOf = "" }: Changeset) =>
-      changesets.get(undoOf)?.items.some(({ review }) => review === "undone") ?? false;
-    const spent = restoring.filter((changeset) => !isNeeded(changeset));
-    const needed = restoring.filter(isNeeded).slice(0, -HISTORY_IN_STATE);
-    this.#forget(new Set(restoring), [...spent, ...needed], MAX_SNAPSHOT_BYTES);
+    const undos = all.filter(isRestoring);
+    const needed = undos.filter((changeset) => this.#canBeRedone(changeset));
+    const spent = undos.filter((changeset) => !needed.includes(changeset));
+    this.#forget(undos, [...spent, ...needed.slice(0, -HISTORY_IN_STATE)], MAX_SNAPSHOT_BYTES);
   }
 
-  /** Drops some of the steps, in this order, until what is left of all is few and small enough. */
-  #forget(steps: Set<Changeset>, expendable: readonly Changeset[], maxBytes: number): void {
+  /** Whether something that it undid is undone still. */
+  #canBeRedone({ undoOf = "" }: Changeset): boolean {
+    return this.#index.changesets.get(undoOf)?.items.some(({ review }) => review === "undone") ?? false;
+  }
+
+  /** Drops the expendable ones among some steps, in this order, until few and small enough are left. */
+  #forget(some: readonly Changeset[], expendable: readonly Changeset[], maxBytes: number): void {
+    const steps = new Set(some.filter(({ id }) => this.#index.changesets.has(id)));
     for (const changeset of expendable) {
       if (steps.size <= MAX_CHANGESETS && this.#files.sizeOf(steps) <= maxBytes) return;
       if (changeset.open) continue;

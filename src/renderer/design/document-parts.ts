@@ -1,8 +1,8 @@
 /** The document as the design's sections and back, and changed one part at a time. */
 import { Fragment, type Node, type Schema } from "@tiptap/pm/model";
 import { type EditorState, Selection, type Transaction } from "@tiptap/pm/state";
+import { alike } from "../../shared/alike.ts";
 import { type DocumentSection, GDD_INTRO } from "../../shared/brief/game-document.ts";
-import { alike } from "../../shared/brief/merge-text.ts";
 import type { ConceptSection } from "../../shared/design/design.ts";
 import { isLine } from "./document-schema.ts";
 import { readMarkdown } from "./read-markdown.ts";
@@ -127,48 +127,35 @@ function replaceSection(tr: Transaction, doc: Node, { from, to }: Section, next:
 }
 
 /**
- * Brings what a node holds to what another one does, and touches nothing but what differs: the user may be at work beside
- * it, and can take back only what nobody has replaced. `start` is where its content lay before the transaction.
+ * Gives a node what another one holds, and touches nothing but what differs: the user may be at work beside it, and can take
+ * back only what nobody has replaced. `start` is where its content lay before the transaction.
  */
 function update(tr: Transaction, start: number, now: Node, next: Node): void {
-  if (now.inlineContent) {
-    const from = now.content.findDiffStart(next.content);
-    const ends = now.content.findDiffEnd(next.content);
-    if (from === null || !ends) return;
-    const overlap = Math.max(0, from - Math.min(ends.a, ends.b));
-    const text = next.content.cut(from, ends.b + overlap).content;
-    const line = tr.mapping.map(start);
-    const place = tr.selection.head - line;
-    replace(tr, start + from, start + ends.a + overlap, text);
-    if (place > from && place < ends.a + overlap) {
-      tr.setSelection(Selection.near(tr.doc.resolve(line + placeIn(next, now, place)), -1));
-    }
-    return;
-  }
-  const [before, after] = [now.children, next.children];
-  const texts = (blocks: readonly Node[]) => blocks.map((block) => block.textBetween(0, block.content.size, " ", " "));
-  const pairs = alike(texts(before), texts(after)).filter(([old, one]) => before[old]?.sameMarkup(after[one] as Node));
+  const [before, after] = [piecesOf(now), piecesOf(next)];
+  const pairs = alike(before.map(textIn), after.map(textIn)).filter(([old, one]) => {
+    const [piece, changed] = [before[old], after[one]] as [Node, Node];
+    return piece.isText ? piece.eq(changed) : piece.sameMarkup(changed);
+  });
   let [at, old, one] = [start, 0, 0];
   for (const [nextOld, nextOne] of [...pairs, [before.length, after.length] as const]) {
     const end = before.slice(old, nextOld).reduce((sum, { nodeSize }) => sum + nodeSize, at);
     replace(tr, at, end, after.slice(one, nextOne));
-    const [block, changed] = [before[nextOld], after[nextOne]];
-    if (block && changed && !block.eq(changed)) update(tr, end + 1, block, changed);
-    at = end + (block?.nodeSize ?? 0);
+    const [piece, changed] = [before[nextOld], after[nextOne]];
+    if (piece && changed && !piece.eq(changed)) update(tr, end + 1, piece, changed);
+    at = end + (piece?.nodeSize ?? 0);
     [old, one] = [nextOld + 1, nextOne + 1];
   }
 }
 
-/** Where a place in a line lies once the line is written anew: behind the same word. */
-function placeIn(next: Node, now: Node, place: number): number {
-  const words = (line: Node) => line.textBetween(0, line.content.size, "", " ").match(/\s|\S+/g) ?? [];
-  const [before, after] = [words(now), words(next)];
-  let [word, end] = [0, before[0]?.length ?? 0];
-  while (end < place) end += before[++word]?.length ?? place;
-  const [old, one] = alike(before, after).findLast(([old]) => old <= word) ?? [-1, -1];
-  const to = after.slice(0, one + 1).join("").length;
-  return old === word ? to - Math.min(end - place, after[one]?.length ?? 0) : to;
+/** What a node holds: its blocks, or a line's words and the gaps between them, each by itself. */
+function piecesOf({ children }: Node): Node[] {
+  return children.flatMap((child) => {
+    const words = child.text?.matchAll(/\s|\S+/g);
+    return words ? Array.from(words, ({ 0: word, index }) => child.cut(index, index + word.length)) : [child];
+  });
 }
+
+const textIn = (piece: Node) => piece.text ?? piece.textBetween(0, piece.content.size, " ", " ");
 
 /** Puts nodes in place of a range, which is given as it lay before the transaction. */
 function replace(tr: Transaction, from: number, to: number, nodes: readonly Node[]): void {

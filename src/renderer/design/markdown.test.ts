@@ -72,6 +72,12 @@ test.each(["Audio", "Written in C#", "snake_case, *stars* and `code`", "1. First
   },
 );
 
+test("empty lines at the end of code don't become more each time it is written", () => {
+  const code = "```\nrun()\n\n```";
+  const [block] = readMarkdown(code, schema) as [Node];
+  expect(writeMarkdown(touched(block))).toBe(code);
+});
+
 test("a copy that ends where a heading begins has no sign of it", () => {
   expect(writeMarkdown(schema.node("title"))).toBe("");
 });

@@ -61,7 +61,8 @@ function block(token: MarkedToken, schema: Schema): Node {
     case "list":
       return list(token, blocks, schema);
     case "code":
-      return schema.node("codeBlock", { language: token.lang || null }, textOf(token.text, schema));
+      // Of empty lines at its end the reader gives one too many, and every change of the code would add another.
+      return schema.node("codeBlock", { language: token.lang || null }, textOf(token.text.replace(/\n$/, ""), schema));
     case "hr":
       return schema.node("horizontalRule");
     case "table":

@@ -1,5 +1,5 @@
 import { ChevronRight } from "lucide-react";
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from "react";
+import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useState } from "react";
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem, stepKey } from "../../shared/planning/attention.ts";
 import { type AttentionRow, type AttentionRows, SETTLED, sameRows } from "../../shared/planning/library.ts";
@@ -33,35 +33,8 @@ export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothi
   const list = useRef<HTMLDivElement>(null);
   const [held, setHeld] = useState<AttentionRows>();
   const rows = held ? sameRows(held, newest, "done") : newest;
-  const hold = useEffectEvent((isUsed: boolean) => setHeld(isUsed ? (held ?? rows) : undefined));
-  useEffect(() => {
-    const over = new AbortController();
-    let isPointed = false; // after a tap until the next one: a finger that lifts comes over nothing else
-    let isClicked = false; // the focus is here because of a click, here or in a dialog that was opened from here
-    const look = () => hold(isPointed || Boolean(list.current?.querySelector(":focus")));
-    const point = (target: EventTarget | null) => {
-      isPointed = list.current?.contains(target as Node | null) ?? false;
-      // It isn't wanted any more, and a key would press what moves up. Whoever brings it here by other means keeps it.
-      if (!isPointed && isClicked) list.current?.querySelector<HTMLElement>(":focus")?.blur();
-      look();
-    };
-    const options = { signal: over.signal, capture: true };
-    const onPress = ({ target }: Event) => {
-      isClicked = list.current?.contains(target as Node) || (target as Element).closest("[role=dialog]") !== null;
-    };
-    const onKey = ({ key }: KeyboardEvent) => {
-      if (key === "Tab") isClicked = false;
-    };
-    document.addEventListener("pointerdown", onPress, options);
-    document.addEventListener("keydown", onKey, options);
-    document.documentElement.addEventListener("mouseleave", () => point(null), { signal: over.signal });
-    document.addEventListener("pointerover", ({ target }) => point(target), { signal: over.signal });
-    for (const type of ["focusin", "focusout"]) {
-      // On its way the focus is nowhere.
-      document.addEventListener(type, () => requestAnimationFrame(look), { signal: over.signal });
-    }
-    return () => over.abort();
-  }, []);
+  const hold = (isUsed: boolean) => setHeld(isUsed ? (held ?? rows) : undefined);
+  useHands(list, hold);
   if (ATTENTION_GROUPS.every(({ id }) => rows[id].length === 0)) return nothing;
   return (
     <div ref={list} className={styles.groups}>
@@ -78,6 +51,38 @@ export function ToDoList({ rows: newest, nothing }: { rows: AttentionRows; nothi
       })}
     </div>
   );
+}
+
+/** Tells whether the pointer or the focus is in a list. */
+function useHands(list: RefObject<HTMLElement | null>, onMove: (isUsed: boolean) => void): void {
+  const tell = useEffectEvent(onMove);
+  useEffect(() => {
+    const over = new AbortController();
+    const options = { signal: over.signal, capture: true };
+    let isPointed = false; // after a tap until the next one: a finger that lifts comes over nothing else
+    let isClicked = false; // the focus is here because of a click, here or in a dialog that was opened from here
+    const look = () => tell(isPointed || Boolean(list.current?.querySelector(":focus")));
+    const point = (target: EventTarget | null) => {
+      isPointed = list.current?.contains(target as Node | null) ?? false;
+      // The pointer has left what it clicked: a key would press what moves up there. A focus that came otherwise stays.
+      if (!isPointed && isClicked) list.current?.querySelector<HTMLElement>(":focus")?.blur();
+      look();
+    };
+    const onPress = ({ target }: Event) => {
+      isClicked = list.current?.contains(target as Node) || (target as Element).closest("[role=dialog]") !== null;
+    };
+    const onKey = ({ key }: KeyboardEvent) => {
+      if (key === "Tab") isClicked = false;
+    };
+    document.addEventListener("pointerdown", onPress, options);
+    document.addEventListener("keydown", onKey, options);
+    document.addEventListener("pointerover", ({ target }) => point(target), options);
+    document.documentElement.addEventListener("mouseleave", () => point(null), { signal: over.signal });
+    for (const type of ["focusin", "focusout"]) {
+      document.addEventListener(type, () => requestAnimationFrame(look), options); // on its way the focus is nowhere
+    }
+    return () => over.abort();
+  }, [list]);
 }
 
 function GroupRows({ rows }: { rows: readonly AttentionRow[] }) {

@@ -149,8 +149,8 @@ export function mergeGdd(
   read = (body: string) => body,
 ): DocumentSection[] {
   const before = formerSections(base, mine);
-  /** All three in one manner: or else a list or table that was only written another way would be changed in every line. */
-  const both = (old: string, body: string, now: string) => {
+  /** For where others wrote, too. A list that was only written in another manner would count as changed in every line. */
+  const withTheirs = (old: string, body: string, now: string) => {
     if (old.trim() === now.trim()) return body;
     const [was, theirs] = [read(old), read(now)];
     return was === theirs ? body : read(mergeText(was, read(body), theirs));
@@ -162,39 +162,35 @@ export function mergeGdd(
     const sameBody = old.body.trim() === body.trim();
     const now = current.find(({ id }) => id === old.id);
     if (!now) return sameTitle && sameBody ? [] : [{ id: old.id, title, body }];
-    return [
-      { id: old.id, title: sameTitle ? now.title : title, body: sameBody ? now.body : both(old.body, body, now.body) },
-    ];
+    const text = sameBody ? now.body : withTheirs(old.body, body, now.body);
+    return [{ id: old.id, title: sameTitle ? now.title : title, body: text }];
   });
 
   return withAdded(merged, current, new Set(base.map(({ id }) => id)));
 }
 
-/**
- * What each section was when the user began: the one of its title, or else the one with its text, or some of its lines,
- * whose title was changed. Where there was no text, it is the one behind the same section.
- */
+/** What each section was when the user began, by the surest sign that it has left: titles and texts change. */
 function formerSections(base: readonly ConceptSection[], mine: readonly DocumentSection[]) {
-  const left = new Set(base);
   const found: (ConceptSection | undefined)[] = mine.map(() => undefined);
-  const match = (isSame: (old: ConceptSection, section: DocumentSection, at: number) => boolean) => {
-    for (const [at, section] of mine.entries()) {
-      const old = found[at] ?? [...left].find((one) => isSame(one, section, at));
-      if (old) left.delete(old);
-      found[at] = old;
-    }
-  };
+  const isSameTitle = (old: ConceptSection, { title }: DocumentSection) => sameName(old.title, title);
   const isSameText = (old: ConceptSection, { body }: DocumentSection) => old.body.trim() === body.trim();
-  match((old, section) => sameName(old.title, section.title) && isSameText(old, section)); // of two with one name
-  match((old, { title }) => sameName(old.title, title));
-  match((old, section) => section.body.trim() !== "" && isSameText(old, section));
-  match((old, { body }) => {
-    const lines = new Set(old.body.split("\n").filter((line) => /[\p{L}\p{N}]/u.test(line)));
-    return body.split("\n").some((line) => lines.has(line));
-  });
-  match((old, _, at) => {
-    const place = base.indexOf(old);
-    return !old.body.trim() && (at === 0 ? place === 0 : place > 0 && found[at - 1] === base[place - 1]);
-  });
+  const signs: ((old: ConceptSection, section: DocumentSection, at: number) => boolean)[] = [
+    (old, section) => isSameTitle(old, section) && isSameText(old, section), // there may be two of one name
+    isSameTitle,
+    (old, section) => section.body.trim() !== "" && isSameText(old, section),
+    (old, { body }) => {
+      const lines = new Set(old.body.split("\n").filter((line) => /[\p{L}\p{N}]/u.test(line)));
+      return body.split("\n").some((line) => lines.has(line));
+    },
+    // One without a text can only be told by the section before it.
+    (old, _, at) => old.body.trim() === "" && (at === 0 ? old === base[0] : isBehind(old, found[at - 1])),
+  ];
+  const isBehind = (old: ConceptSection, before: ConceptSection | undefined) =>
+    before !== undefined && base[base.indexOf(before) + 1] === old;
+  for (const isSame of signs) {
+    for (const [at, section] of mine.entries()) {
+      found[at] ??= base.find((old) => !found.includes(old) && isSame(old, section, at));
+    }
+  }
   return found;
 }

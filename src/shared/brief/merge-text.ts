@@ -1,19 +1,24 @@
-/** One text out of two that were made from the same one. */
+import { alike } from "../alike.ts";
 
-/** A line, and the break before it: the text's first has none. */
+/** A line, and the line breaks before it: none before the first. */
 type Line = { text: string; gap: string };
 
-/** What became of a text's lines: each as it is now, unless it is gone, and the new ones before each and at the end. */
-type Version = { lines: (Line | undefined)[]; added: Line[][] };
+/** A text seen from the one that it was made from. */
+type Version = {
+  /** What became of each earlier line; nothing of one that was taken out. */
+  lines: (Line | undefined)[];
+  /** The new lines before each earlier one, and at the end. */
+  added: Line[][];
+};
 
 const NEW_BLOCK = "\n\n";
 
-/** The text with what both have changed. Where they changed the same line, mine stays. */
+/** Two people have changed one text, `base`. Gives it with the changes of both, and with mine where they changed the same line. */
 export function mergeText(base: string, mine: string, theirs: string): string {
   const before = linesOf(base);
   const [own, others] = [versionOf(before, linesOf(mine)), versionOf(before, linesOf(theirs))];
   let text = "";
-  /** The break before what was taken out here: new lines that stood below it begin where it began. */
+  /** The gap before lines that were just left out. What comes next is as far from the text above as they were. */
   let gone = "";
   const write = (line: string, gap: string) => {
     text += text && (gap || NEW_BLOCK);
@@ -35,7 +40,7 @@ export function mergeText(base: string, mine: string, theirs: string): string {
   return text;
 }
 
-/** Without what nobody has written: a new item in a list changes the numbers below it, and one who writes "-" another's "*". */
+/** A line with the same sign for every list: nobody writes the numbers, which change with each new item above. */
 const unnumbered = ({ text }: Line) => text.replace(/^(\s*)(?:[*+]|\d+[.)])(?=\s|$)/, "$1-");
 
 function linesOf(text: string): Line[] {
@@ -45,9 +50,9 @@ function linesOf(text: string): Line[] {
   return lines;
 }
 
-/** What both have written in one place, once if it is the same. A list or a table goes on before a new paragraph begins. */
+/** What both have added in one place. What is the same comes once, and a list or a table goes on before a new paragraph begins. */
 function bothAdded(before: readonly Line[], own: Version, others: Version, at: number): Line[] {
-  /** They have cut a line in two that stays whole, since I changed it. */
+  /** Half of a line that they have cut in two. It stays whole where I have changed it, too. */
   const isCutOff = ({ text }: Line) =>
     [at - 1, at].some((near) => {
       const [old, line, other] = [before[near]?.text, own.lines[near]?.text, others.lines[near]?.text];
@@ -67,7 +72,7 @@ function bothAdded(before: readonly Line[], own: Version, others: Version, at: n
   return [...mine.slice(0, end), ...theirs.slice(0, otherEnd), ...news.flat()];
 }
 
-/** Whether all these lines, or what they have become since, are among those. */
+/** Whether all these lines are among those, where somebody may have gone on with them. */
 function holds(those: readonly Line[], these: readonly Line[]): boolean {
   let found = 0;
   for (const { text } of those) if (found < these.length && text.startsWith(these[found]?.text ?? "")) found++;
@@ -78,7 +83,7 @@ function versionOf(before: readonly Line[], after: readonly Line[]): Version {
   const lines: Version["lines"] = before.map(() => undefined);
   const added: Line[][] = [...before, undefined].map(() => []);
   let [row, column] = [0, 0];
-  /** Lines that have nothing in common took each other's place one by one. */
+  /** Takes the lines up to the next pair. They have nothing in common, so each new one took the place of an earlier one. */
   const goTo = (nextRow: number, nextColumn: number) => {
     while (row < nextRow && column < nextColumn) lines[row++] = after[column++];
     added[row]?.push(...after.slice(column, nextColumn));
@@ -90,91 +95,4 @@ function versionOf(before: readonly Line[], after: readonly Line[]): Version {
   }
   goTo(before.length, after.length);
   return { lines, added };
-}
-
-/** More pairs of lines than this aren't compared: the window would stand still. */
-const MOST_PAIRS = 5e6;
-
-/** The places of the lines that both lists have, in both: the same ones, or else those that were changed a little. */
-export function alike(before: readonly string[], after: readonly string[]): [number, number][] {
-  let start = 0;
-  while (start < before.length && before[start] === after[start]) start++;
-  let end = 0;
-  const most = Math.min(before.length, after.length) - start;
-  while (end < most && before.at(-1 - end) === after.at(-1 - end)) end++;
-  const same = (from: number, to: number, shift: number) =>
-    Array.from({ length: to - from }, (_, at): [number, number] => [from + at, from + at + shift]);
-  const old = before.slice(start, before.length - end);
-  const next = after.slice(start, after.length - end);
-  return [
-    ...same(0, start, 0),
-    ...changedPairs(old, next).map(([row, column]): [number, number] => [start + row, start + column]),
-    ...same(before.length - end, before.length, after.length - before.length),
-  ];
-}
-
-/** The way through both lists on which they have most in common: the same lines, and those that share most of their words. */
-function changedPairs(old: readonly string[], next: readonly string[]): [number, number][] {
-  if (old.length * next.length > MOST_PAIRS) return [];
-  const likeness = likenessOf(old, next);
-  const at = (table: readonly (Uint8Array | Uint32Array)[], row: number, column: number) => table[row]?.[column] ?? 0;
-  /** How much both have in common from a place in each on. */
-  const common = Array.from({ length: old.length + 1 }, () => new Uint32Array(next.length + 1));
-  const paired = (row: number, column: number) => {
-    const alike = at(likeness, row, column);
-    return alike > 0 ? alike + at(common, row + 1, column + 1) : -1;
-  };
-  for (let row = old.length - 1; row >= 0; row--) {
-    for (let column = next.length - 1; column >= 0; column--) {
-      const best = Math.max(at(common, row + 1, column), at(common, row, column + 1), paired(row, column));
-      (common[row] as Uint32Array)[column] = best;
-    }
-  }
-  const pairs: [number, number][] = [];
-  let [row, column] = [0, 0];
-  while (row < old.length && column < next.length) {
-    const most = at(common, row, column);
-    if (most === paired(row, column)) pairs.push([row++, column++]);
-    else if (most === at(common, row, column + 1)) column++;
-    else row++;
-  }
-  return pairs;
-}
-
-const [SAME, CHANGED] = [4, 3];
-
-/** How much each line of one list is each of the other: every word is looked up once, not compared with all others. */
-function likenessOf(old: readonly string[], next: readonly string[]): Uint8Array[] {
-  const sizes = next.map((line) => wordsOf(line).size);
-  const places = placesOf(next);
-  const shared = new Uint16Array(next.length);
-  return old.map((line) => {
-    const alike = new Uint8Array(next.length);
-    const words = wordsOf(line);
-    shared.fill(0);
-    for (const word of words) {
-      for (const at of places.get(word) ?? []) {
-        const count = (shared[at] as number) + 1;
-        shared[at] = count;
-        if (count * 2 > Math.min(words.size, sizes[at] as number)) alike[at] = CHANGED;
-      }
-    }
-    for (const at of places.get(`=${line}`) ?? []) alike[at] = SAME;
-    return alike;
-  });
-}
-
-const wordsOf = (line: string) => new Set(line.toLowerCase().match(/[\p{L}\p{N}]+/gu));
-
-/** Where each word stands, and each whole line behind a "=". */
-function placesOf(lines: readonly string[]): Map<string, number[]> {
-  const places = new Map<string, number[]>();
-  for (const [at, line] of lines.entries()) {
-    for (const key of [...wordsOf(line), `=${line}`]) {
-      const known = places.get(key);
-      if (known) known.push(at);
-      else places.set(key, [at]);
-    }
-  }
-  return places;
 }

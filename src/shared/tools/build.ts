@@ -128,7 +128,7 @@ export const BUILD_TOOLS = [
     name: "write_file",
     title: "Write a game file",
     description:
-      "Creates or overwrites a text file of the game project (.gd, .tscn, .tres, .gdshader, .json and the like).",
+      "Creates or overwrites a text file of the game project (.gd, .tscn, .tres, .gdshader, .json and the like). Read one that is there first: others may have written in it.",
     input: z.object({ path: Path, content: z.string().describe("The whole text of the file") }),
     surfaces: ["mcp"],
     effect: "build",

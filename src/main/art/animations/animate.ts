@@ -14,15 +14,13 @@ import { cuttable } from "../../../shared/planning/stages.ts";
 import { loadOwnMoves, motionsDir } from "../motions/motion-library.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { generateRig } from "../rigs/rig-parts.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_BEFORE } from "../road/art-host.ts";
 import { batch, makePaid, type Run } from "../road/claims.ts";
 import { REMOVED } from "./attach-frames.ts";
 import type { View } from "./cut-clips.ts";
 import { drawAnimation } from "./drawn.ts";
 import { generateVideoAnimations, keyOf } from "./filmed.ts";
 import { generateGuidedAnimations } from "./guided.ts";
-
-const NO_OBJECT = fail("no such object");
 
 type AnimateOptions = {
   /** Only what has no frames yet, also of the animations that are named. */
@@ -39,7 +37,7 @@ export async function generateAnimations(
   { missingOnly = false, noConcept = false }: AnimateOptions = {},
 ): Promise<Outcome[]> {
   const first = byId(host.design.board).get(objectId);
-  if (!first) return [{ id: objectId, ...NO_OBJECT }];
+  if (!first) return [{ id: objectId, ...REMOVED_BEFORE }];
   if (isRigged(host.design, first)) return isWholeRig(first) ? [] : generateRig(host, objectId, { noConcept });
 
   const every = ids !== undefined && !missingOnly;
@@ -53,7 +51,7 @@ export async function generateAnimations(
   if (views.length === 0) return [];
   const asked = (design: Design) => {
     const object = byId(design.board).get(objectId);
-    if (!object) return NO_OBJECT;
+    if (!object) return REMOVED_BEFORE;
     if (formatOf(object) !== "sprite") return fail("only sprites can be animated");
     const uncut = noConcept ? cuttable(design, object) : null;
     if (uncut !== null) return fail(uncut);

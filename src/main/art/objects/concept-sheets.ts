@@ -3,14 +3,14 @@ import type { Outcome } from "../../../shared/art.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { type ImageRef, kept } from "../../../shared/design/records/image.ts";
-import { type Edit, fail } from "../../../shared/edits/edit.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { designFor } from "../../../shared/look/look-in-use.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
 import { takesSheet } from "../../../shared/planning/stages.ts";
 import { conceptSheetPrompt, storyLineOf } from "../../prompts/concept-sheets.ts";
 import { promptOf } from "../../prompts/words.ts";
-import { ANY_PICTURE, type ArtHost, isOutdone } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, isOutdone, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import { referenceImages } from "./references.ts";
@@ -18,7 +18,8 @@ import { referenceImages } from "./references.ts";
 export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet, isLate) =>
   host.edit((live) => {
     const object = byId(live.board).get(id);
-    if (!object || !isOutdone(sheet, object.sheet, isLate)) return { type: "node.sheet", id, sheet };
+    if (!object) return REMOVED_MEANWHILE;
+    if (!isOutdone(sheet, object.sheet, isLate)) return { type: "node.sheet", id, sheet };
     return { type: "node.update", id, patch: { sheetVersions: kept(sheet, object.sheetVersions, object.sheet) } };
   }),
 );
@@ -26,7 +27,7 @@ export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, shee
 export async function drawConceptSheet(host: ArtHost, objectId: string): Promise<Outcome[]> {
   const failed = (error: string): Outcome[] => [{ id: objectId, ok: false, error }];
   const first = byId(host.design.board).get(objectId);
-  if (!first) return failed("no such object");
+  if (!first) return failed(REMOVED_BEFORE.error);
   if (!takesSheet(first)) {
     return failed(
       `${first.name} is a ${first.kind}: only characters and creatures drawn as sprites get a concept sheet`,
@@ -34,7 +35,7 @@ export async function drawConceptSheet(host: ArtHost, objectId: string): Promise
   }
   const edit: Edit = { type: "node.sheet", id: objectId, sheet: ANY_PICTURE };
   const asked = ({ board }: Design) =>
-    byId(board).has(objectId) ? { key: jobKey.sheet(objectId), edit } : fail("no such object");
+    byId(board).has(objectId) ? { key: jobKey.sheet(objectId), edit } : REMOVED_BEFORE;
   const result = await makeOnePaid(host, { busy: "its sheet is already being drawn", asked }, (key) => {
     const objectIn = ({ board }: Design) => byId(board).get(objectId) ?? first;
     const like = conceptInputs(host.design, objectIn(host.design));

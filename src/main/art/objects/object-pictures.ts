@@ -16,13 +16,13 @@ import {
   SHEET_IS_FIRST_ONE,
   STYLE_REFERENCES_NOTE,
 } from "../../prompts/words.ts";
-import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, REMOVED_BEFORE } from "../road/art-host.ts";
 import { type Asked, makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, drawOne, onePicture, storeDrawn } from "../road/drawing.ts";
 import type { PaidJob } from "../road/receipts.ts";
 import { sheetReference } from "./concept-sheets.ts";
 import { generateSheet } from "./piece-sheets.ts";
-import { cutFigure, markerFor, setObjectImage } from "./prepare-object.ts";
+import { cutFigure, markerFor, setDrawnImage } from "./prepare-object.ts";
 import { type Beside, besideThePlayer, framed, referenceImages } from "./references.ts";
 
 type RequestOptions = {
@@ -44,7 +44,7 @@ export async function generateObjectImages(
       (id): Asked =>
         byId(board).has(id)
           ? { key: id, edit: { type: "node.update", id, patch: { image: ANY_PICTURE } } }
-          : { key: id, refusal: "no such object" },
+          : { key: id, refusal: REMOVED_BEFORE.error },
     );
   const made = await makePaid(host, { busy: "already generating", asked }, (free, run) => {
     const { design } = host;
@@ -65,7 +65,7 @@ export async function generateObjectImages(
   return [...made].map(([id, one]) => (one.ok ? { id, ok: true } : { id, ...one }));
 }
 
-export const OBJECT_PICTURE = onePicture<string>("object picture", setObjectImage);
+export const OBJECT_PICTURE = onePicture<string>("object picture", setDrawnImage);
 
 async function generateSingle(host: ArtHost, id: string, redrawn: ReadonlySet<string>) {
   const object = byId(host.design.board).get(id);
@@ -84,7 +84,7 @@ async function drawObject(
 ): Promise<Drawn & { to: string }> {
   const { design } = host;
   const object = byId(design.board).get(id); // as it is now: the user may have changed it since they asked
-  if (!object) throw new Error("no such object"); // nothing is paid for yet
+  if (!object) throw new Error(REMOVED_BEFORE.error);
   const inputs = conceptInputs(design, object);
   const sheet = await sheetReference(host, object);
   const player = await besideThePlayer(host, [object], redrawn);

@@ -12,11 +12,11 @@ import { pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
 import { piecesHands } from "../../prompts/hands.ts";
 import { piecesPrompt } from "../../prompts/pieces.ts";
 import { promptOf } from "../../prompts/words.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_BEFORE } from "../road/art-host.ts";
 import { generate } from "../road/drawing.ts";
 import { payFor } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
-import { knownColours, setObjectImage } from "./prepare-object.ts";
+import { knownColours, setDrawnImage } from "./prepare-object.ts";
 import { besideThePlayer, framed, referenceImages } from "./references.ts";
 
 /** A piece may be so many times wider or taller than its footprint. What differs more is another piece. */
@@ -44,7 +44,7 @@ export async function generateSheet(
   const { design } = host;
   const board = byId(design.board);
   const gone = ids.filter((id) => !board.has(id));
-  const missing = gone.map((id) => [id, fail("no such object")] as const);
+  const missing = gone.map((id) => [id, REMOVED_BEFORE] as const);
   const objects = ids.flatMap((id) => board.get(id) ?? []);
   const asked = Object.fromEntries(objects.map((object) => [object.id, conceptInputs(design, object)]));
   const drawn = await payFor(host, PIECES, asked, (job, wanted) => {
@@ -141,7 +141,7 @@ async function attachPiece(
   if (isLate && isThere) return { ok: true }; // the user may have gone back to an earlier picture since
   try {
     await host.storeImage(png, image.id);
-    return await setObjectImage(host, id, image, isLate);
+    return await setDrawnImage(host, id, image, isLate);
   } catch (error) {
     return fail(inPlainWords(error));
   }

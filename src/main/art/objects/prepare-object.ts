@@ -24,7 +24,7 @@ import { assetHeight, gameResolution, tileSize } from "../../../shared/scale/siz
 import { coloursNamedIn, pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
 import type { Prepared, PreparedFigure } from "../../imaging/prepare.ts";
 import type { CutSpec } from "../../imaging/sheets/compose.ts";
-import { type ArtHost, isOutdone, pngSize, type Variant } from "../road/art-host.ts";
+import { type ArtHost, isOutdone, pngSize, REMOVED_MEANWHILE, type Variant } from "../road/art-host.ts";
 
 /** The fields of an object that say how its picture is cut. */
 export const ART_FIELDS = ["size", "cells", "format", "kind", "footprint", "tiling"] as const;
@@ -200,6 +200,12 @@ export async function setObjectImage(host: ArtHost, id: string, picture: ImageRe
     if (result === STALE) continue;
     return result.ok ? { ok: true } : result;
   }
+}
+
+/** The same with a picture that is paid for. */
+export async function setDrawnImage(host: ArtHost, id: string, picture: ImageRef, isLate: boolean): Promise<Done> {
+  const result = await setObjectImage(host, id, picture, isLate);
+  return result.ok || byId(host.design.board).has(id) ? result : REMOVED_MEANWHILE;
 }
 
 /** What an edit sets to make a picture the object's. */

@@ -4,7 +4,7 @@ import { newId } from "../../../shared/design/keys.ts";
 import { markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
-import type { Edit, EditResult } from "../../../shared/edits/edit.ts";
+import { type Edit, type EditResult, fail } from "../../../shared/edits/edit.ts";
 import { writeText } from "../../games/files.ts";
 import { imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
@@ -20,6 +20,12 @@ export type Variant = (typeof VARIANTS)[number];
 
 /** Stands for a picture that isn't drawn yet, to see whether an edit with it would be taken. */
 export const ANY_PICTURE: ImageRef = { id: "img_000000", prompt: "", source: "generated", createdAt: "" };
+
+/** For an object that is gone before anything is paid for its art, and for one whose art is paid for and waits (`finishReturned`). */
+export const REMOVED_BEFORE = fail("it was removed before it was drawn: nothing was paid");
+export const REMOVED_MEANWHILE = fail(
+  "it was removed while it was drawn; its picture is paid for and kept, and comes back with it",
+);
 
 /** Whether a picture that was paid for long ago comes when there is a newer one in its place. */
 export function isOutdone({ id, createdAt }: ImageRef, now: ImageRef | undefined, isLate: boolean): boolean {

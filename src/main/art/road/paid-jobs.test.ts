@@ -13,6 +13,7 @@ import { generateStyleFrame } from "../look/style-frame.ts";
 import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
+import { REMOVED_MEANWHILE } from "./art-host.ts";
 import { collectImages } from "./collect-pictures.ts";
 import { payForOne } from "./paid-jobs.ts";
 import { type Pipeline, spent } from "./receipts.ts";
@@ -141,7 +142,7 @@ const CASES: Record<string, Case> = {
       return first;
     },
     paid: 1,
-    told: "no object with id n_vial",
+    told: REMOVED_MEANWHILE.error,
     drawn: true,
   },
   "the game is closed while it is drawn, and opened again": {
@@ -256,7 +257,7 @@ test("what is brought back while the rest of its sheet is still being cut gets i
     game.onceBefore("prepareFigure", () => game.session.changes.undo(game.session.changes.list()[0]?.id ?? ""));
   });
   expect(await draw(game, LAMP, NET)).toEqual([
-    { id: LAMP, ok: false, error: "no object with id n_lamp" },
+    { id: LAMP, ...REMOVED_MEANWHILE },
     { id: NET, ok: true },
   ]);
   await soon(() => expect(game.design.board.map(({ image }) => image?.sprite !== undefined)).toEqual([true, true]));

@@ -16,25 +16,23 @@ const RECORD = "build/content-export.json";
 /** Whether the web build that the user plays is behind the design or the game's code, and the free update that exports it anew. */
 export class GameContent {
   readonly #project: OpenProject;
-  /** What the web build was made from: null when that isn't known. */
+  /** Hashes of the design and the code that the web build was made from: null when that isn't known. */
   #exported: string | null = null;
   #exportedCode: string | null = null;
-  /** The game's own code as it was found last. */
+  /** The hash of the code that was found last. */
   #code: string | null = null;
-  /** When that was, as the session counts it. */
+  /** The session's `refreshed` at that time. */
   #lookedAt = -1;
   #runtime: string | null = null;
   #update: ContentSlice["contentUpdate"] = { state: "idle" };
-  readonly #loaded: Promise<void>;
-  /** The tail of the looks, so that the last one counts; it never fails. */
-  #looks: Promise<void>;
+  /** Whatever reads the game's folder, one after another: the last one counts. It never fails. */
+  #reading: Promise<void>;
 
   constructor(project: OpenProject) {
     this.#project = project;
-    this.#loaded = this.#load().catch((error) =>
+    this.#reading = this.#load().catch((error) =>
       console.warn(`the web build's age isn't known: ${inPlainWords(error)}`),
     );
-    this.#looks = this.#loaded;
   }
 
   async #load(): Promise<void> {
@@ -66,7 +64,7 @@ export class GameContent {
     return this.#exportedCode !== this.#code;
   }
 
-  /** Looks at the code once for every time that somebody comes back to the game: people change it by hand. */
+  /** Looks once each time that somebody comes back to the game: they may have changed its code by hand. */
   follow(): void {
     const { refreshed } = this.#project.session;
     if (refreshed === this.#lookedAt) return;
@@ -76,8 +74,8 @@ export class GameContent {
 
   /** Finds out what the game's folder holds by now. */
   look(): Promise<void> {
-    const looked = this.#looks.then(() => this.#look());
-    this.#looks = looked.catch(() => {}); // whoever asked is told
+    const looked = this.#reading.then(() => this.#look());
+    this.#reading = looked.catch(() => {}); // whoever asked is told
     return looked;
   }
 
@@ -98,9 +96,9 @@ export class GameContent {
     return `${contentHash(design)}:${this.#runtime}`;
   }
 
-  /** A web build was made from this design, and from the code that had this hash before. */
+  /** A web build was made from this design and the code with this hash. */
   async markExported(design: Design, code: string): Promise<void> {
-    await this.#loaded;
+    await this.#reading;
     this.#exported = this.#stamp(design);
     this.#exportedCode = code;
     const record = JSON.stringify({ content_hash: this.#exported, code });

@@ -1,7 +1,7 @@
 import { basename } from "node:path";
 import { type BuildLogEntry, gameFile } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
-import type { RunRef } from "../../chats/agent-runs.ts";
+import { type Agent, agentKey, type RunRef } from "../../chats/agent-runs.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { hasGameCode } from "../project/files.ts";
 import type { Shot } from "../runs/play.ts";
@@ -31,14 +31,7 @@ type Build = {
   playedAt?: number;
 };
 
-/** Who calls: an agent that works for a chat, or another AI app, which has no run. */
-export type Agent = { name: string; run?: RunRef };
 const SOMEBODY: Agent = { name: "An AI app" };
-
-/** The partner and the user's own app may have one name: what tells agents apart is their run. */
-export function keyOf({ name, run }: Partial<Agent>): string {
-  return run ? `${run.projectId}/${run.threadId}` : `${name}`;
-}
 
 export type Finish = { summary: string; controls?: string; checked?: string; problems?: readonly string[] };
 
@@ -63,7 +56,7 @@ export class OutsideBuild {
 
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
   ensureExternalWorkspace(agent = SOMEBODY, request?: string): Promise<GameWorkspace> {
-    this.#callers.set(keyOf(agent), Date.now());
+    this.#callers.set(agentKey(agent), Date.now());
     const ready = this.#build?.workspace;
     if (ready && !this.#content.updating) {
       const isResting = this.#project.session.build.state !== "building";
@@ -207,7 +200,7 @@ export class OutsideBuild {
 
   /** An agent is done. What others are at goes on. */
   #leave(agent: Agent, state: "idle" | "ok"): void {
-    this.#callers.delete(keyOf(agent));
+    this.#callers.delete(agentKey(agent));
     if (!this.#isWanted()) this.#end(state);
   }
 
@@ -221,7 +214,7 @@ export class OutsideBuild {
    * looked at it is over; what was written is the next request's to finish, and needn't be played again for that.
    */
   rest(run: RunRef): void {
-    this.#callers.delete(keyOf({ run }));
+    this.#callers.delete(agentKey({ run }));
     if (this.#isWanted()) return;
     if (this.buildOpen) this.#tellOver("stopped");
     else this.#end("idle");

@@ -49,11 +49,27 @@ export async function playGame(
   pictures: Pick<PicturePool, "run">,
 ): Promise<PlayResult> {
   const scenario = request.scenario && validScenario(request.scenario, request);
+  const scenarioPath = scenario && (await writeScenario(workspace.dir, scenario));
+  try {
+    return await play(workspace, request, design, pictures, scenario, scenarioPath);
+  } finally {
+    // Years of play-tests would leave thousands. One that another program holds may stay.
+    if (scenarioPath !== undefined) await rm(scenarioPath, { force: true }).catch(() => {});
+  }
+}
+
+async function play(
+  workspace: GameWorkspace,
+  request: PlayRequest,
+  design: Design,
+  pictures: Pick<PicturePool, "run">,
+  scenario?: Scenario,
+  scenarioPath?: string,
+): Promise<PlayResult> {
   const { inputs, replay, start, screenshots: asked = [] } = request;
   const seconds = scenario?.seconds ?? Math.min(request.seconds, asked.length > 0 ? LIMIT.drawn : LIMIT.unseen);
   const screenshots = asked.length === 0 && scenario?.render ? [seconds] : asked;
   const seed = runSeed({ ...(request.seed !== undefined && { seed: request.seed }), ...(scenario && { scenario }) });
-  const scenarioPath = scenario && (await writeScenario(workspace.dir, scenario));
   const extraArgs = buildRunArgs({
     seed,
     ...(request.state && { state: stateOf(request.state) }),
@@ -79,7 +95,6 @@ export async function playGame(
     ...(!run.finished && { ended: runEnding(run, markers) }),
     ...(replay && run.finished && (await checkReplay(workspace, options, run))),
   };
-  if (scenarioPath !== undefined) await rm(scenarioPath, { force: true }); // years of play-tests leave thousands
   const title = request.scenario?.title ?? start;
   return {
     ...run,

@@ -9,7 +9,7 @@ import { isMarker, withoutColours } from "../markers.ts";
 /** What one run of the engine's program left. */
 export type EngineResult = {
   args: readonly string[];
-  /** None when it was killed. */
+  /** None when it was ended, or crashed. */
   exitCode: number | null;
   /** What it printed, in the order it came. Of very much, the middle is missing. */
   output: string;
@@ -52,6 +52,9 @@ const MUCH_PRINTED = 10_000_000;
 /** A game tells of itself every few seconds, and a picture may take as long. */
 const SILENT_MS = 20_000;
 
+/** On Windows what was ended or has crashed has an exit code as well, the latter a very high one. */
+const MOST_CODE = 255;
+
 /** Those that must not outlive the studio. */
 const started = new Set<ChildProcess>();
 process.on("exit", () => {
@@ -79,6 +82,7 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
   endWithStudio(child);
   const log = new OutputLog();
   let [since, running, timedOut, flooded, slow, toldAt] = [Date.now(), true, false, false, false, 0];
+  let wasKilled = false;
 
   const closed = new Promise<number | null>((settle, fail) => {
     handleErrors(child, fail); // it couldn't be started
@@ -91,7 +95,9 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
   options.signal?.addEventListener("abort", kill);
 
   function kill(): void {
-    if (running) killTree(child);
+    if (!running) return;
+    wasKilled = true;
+    killTree(child);
   }
 
   let printed = 0;
@@ -136,7 +142,8 @@ export function startGodot(exe: string, args: readonly string[], options: Engine
         slow = timedOut && !flooded && Date.now() - toldAt < SILENT_MS;
         kill();
       }
-      const exitCode = await closed.finally(() => clearTimeout(limit));
+      const code = await closed.finally(() => clearTimeout(limit));
+      const exitCode = wasKilled || (code ?? 0) > MOST_CODE ? null : code;
       const output = log.text();
       const diagnostics = parseDiagnostics(output);
       const durationMs = Date.now() - since;

@@ -7,7 +7,7 @@ import { madeMeanwhile } from "../../../shared/planning/made-meanwhile.ts";
 import { formatUsed } from "../../../shared/planning/prices.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
 import type { Deps } from "../../app/deps.ts";
-import { isChat, runHeader } from "../../chats/agent-runs.ts";
+import { agentKey, isChat } from "../../chats/agent-runs.ts";
 import type { ApprovalAsk } from "../../chats/approvals.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { plumoraNames } from "../../models/names.ts";
@@ -113,14 +113,11 @@ function reportOf(late: ToolOutput): string {
 /** By studio and caller. */
 const reports = new WeakMap<Deps, Map<string, string[]>>();
 
-/**
- * A line for each piece of art that was finished after its caller had been answered. Whoever reads them takes them out. An
- * agent may have connected anew since: it is known by its chat, another AI app by its name.
- */
-export function reportsFor({ deps, caller: { run, name } }: Pick<ToolContext, "deps" | "caller">): string[] {
+/** A line for each piece of art that was finished after its caller had been answered. Whoever reads them takes them out. */
+export function reportsFor({ deps, caller }: Pick<ToolContext, "deps" | "caller">): string[] {
   const all = reports.get(deps) ?? new Map<string, string[]>();
   reports.set(deps, all);
-  const key = run ? runHeader(run.projectId, run.threadId) : name;
+  const key = agentKey(caller);
   const lines = all.get(key) ?? [];
   all.set(key, lines);
   return lines;

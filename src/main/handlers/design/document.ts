@@ -7,7 +7,7 @@ import { byId } from "../../../shared/design/lookup.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { SCALE_OWNED_KEYS } from "../../../shared/design/records/scale-contract.ts";
 import { uiThemeText } from "../../../shared/design/records/ui-theme.ts";
-import type { Edit } from "../../../shared/edits/edit.ts";
+import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { followedReference, referenceLookAt } from "../../../shared/references/references.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
@@ -16,8 +16,10 @@ import { ownerOf } from "../call/find-object.ts";
 import { noteSections, sectionRead } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
-const SHARED =
+const KEPT_OTHERS =
   "Somebody had written in it since you read it: their lines are kept beside yours. get_entity shows it as it is now.";
+const NOTHING_NEW =
+  "nothing was written: somebody has changed this section since you read it, and your text has nothing new beside theirs. Read it with get_entity, then write what it is to say now.";
 
 export const DESIGN_HANDLERS: Pick<
   ToolHandlers,
@@ -30,22 +32,23 @@ export const DESIGN_HANDLERS: Pick<
 > = {
   rename_game: ({ title }, { game }) => applied(game, { type: "rename", title }, `Named the game "${title}".`),
 
-  async write_concept_section({ title, body, after }, call) {
+  /** What others have written in other lines since the AI read the section, it can't have meant to take away. */
+  async write_concept_section({ title, body, after }, { game, caller }) {
     let text = body;
-    const edit = ({ concept }: Design): Edit => {
-      const now = byName(concept, title);
-      const read = now && sectionRead(call, now.id);
-      // What others have written in other lines since, the AI can't have meant to take away.
-      text = read === undefined || read.trim() === now?.body.trim() ? body : mergeText(read, body, now?.body ?? "");
+    const edit = ({ concept }: Design): Edit | Failure => {
+      const section = byName(concept, title);
+      const now = section?.body.trim() ?? "";
+      const read = section && sectionRead(game, caller, section.id)?.trim();
+      const isChanged = read !== undefined && read !== now;
+      text = isChanged ? mergeText(read, body, now) : body;
+      if (isChanged && text === now && body.trim() !== now) return fail(NOTHING_NEW);
       return { type: "section.upsert", title, body: text, after };
     };
-    const told = () => {
-      const isShared = text.trim() !== body.trim();
-      return [`Wrote the "${title}" section.`, ...(isShared ? [SHARED] : [])].join(" ");
-    };
-    const output = await applied(call.game, edit, told);
-    const written = byName(call.game.design.concept, title);
-    if (output.ok && written) noteSections(call, [{ id: written.id, body }]);
+    const told = () =>
+      [`Wrote the "${title}" section.`, ...(text.trim() === body.trim() ? [] : [KEPT_OTHERS])].join(" ");
+    const output = await applied(game, edit, told);
+    const written = byName(game.design.concept, title);
+    if (output.ok && written) noteSections(game, caller, [{ id: written.id, body }]);
     return output;
   },
 

@@ -60,9 +60,9 @@ export const GAME_CODE_HANDLERS: Pick<
   },
 
   async delete_file({ path }, call) {
-    const { build, project, workspace } = await underWay(call);
+    const { build, project, workspace, seen } = await underWay(call);
     const did = `Deleted ${path}`;
-    await project.exclusive(() => workspace.deleteFile(path));
+    await project.exclusive(() => seen.remove(call.caller, path, () => workspace.deleteFile(path)));
     await written(build, did);
     return toolOk(`${did}.`);
   },
