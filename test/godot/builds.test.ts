@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
-import { readdir, readFile, rm, writeFile } from "node:fs/promises";
+import { readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
@@ -169,6 +169,12 @@ test("no AI replaces what the user or another AI wrote in a file since it saw it
   const other = await studio.call("write_file", { path, content: "" }, { name: "Codex" });
   expect(other).toMatchObject({ ok: false, error: expect.stringContaining("you never did") });
   expect(await write("var hp := 4\nvar mine := true\n")).toBe(`Wrote ${path}.`);
+  expect(await ask("write_file", { path: "icon.png", content: "" })).toContain("managed by Plumora Engine");
+
+  await utimes(join(session.dir, path), 1, 1); // as cloud drives and git do
+  expect(await write("var hp := 5\n")).toBe(`Wrote ${path}.`);
+  await studio.deps.sessions.close("fox"); // the AI's conversation goes on after that
+  expect(await write("var hp := 6\n")).toBe(`Wrote ${path}.`);
   await writeFile(join(session.dir, "game", "old.png"), "a picture, which no AI reads");
   for (const gone of [path, "game/old.png"]) expect(await ask("delete_file", { path: gone })).toBe(`Deleted ${gone}.`);
 });

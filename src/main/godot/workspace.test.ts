@@ -5,7 +5,7 @@ import { afterAll, beforeEach, expect, test } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { picturesHere as pictures } from "../imaging/testing/pictures-here.ts";
-import { filesUnder, isGameCode } from "./project/files.ts";
+import { codeHash, filesUnder, isGameCode } from "./project/files.ts";
 import { prepareProject } from "./project/prepare.ts";
 import { GameWorkspace } from "./workspace.ts";
 
@@ -137,6 +137,7 @@ test("what the user has set in the engine's own editor stays, beside what is the
   const plugins = '[editor_plugins]\n\nenabled=PackedStringArray("res://addons/talk/plugin.cfg")\n';
   const linux = (n: number) => `[preset.${n}]\n\nname="Linux"\nplatform="Linux"\n\n[preset.${n}.options]\n\na/b="c"\n`;
   const conflict = "[physics]\n\n<<<<<<< HEAD\n2d/default_gravity=0\n";
+  const code = await codeHash(dir);
   await writeFile(files[0], `${project.replace('name="Fox"', 'name="Owl"')}\n${layers}\n${plugins}\n${conflict}`);
   await writeFile(files[1], `${linux(0)}\n${presets.replace("[preset.0", "[preset.4")}`.replaceAll("\n", "\r\n"));
   for (const _ of ["once", "and again"]) {
@@ -147,6 +148,10 @@ test("what the user has set in the engine's own editor stays, beside what is the
     expect(now.split("\n\n[layer_names]")).toEqual([expect.any(String), layers.replace("[layer_names]", "")]);
     expect(platforms).toBe(`${presets}\n${linux(3)}`);
   }
+  const changed = await codeHash(dir); // so that the game is exported with it
+  expect(changed).not.toBe(code);
+  await workspace.configure({ clearColor: "#8fd3f5" });
+  expect(await codeHash(dir)).toBe(changed);
 });
 
 test("a text is replaced as it stands, and only where it is the only one", async () => {

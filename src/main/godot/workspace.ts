@@ -181,7 +181,8 @@ export class GameWorkspace {
     return text;
   }
 
-  async writeFile(given: string, content: string): Promise<void> {
+  /** The place of a text that an author may write. Fails for whatever else is there. */
+  async placeToWrite(given: string): Promise<string> {
     const path = await this.#pathOf(given);
     if (isOwned(path)) {
       throw new Error(`${given}: managed by Plumora Engine (use configure_project for project settings)`);
@@ -189,7 +190,11 @@ export class GameWorkspace {
     if (!TEXT_EXTENSIONS.test(path)) {
       throw new Error(`${given}: only text files (.gd, .tscn, .tres, .gdshader, .json…) can be written`);
     }
-    const file = join(this.dir, path);
+    return join(this.dir, path);
+  }
+
+  async writeFile(given: string, content: string): Promise<void> {
+    const file = await this.placeToWrite(given);
     await mkdir(dirname(file), { recursive: true });
     await writeText(file, content.endsWith("\n") ? content : `${content}\n`);
   }

@@ -29,12 +29,14 @@ test.each([
   "what others write in a part of the document after an AI has read it (%s) stays when the AI writes it anew",
   async (tool, input) => {
     await using studio = await smallStudio({ light: smallGame });
-    const game = await studio.deps.sessions.session("light");
+    let game = await studio.deps.sessions.session("light");
     const write = async (body: string) => told(await studio.call("write_concept_section", { title: "Pitch", body }));
     const users = (body: string) => game.edit({ type: "section.upsert", title: "Pitch", body });
     const body = () => game.design.concept.find(({ title }) => title === "Pitch")?.body;
     await users("A fox.\n\nIt runs.");
     await studio.call(tool, input);
+    await studio.deps.sessions.close("light"); // the AI's conversation goes on after that
+    game = await studio.deps.sessions.session("light");
     await users("A fox.\n\nIt runs.\n\nMine.");
     expect(await write("A red fox.\n\nIt runs.")).toMatch(/^Wrote the "Pitch" section\. Somebody had written in it/);
     expect(body()).toBe("A red fox.\n\nIt runs.\n\nMine.");

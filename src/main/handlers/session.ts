@@ -54,7 +54,7 @@ export const SESSION_HANDLERS: Pick<
     // What the AI apps change from now on is a step of its own, in both games.
     openGame?.changes.closeMcpWindows();
     game.changes.closeMcpWindows();
-    noteSections(game, caller, game.design.concept);
+    await noteSections(game, caller, game.design.concept);
     const shown = caller.run ? "Plumora Engine shows it once your reply has ended" : "Plumora Engine shows it now";
     return toolOk(`Opened "${game.design.title}" (${id}); ${shown}.\n\n${designBrief(game.design)}`);
   },

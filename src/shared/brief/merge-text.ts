@@ -40,6 +40,11 @@ export function mergeText(base: string, mine: string, theirs: string): string {
   return text;
 }
 
+/** Whether a text has all lines of an earlier one, where somebody may have gone on with them. */
+export function goesOnFrom(text: string, earlier: string): boolean {
+  return holds(linesOf(text), linesOf(earlier));
+}
+
 /** A line with the same sign for every list: nobody writes the numbers, which change with each new item above. */
 const unnumbered = ({ text }: Line) => text.replace(/^(\s*)(?:[*+]|\d+[.)])(?=\s|$)/, "$1-");
 

@@ -35,7 +35,7 @@ export class Builds {
     const project = new OpenProject(session, this.#deps);
     const content = new GameContent(project);
     const build = new OutsideBuild(project, content);
-    const game = { project, content, build, live: new LivePlay(project, build), seen: new SeenFiles(session.dir) };
+    const game = { project, content, build, live: new LivePlay(project, build), seen: new SeenFiles(session) };
     this.#games.set(session, game);
     return game;
   }

@@ -1,22 +1,25 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { type Agent, agentKey } from "../../chats/agent-runs.ts";
-import { stampOf } from "../../games/files.ts";
+import type { Agent } from "../../chats/agent-runs.ts";
+import { isMissing, whileBusy } from "../../games/files.ts";
+import { knownTo, learn } from "../../session/known-to-agents.ts";
+import type { ProjectSession } from "../../session/project-session.ts";
 import { projectPath } from "../project/files.ts";
 
 /** How each AI knows the files of a game, so that none takes away what the user or another AI has written since. */
 export class SeenFiles {
-  readonly #dir: string;
-  readonly #seen = new Map<string, string>();
+  readonly #game: ProjectSession;
 
-  constructor(dir: string) {
-    this.#dir = dir;
+  constructor(game: ProjectSession) {
+    this.#game = game;
   }
 
   /** Runs what shows a file to an AI. */
   async read<T>(agent: Agent, path: string, read: () => Promise<T>): Promise<T> {
-    const stamp = await this.#stamp(path); // before it is read: what changes meanwhile hasn't been seen
+    const state = await this.#stateOf(path); // before it is read: what changes meanwhile hasn't been seen
     const result = await read();
-    this.#seen.set(this.#key(agent, path), stamp);
+    await this.#note(agent, path, state);
     return result;
   }
 
@@ -36,28 +39,33 @@ export class SeenFiles {
 
   /** Runs what deletes a file. Some can't be read, such as pictures: those that the AI never saw may go. */
   async remove(agent: Agent, path: string, remove: () => Promise<void>): Promise<void> {
-    const isSeen = this.#seen.has(this.#key(agent, path));
+    const isSeen = (await knownTo(this.#game, agent))(keyOf(path)) !== undefined;
     if (isSeen && !(await this.#isKnown(agent, path))) throw changed(path);
     await remove();
   }
 
   async #isKnown(agent: Agent, path: string): Promise<boolean> {
-    const stamp = await this.#stamp(path);
-    return stamp === "" || stamp === this.#seen.get(this.#key(agent, path));
+    const state = await this.#stateOf(path);
+    return state === "" || state === (await knownTo(this.#game, agent))(keyOf(path));
   }
 
-  async #note(agent: Agent, path: string): Promise<void> {
-    this.#seen.set(this.#key(agent, path), await this.#stamp(path));
+  async #note(agent: Agent, path: string, state?: string): Promise<void> {
+    await learn(this.#game, agent, { [keyOf(path)]: state ?? (await this.#stateOf(path)) });
   }
 
-  #stamp(path: string): Promise<string> {
-    return stampOf(join(this.#dir, projectPath(path)));
-  }
-
-  #key(agent: Agent, path: string): string {
-    return `${agentKey(agent)}\0${projectPath(path)}`;
+  /** Changes with the file's content alone: cloud drives and git give it other times. Empty when there is none. */
+  async #stateOf(path: string): Promise<string> {
+    try {
+      const bytes = await whileBusy(() => readFile(join(this.#game.dir, projectPath(path))));
+      return createHash("sha1").update(bytes).digest("hex");
+    } catch (error) {
+      if (isMissing(error)) return "";
+      throw error;
+    }
   }
 }
+
+const keyOf = (path: string) => `file:${projectPath(path)}`;
 
 function changed(path: string): Error {
   return new Error(

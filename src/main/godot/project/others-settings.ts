@@ -18,12 +18,19 @@ const OWN = new Set([
 /** What a merge leaves that isn't finished. No engine could read it. */
 const CONFLICT = /^(<{7}|={7}|>{7})/m;
 
+/** The sections of a `project.godot` that aren't the studio's. */
+export function othersSections(text: string): string[] {
+  return piecesOf(text, /^(?=\[\w+\]$)/m).filter((section) => {
+    const name = /^\[(\w+)\]\n/.exec(section)?.[1];
+    return name !== undefined && !OWN.has(name);
+  });
+}
+
 /** The text of a `project.godot`, with the sections of the earlier one that are the user's. */
 export function withOthersSections(text: string, before: string): string {
-  const kept = piecesOf(before, /^(?=\[\w+\]$)/m).filter((section) => {
-    const name = /^\[(\w+)\]\n/.exec(section)?.[1];
-    return name !== undefined && !OWN.has(name) && !text.includes(`\n[${name}]\n`);
-  });
+  const kept = othersSections(before).filter(
+    (section) => !text.includes(`\n${section.slice(0, section.indexOf("\n"))}\n`),
+  );
   return [text, ...kept].join("\n");
 }
 

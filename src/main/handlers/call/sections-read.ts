@@ -1,23 +1,21 @@
 import type { ConceptSection } from "../../../shared/design/design.ts";
-import { type Agent, agentKey } from "../../chats/agent-runs.ts";
+import type { Agent } from "../../chats/agent-runs.ts";
+import { knownTo, learn } from "../../session/known-to-agents.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
 
-/** The texts of the game document's sections, as each AI read or wrote them last. */
-const known = new WeakMap<ProjectSession, Map<string, string>>();
+const keyOf = (id: string) => `section:${id}`;
 
-const keyOf = (agent: Agent, sectionId: string) => `${agentKey(agent)} ${sectionId}`;
-
+/** Keeps the texts of the game document's sections as an AI has just read or written them. */
 export function noteSections(
   game: ProjectSession,
   agent: Agent,
   sections: readonly Pick<ConceptSection, "id" | "body">[],
-): void {
-  const texts = known.get(game) ?? new Map<string, string>();
-  known.set(game, texts);
-  for (const { id, body } of sections) texts.set(keyOf(agent, id), body);
+): Promise<void> {
+  return learn(game, agent, Object.fromEntries(sections.map(({ id, body }) => [keyOf(id), body])));
 }
 
-/** Nothing when the AI hasn't read it, or did so before the game was opened. */
-export function sectionRead(game: ProjectSession, agent: Agent, id: string): string | undefined {
-  return known.get(game)?.get(keyOf(agent, id));
+/** Gives a section's text as the AI knows it, by the section's id: nothing when it hasn't read it. */
+export async function sectionsRead(game: ProjectSession, agent: Agent): Promise<(id: string) => string | undefined> {
+  const known = await knownTo(game, agent);
+  return (id) => known(keyOf(id));
 }

@@ -1,5 +1,5 @@
 /** What the game is: its title, its concept document, its look and its mechanics. */
-import { mergeText } from "../../../shared/brief/merge-text.ts";
+import { goesOnFrom, mergeText } from "../../../shared/brief/merge-text.ts";
 import { playerNode } from "../../../shared/design/cast.ts";
 import type { Design, MechanicNumber } from "../../../shared/design/design.ts";
 import { tuningKeys } from "../../../shared/design/keys.ts";
@@ -13,13 +13,13 @@ import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { applied } from "../call/edit-game.ts";
 import { ownerOf } from "../call/find-object.ts";
-import { noteSections, sectionRead } from "../call/sections-read.ts";
+import { noteSections, sectionsRead } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const KEPT_OTHERS =
   "Somebody had written in it since you read it: their lines are kept beside yours. get_entity shows it as it is now.";
-const NOTHING_NEW =
-  "nothing was written: somebody has changed this section since you read it, and your text has nothing new beside theirs. Read it with get_entity, then write what it is to say now.";
+const CHANGED =
+  "nothing was written: somebody has changed this section since you read it. Read it with get_entity, then write what it is to say now.";
 
 export const DESIGN_HANDLERS: Pick<
   ToolHandlers,
@@ -34,21 +34,21 @@ export const DESIGN_HANDLERS: Pick<
 
   /** What others have written in other lines since the AI read the section, it can't have meant to take away. */
   async write_concept_section({ title, body, after }, { game, caller }) {
+    const bodyRead = await sectionsRead(game, caller);
     let text = body;
     const edit = ({ concept }: Design): Edit | Failure => {
       const section = byName(concept, title);
       const now = section?.body.trim() ?? "";
-      const read = section && sectionRead(game, caller, section.id)?.trim();
-      const isChanged = read !== undefined && read !== now;
-      text = isChanged ? mergeText(read, body, now) : body;
-      if (isChanged && text === now && body.trim() !== now) return fail(NOTHING_NEW);
+      const read = section && bodyRead(section.id)?.trim();
+      if (read !== undefined && body.trim() !== now && !goesOnFrom(now, read)) return fail(CHANGED);
+      text = read === undefined || read === now ? body : mergeText(read, body, now);
       return { type: "section.upsert", title, body: text, after };
     };
     const told = () =>
       [`Wrote the "${title}" section.`, ...(text.trim() === body.trim() ? [] : [KEPT_OTHERS])].join(" ");
     const output = await applied(game, edit, told);
     const written = byName(game.design.concept, title);
-    if (output.ok && written) noteSections(game, caller, [{ id: written.id, body }]);
+    if (output.ok && written) await noteSections(game, caller, [{ id: written.id, body }]);
     return output;
   },
 

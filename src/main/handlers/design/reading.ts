@@ -36,10 +36,10 @@ const KIND_ALIASES = new Map([
 ]);
 
 export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "find"> = {
-  get_design({ sections = [], detail = "full" }, { game, caller }) {
+  async get_design({ sections = [], detail = "full" }, { game, caller }) {
     const { design } = game;
     const isWhole = detail === "full" && (sections.length === 0 || sections.includes("overview"));
-    if (isWhole) noteSections(game, caller, design.concept);
+    if (isWhole) await noteSections(game, caller, design.concept);
     const known = BRIEF_SECTIONS.map(({ id }) => id);
     if (sections.length > 0) {
       const asked = sections.filter((id) => known.includes(id)).map((id) => renderSection(design, id, detail));
@@ -54,7 +54,7 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
     return toolOk(whole.filter(Boolean).join("\n\n"));
   },
 
-  get_entity({ ref, include = [] }, { game, deps, caller }) {
+  async get_entity({ ref, include = [] }, { game, deps, caller }) {
     const { design } = game;
     const wanted = ref.trim();
     const entities = designEntities(design);
@@ -71,7 +71,7 @@ export const READ_HANDLERS: Pick<ToolHandlers, "get_design" | "get_entity" | "fi
         : []),
       jsonOf(object && !include.includes("art") ? nodeView(object) : value),
     ].join("\n\n");
-    if (kind === "section" && told.length <= CAP) noteSections(game, caller, [value as ConceptSection]);
+    if (kind === "section" && told.length <= CAP) await noteSections(game, caller, [value as ConceptSection]);
     const text = told.length <= CAP ? told : `${cutText(told, CAP)}\n… (cut at ${CAP} characters)`;
     if (others.length === 0) return toolOk(text);
     const also = others.map((other) => `${other.kind} "${other.name}" (id ${other.id})`).join(", ");

@@ -41,7 +41,10 @@ export const GAME_CODE_HANDLERS: Pick<
     await orLogged(
       build,
       did,
-      project.exclusive(() => seen.replace(call.caller, path, () => workspace.writeFile(path, content))),
+      project.exclusive(async () => {
+        await workspace.placeToWrite(path); // first: nobody needs to read what they may not write
+        await seen.replace(call.caller, path, () => workspace.writeFile(path, content));
+      }),
     );
     await written(build, `${did} (${content.split("\n").length} lines)`);
     return toolOk(`${did}.`);
