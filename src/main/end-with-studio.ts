@@ -3,25 +3,18 @@ import type { Socket } from "node:net";
 import { handleErrors } from "./handle-errors.ts";
 
 /**
- * Waits until its input ends, as it does when whoever holds the other end is gone, and then ends the program it is given, with
- * the process group that it leads.
+ * Both wait until their input ends, as it does when whoever holds the other end is gone, and then end the program with this
+ * number, and all that it has started. A shell takes a fiftieth of the time and room that Node does.
  */
 const GUARD = `
+while read -r _; do :; done
+end() { kill -s "$1" -- "-$pid" 2>/dev/null || kill -s "$1" "$pid" 2>/dev/null; } # it may lead no group
+pid=$1
+if [ "$2" != 0 ]; then end TERM; sleep "$2"; fi
+end KILL`;
+const WINDOWS_GUARD = `
 process.stdin.resume().on("end", () => {
-  const [, pid, lastStepsMs] = process.argv;
-  if (process.platform === "win32") {
-    require("node:child_process").spawn("taskkill", ["/PID", pid, "/T", "/F"], { windowsHide: true });
-    return;
-  }
-  const signal = (name) => {
-    for (const target of [-pid, pid]) {
-      try {
-        return process.kill(target, name);
-      } catch {} // it leads no group, or has ended
-    }
-  };
-  if (lastStepsMs > 0) signal("SIGTERM");
-  setTimeout(signal, lastStepsMs, "SIGKILL");
+  require("node:child_process").spawn("taskkill", ["/PID", process.argv[1], "/T", "/F"], { windowsHide: true });
 });`;
 
 /**
@@ -31,8 +24,12 @@ process.stdin.resume().on("end", () => {
  */
 export function endWithStudio(child: ChildProcess, { lastStepsMs = 0 } = {}): void {
   if (child.pid === undefined) return;
+  const [program, ...args]: [string, ...string[]] =
+    process.platform === "win32"
+      ? [process.execPath, "-e", WINDOWS_GUARD, `${child.pid}`]
+      : ["/bin/sh", "-c", GUARD, "guard", `${child.pid}`, `${lastStepsMs / 1000}`];
   const guard = handleErrors(
-    spawn(process.execPath, ["-e", GUARD, `${child.pid}`, `${lastStepsMs}`], {
+    spawn(program, args, {
       detached: true, // what ends the studio with its whole group spares the guard
       stdio: ["pipe", "ignore", "ignore"],
       windowsHide: true,
