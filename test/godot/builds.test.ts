@@ -177,6 +177,13 @@ test("no AI replaces what the user or another AI wrote in a file since it saw it
   expect(await write("var hp := 6\n")).toBe(`Wrote ${path}.`);
   await writeFile(join(session.dir, "game", "old.png"), "a picture, which no AI reads");
   for (const gone of [path, "game/old.png"]) expect(await ask("delete_file", { path: gone })).toBe(`Deleted ${gone}.`);
+
+  // In one chat each AI has a conversation of its own.
+  const inChat = (name: string, tool: string, input = {}) => studio.call(tool, { path, ...input }, { name, run: CHAT });
+  await inChat("Claude", "read_file");
+  await writeFile(join(session.dir, path), "var mine := false\n");
+  await inChat("Codex", "read_file");
+  expect(await inChat("Claude", "write_file", { content: "" })).toMatchObject({ ok: false });
 });
 
 test("what the user writes by hand is offered and exported like all else, and a build that is gone is made again", async () => {

@@ -3,6 +3,7 @@
  * them last. So it replaces nothing that it can't know of. It lies beside the game: an agent goes on with its conversation
  * after the studio was started anew, and writes from what it knew before.
  */
+import { hostname } from "node:os";
 import { recordOf } from "../../shared/record.ts";
 import { type Agent, agentKey } from "../chats/agent-runs.ts";
 import { readText, writeText } from "../games/files.ts";
@@ -16,6 +17,9 @@ type Known = Readonly<Record<string, unknown>>;
 const MOST_AGENTS = 20;
 
 const games = new WeakMap<ProjectSession, Promise<Map<string, Known>>>();
+
+/** In one chat each AI has a conversation of its own, and it stays on its computer while the game may go to another. */
+const keyOf = (agent: Agent) => [hostname(), agent.name, agentKey(agent)].join(" ");
 
 const fileOf = ({ dir }: ProjectSession) => dataPath(dir, "cache", "known-to-agents.json");
 
@@ -38,14 +42,14 @@ async function load(game: ProjectSession): Promise<Map<string, Known>> {
 export async function knownTo(game: ProjectSession, agent: Agent): Promise<(what: string) => string | undefined> {
   const agents = await agentsOf(game);
   return (what) => {
-    const state = agents.get(agentKey(agent))?.[what];
+    const state = agents.get(keyOf(agent))?.[what];
     return typeof state === "string" ? state : undefined;
   };
 }
 
 export async function learn(game: ProjectSession, agent: Agent, news: Readonly<Record<string, string>>): Promise<void> {
   const agents = await agentsOf(game);
-  const key = agentKey(agent);
+  const key = keyOf(agent);
   const before = agents.get(key) ?? {};
   if (Object.entries(news).every(([what, state]) => before[what] === state)) return;
   agents.delete(key);
