@@ -17,9 +17,9 @@ import { noteSections, sectionsRead } from "../call/sections-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const KEPT_OTHERS =
-  "Somebody had written in it since you read it: their lines are kept beside yours. get_entity shows it as it is now.";
+  "Somebody had written in it since you read it: their lines are kept beside yours. get_design shows it as it is now.";
 const CHANGED =
-  "nothing was written: somebody has changed this section since you read it. Read it with get_entity, then write what it is to say now.";
+  "nothing was written: somebody has changed this section since you read it. Read it with get_design (its section overview has the whole document), then write what it is to say now.";
 
 export const DESIGN_HANDLERS: Pick<
   ToolHandlers,
