@@ -43,7 +43,8 @@ export function mayClose(lost: readonly string[]): Promise<boolean> {
   const question = questions.getState();
   const look = async () => {
     if (!question || questions.getState() !== question) return;
-    if ((await beforeClose(settled(true))).length === 0) question.answer(true);
+    const left = await beforeClose(settled(true)).catch(() => lost); // nobody can tell just now: the user still can
+    if (left.length === 0) question.answer(true);
     else setTimeout(look, LOOK_MS);
   };
   setTimeout(look, LOOK_MS);
