@@ -93,6 +93,15 @@ test("a writer who says what they know leaves alone what others have done since"
   ]);
 });
 
+test("a new section keeps the id under which its writer goes on, where no other has it", () => {
+  const wanted = { id: "s_mine", title: "Mine", body: "" };
+  const idsOf = (edit: Partial<Edit>) =>
+    proveOk(smallGame, { type: "concept.set", sections: [wanted, wanted], ...edit }).design.concept.map(({ id }) => id);
+  const ids = idsOf({ known: smallGame.concept.map(({ id }) => id) });
+  expect([ids[0], new Set(ids).size]).toEqual(["s_mine", 2]);
+  expect(idsOf({})).not.toContain("s_mine"); // whoever doesn't say what they know gets new ones
+});
+
 const [light] = smallGame.mechanics as [Mechanic];
 
 test.each<[string, Record<string, unknown>, Partial<Mechanic>]>([

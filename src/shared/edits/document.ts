@@ -53,7 +53,8 @@ export const documentHandlers = {
 
   /**
    * A writer who says which sections they `known` leaves alone what others have done since then: a section that is given
-   * without a title stays as it is by now, and one that they don't know stays where it is.
+   * without a title stays as it is by now, and one that they don't know stays where it is. A new one keeps the id that they
+   * gave it: they go on writing in it under that id.
    */
   "concept.set"(design, edit: Given<{ sections: readonly Partial<ConceptSection>[]; known?: readonly string[] }>) {
     const known = edit.known === undefined ? undefined : new Set(list(edit, "known"));
@@ -70,7 +71,9 @@ export const documentHandlers = {
       if (!title) return fail("a concept section needs a heading");
       const match = named ?? (known ? undefined : titled(unmatched, title));
       if (match) unmatched.splice(unmatched.indexOf(match), 1);
-      const id = match?.id ?? freshId("s_", [...design.concept, ...concept]);
+      const taken = [...design.concept, ...concept];
+      const isFree = known && typeof wanted.id === "string" && wanted.id !== "" && !byId(taken).has(wanted.id);
+      const id = match?.id ?? (isFree ? (wanted.id as string) : freshId("s_", taken));
       concept.push({ id, title, body: bodyOf(wanted) });
     }
     return { ok: true, design: { ...design, concept: known ? withAdded(concept, design.concept, known) : concept } };
