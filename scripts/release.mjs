@@ -4,17 +4,7 @@
 // the channel's file in the folder go to the address; the other systems' files are taken over from the channel's file there.
 import { execFileSync } from "node:child_process";
 import { createHash, createPrivateKey, createPublicKey, sign, verify } from "node:crypto";
-import {
-  chmodSync,
-  cpSync,
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -23,12 +13,17 @@ import { buildProgram, prepare, root } from "./setup.mjs";
 /** Those that stay outside the built program: see vite.config.ts. */
 const PACKAGES = ["@napi-rs/keyring", "open", "sharp", "trash"];
 
+/** The same words as in the source's own README. */
+const [PROXY] = readFileSync(join(root, "README.md"), "utf8").match(/^Behind a company's proxy.+$/m);
+
 /** What stands beside an installed studio for whoever unpacks it. */
 const readme = ({ key }) => `# Plumora Engine
 
     npm start      opens the studio
 
 It needs [Node.js](https://nodejs.org) 20.19, 22.12 or newer, and Chrome, Edge, Chromium or Brave for its window. In PowerShell write \`npm.cmd\` for \`npm\`.${key ? " New versions come by themselves." : ""}
+
+${PROXY}
 `;
 
 /** Lays out an installed studio: its build, its resources and the packages that it needs beside them. */
@@ -42,17 +37,14 @@ export function layOut(build, folder, { version, publisher } = {}) {
     description,
     type,
     engines,
+    isRelease: true,
     scripts: { start: "node start.mjs" },
     publisher: publisher ?? own.publisher,
   };
-  chmodSync(folder, 0o755); // a temporary folder is its maker's alone, and so would be what is unpacked from it
   writeFileSync(join(folder, "package.json"), `${JSON.stringify(shipped, null, 2)}\n`);
   writeFileSync(join(folder, "README.md"), readme(shipped.publisher));
   cpSync(join(root, "scripts", "node-version.mjs"), join(folder, "node-version.mjs"));
-  writeFileSync(
-    join(folder, "start.mjs"),
-    'import "./node-version.mjs";\n\nawait import("./build/studio/main/main.js");\n',
-  );
+  cpSync(join(root, "scripts", "start-release.mjs"), join(folder, "start.mjs"));
   cpSync(join(root, "CHANGELOG.md"), join(folder, "CHANGELOG.md"));
   cpSync(join(root, "resources"), join(folder, "resources"), { recursive: true });
   for (const part of ["main", "page"]) {
@@ -100,9 +92,9 @@ export async function engineSums(options) {
   return Object.fromEntries(sums);
 }
 
-/** Packs a laid-out studio into a file, and gives what the feed says of it. */
+/** Packs a laid-out studio, its folder with it, into a file, and gives what the feed says of it. */
 export function pack(folder, file, address) {
-  execFileSync("tar", ["-czf", file, "-C", folder, "."]);
+  execFileSync("tar", ["-czf", file, "-C", dirname(folder), basename(folder)]);
   const bytes = readFileSync(file);
   return { url: address, size: bytes.length, sha256: createHash("sha256").update(bytes).digest("hex") };
 }
@@ -144,11 +136,9 @@ export async function channelFiles(address, release, privateKey) {
   const before = isStable ? stable : beta;
   const files = { ...(before?.version === release.version && before.files), ...release.files };
   const text = signed({ ...release, files }, privateKey);
-  return {
-    stable: isStable ? text : stable?.text,
-    // Whoever gets beta versions gets the others, too, once they are newer.
-    beta: beta && isNewer(beta.version, release.version) ? beta.text : text,
-  };
+  /** Nobody is led back to an older version. Whoever gets beta versions gets the others, too, once they are newer. */
+  const newest = (there) => (there && isNewer(there.version, release.version) ? there.text : text);
+  return { stable: isStable ? newest(stable) : stable?.text, beta: newest(beta) };
 }
 
 async function publish(address, outFolder) {
@@ -162,12 +152,13 @@ async function publish(address, outFolder) {
   }
   const system = `${process.platform}-${process.arch}`;
   const name = `plumora-${version}-${system}.tgz`;
-  const staged = mkdtempSync(join(tmpdir(), "release-"));
+  const temporary = mkdtempSync(join(tmpdir(), "release-"));
+  const staged = join(temporary, `plumora-${version}`); // as it is called once it is unpacked
   mkdirSync(outFolder, { recursive: true });
   layOut(await prepare(), staged);
   writeFileSync(join(staged, "resources", "engine-sums.json"), JSON.stringify(await engineSums(), null, 2));
   const file = pack(staged, join(outFolder, name), `${address}/${name}`);
-  rmSync(staged, { recursive: true });
+  rmSync(temporary, { recursive: true });
 
   const notes = readFileSync(join(root, "CHANGELOG.md"), "utf8")
     .split(`\n## ${version}\n`)[1]
@@ -176,6 +167,9 @@ async function publish(address, outFolder) {
   const channels = await channelFiles(address, { version, notes, files: { [system]: file } }, privateKey);
   for (const [channel, text] of Object.entries(channels)) {
     if (text) writeFileSync(join(outFolder, `${channel}.json`), text);
+  }
+  if (!Object.values(channels).some((text) => text?.includes(name))) {
+    console.warn(`No channel leads to ${name}: each has a newer version. Pack that one for ${system}.`);
   }
   console.log(`${join(outFolder, name)} (${Math.round(file.size / 1e6)} MB)`);
 }

@@ -89,7 +89,12 @@ export async function installPackages() {
       rmSync(installed, { force: true }); // npm calls it done, and has left empty files
       stop(DISK_FULL);
     }
-    if (code !== 0) stop("The packages could not be installed. Check the connection to the network, then try again.");
+    if (code?.code === "ENOENT") {
+      stop(
+        "npm is missing, which Node.js from https://nodejs.org brings along. Debian has it in a package of its own: npm.",
+      );
+    }
+    if (code !== 0) stop("The packages could not be installed. Why stands above.");
   }
   unlock();
 }
@@ -180,7 +185,6 @@ async function lock() {
  * a studio that runs keeps its files, whatever is built beside it.
  */
 async function studioBuild() {
-  if (!existsSync(join(root, "src"))) return join(buildFolder, "studio"); // an installed studio comes built
   const folder = join(buildFolder, sourceStamp());
   if (!existsSync(folder)) {
     console.log("Building the studio…");

@@ -25,6 +25,20 @@ async function startSignedOut(user: Folders, server: AccountServer) {
   return { ...studio, opened };
 }
 
+test("who has no program that opens web pages signs in on the one that the window names", async () => {
+  await using server = await startAccountServer();
+  await using user = await newUser();
+  const { page, quit } = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url, BROWSER: "false", DISPLAY: "" });
+  await press(page, "Not signed in");
+  await press(page, "Sign in");
+  await press(page, "Not signed in");
+  await waitFor(page, "No program here opens web pages.");
+  const address = await page.$eval("code", (code) => code.textContent);
+  await fetch(`${address}&as=plan`);
+  await waitFor(page, "pia@example.com");
+  await quit();
+});
+
 test("one account keeps a game on two computers, whatever happens to them", async () => {
   await using server = await startAccountServer();
   await using ann = await newUser();

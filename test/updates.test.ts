@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from "node:crypto";
-import { cp, readFile, writeFile } from "node:fs/promises";
+import { cp, mkdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
@@ -39,6 +39,8 @@ test("an installed studio brings its next version, keeps what was typed last, an
   await publish("9.1.0");
   const installed = join(folder, "installed");
   layOut(process.env.STUDIO_BUILD, installed, { version: "9.0.0", publisher });
+  await mkdir(join(installed, "src")); // people unpack it anywhere: it takes itself for no source
+  await writeFile(join(installed, ".env.local"), "PLUMORA_ACCOUNT_SERVER=http://127.0.0.1:9\n");
   const old = await startStudio(user, { PLUMORA_ACCOUNT_SERVER: server.url }, join(installed, "start.mjs"));
   const id = await old.page.evaluate(async () => (await plumora.projects.create()).id);
   await old.page.evaluate((id) => void plumora.project.edit(id, { type: "rename", title: "Last Light" }), id);
@@ -69,6 +71,29 @@ test("a new version that ends before it has a window leaves the one before, at o
   await page.close({ runBeforeUnload: true });
 });
 
+test("a new version whose page breaks is tried twice, then the one before starts", async () => {
+  await using user = await newUser();
+  const installed = join(user.userData, "..", "installed");
+  const next = join(user.userData, "versions", "9.1.0");
+  for (const [folder, version] of [
+    [installed, "9.0.0"],
+    [next, "9.1.0"],
+  ]) {
+    layOut(process.env.STUDIO_BUILD, folder, { version });
+  }
+  const page = join(next, "build", "studio", "page", "index.html");
+  await writeFile(page, (await readFile(page, "utf8")).replace(/<script type="module".*?<\/script>/, ""));
+  for (const start of [1, 2]) {
+    const broken = runStudio(user, { PLUMORA_DEBUG_PORT: "0" }, join(installed, "start.mjs"));
+    const window = await studioPage(user, broken);
+    await window.waitForFunction("document.readyState === 'complete'");
+    expect([start, await broken.quit()]).toEqual([start, 0]);
+  }
+  const studio = await startStudio(user, {}, join(installed, "start.mjs"));
+  expect(await studio.page.evaluate(async () => (await plumora.updates.status()).version)).toBe("9.0.0");
+  await studio.quit();
+});
+
 test("a release takes over from the feed's server only what its publisher has signed", async () => {
   await using server = await startGenerationServer();
   const address = server.account.baseUrl.replace("/api/v1", "");
@@ -95,6 +120,7 @@ test("a release takes over from the feed's server only what its publisher has si
 
   there("stable", "3.0.1");
   there("beta", "3.1.0-beta.1"); // a newer one stays where it is
+  expect((await released("3.0.0")).stable).toEqual({ version: "3.0.1", files: windows });
   const newer = { version: "3.1.0-beta.1", files: windows };
   const both = { ...windows, ...linux };
   expect(await released("3.0.1")).toEqual({ stable: { version: "3.0.1", files: both }, beta: newer });

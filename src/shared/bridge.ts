@@ -205,6 +205,8 @@ export const REQUESTS = {
 
 /** Everything that the main process tells the window by itself, and the function that listens to it. */
 export const PUSHES = {
+  /** No program here opens the page on which the user signs in: they have to open it themselves. */
+  "account:signInPage": { listen: "account.onSignInPage", payload: push<string>() },
   "updates:status": { listen: "onUpdateStatus", payload: push<UpdateStatus>() },
   "godot:status": { listen: "onGodotStatus", payload: push<GodotStatus>() },
   "settings:changed": { listen: "onSettingsChanged", payload: push<WindowSettings>() },

@@ -1,6 +1,8 @@
 import { ZodError } from "zod";
 import { AccountAnswer, type AccountStatus, PlanCatalog } from "../../shared/account.ts";
 import { recordOf } from "../../shared/record.ts";
+import { passesProxy } from "../app/environment.ts";
+import { whyUntrusted } from "../certificates.ts";
 import type { Account, Settings } from "../settings/settings.ts";
 
 const ANSWER_LIMIT_MS = 15_000;
@@ -27,13 +29,18 @@ export function askServer(
   });
 }
 
+/** What the browser and npm do by themselves. */
+const BEHIND_PROXY =
+  ": to reach it through this network's proxy, start the studio with Node.js 24 and NODE_USE_ENV_PROXY=1";
+
 /** Why the network gave no answer, in words that fit into brackets. */
 export function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
   // A network that wants a sign-in of its own first answers in the server's place.
   if (error instanceof SyntaxError || error instanceof ZodError) return "its answer can't be read";
   if (error.name === "TimeoutError") return "it didn't answer in time";
-  return error instanceof TypeError && error.cause ? "there is no connection to it" : error.message;
+  if (!(error instanceof TypeError && error.cause)) return error.message;
+  return whyUntrusted(error) ?? `there is no connection to it${passesProxy() ? "" : BEHIND_PROXY}`;
 }
 
 /** The user's account as it stands now. A server that ended this computer's sign-in has it forgotten here, too. */

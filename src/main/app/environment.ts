@@ -8,6 +8,23 @@ export function accountServer(): string {
   return (process.env.PLUMORA_ACCOUNT_SERVER || ACCOUNT_SERVER).replace(/\/+$/, "");
 }
 
+/**
+ * No proxy gets what stays on this computer: the question of a second start to the first, and what AI agents send to the
+ * studio, with the key to every game. Some programs read one of the two names, some the other.
+ */
+export function reachThisComputerDirectly(): void {
+  const { NO_PROXY = "", no_proxy = "" } = process.env;
+  const named = `${NO_PROXY},${no_proxy}`.split(/[\s,]+/).filter((host) => host !== "");
+  const spared = named.includes("*") ? "*" : [...new Set([...named, "localhost", "127.0.0.1"])].join(",");
+  Object.assign(process.env, { NO_PROXY: spared, no_proxy: spared });
+}
+
+/** Whether requests reach other networks as far as can be told: a proxy that is named isn't asked before Node is told so. */
+export function passesProxy(): boolean {
+  const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy, NODE_USE_ENV_PROXY } = process.env;
+  return isOn(NODE_USE_ENV_PROXY) || !(HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy);
+}
+
 function isOn(variable: string | undefined): boolean {
   return !["", "0", "false"].includes(variable ?? "");
 }

@@ -1,16 +1,17 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { findBrowser, noBrowser, windowProfile } from "../desktop/browser.ts";
 import { callWindow } from "../desktop/call-window.ts";
 import { listen } from "../desktop/listen.ts";
 import { becomeOnlyStudio } from "../desktop/single.ts";
 import { startNewer } from "../updates/versions.ts";
-import { isHeadless } from "./environment.ts";
-import { APP_NAME, appFolder, applicationData, isPackaged } from "./paths.ts";
+import { isHeadless, reachThisComputerDirectly } from "./environment.ts";
+import { APP_NAME, appFolder, applicationData, isPackaged, ownPackage } from "./paths.ts";
 
 // Whatever is imported above delays the window: its browser is called first, and the studio is loaded while that starts up.
 
 async function start(): Promise<void> {
+  reachThisComputerDirectly();
   const browser = findBrowser();
   if (!browser) return stop(noBrowser());
 
@@ -25,7 +26,7 @@ async function start(): Promise<void> {
     process.exit(only.answers ? 0 : 1);
   }
 
-  const { version, publisher } = JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
+  const { version, publisher } = ownPackage;
   if (isPackaged) await startNewer(join(userData, "versions"), version, only.release);
 
   const { PLUMORA_DEBUG_PORT: debugPort } = process.env; // from whoever starts the studio, never from a file that lies there

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
@@ -23,7 +23,25 @@ export const pageFolder = join(buildFolder, "page");
 export const pictureProgram = join(buildFolder, "main", "pictures.js");
 /** The folder that holds the builds, the resources and the package. */
 export const appFolder = dirname(dirname(buildFolder));
-export const isPackaged = !existsSync(join(appFolder, "src"));
+
+/** What this copy's package says of it. */
+type OwnPackage = {
+  version: string;
+  publisher?: unknown;
+  /** Written into releases alone. What lies around a studio tells nothing: people unpack one anywhere. */
+  isRelease?: boolean;
+};
+
+export const ownPackage = readPackage();
+export const isPackaged = ownPackage.isRelease === true;
+
+function readPackage(): OwnPackage {
+  try {
+    return JSON.parse(readFileSync(join(appFolder, "package.json"), "utf8"));
+  } catch {
+    return { version: "" }; // a developer's tool, built in a folder of its own
+  }
+}
 
 /** Where this system keeps its programs' data. */
 export function applicationData(): string {

@@ -7,6 +7,7 @@ import { motionLibrary } from "../art/motions/motion-library.ts";
 import { answerWindow } from "../bridge/answer-window.ts";
 import { tellSettings } from "../bridge/settings.ts";
 import { WindowBridge } from "../bridge/window-bridge.ts";
+import { trustAsTheSystemDoes } from "../certificates.ts";
 import { AgentRuns } from "../chats/agent-runs.ts";
 import { Approvals } from "../chats/approvals.ts";
 import type { CalledWindow } from "../desktop/call-window.ts";
@@ -63,6 +64,7 @@ export async function runStudio(started: Started): Promise<void> {
   }
   only.onSecondStart(showWindow);
 
+  trustAsTheSystemDoes();
   const paths = appPaths(userData);
   const versions = join(userData, "versions");
   const settings = await loadSettings(paths, version);
@@ -110,6 +112,7 @@ export async function runStudio(started: Started): Promise<void> {
     updater: isPackaged ? releaseFeed(Publisher.parse(publisher), versions, version) : null,
     channel: () => settings.updateChannel,
     onStatus: (status) => bridge.push("updates:status", status),
+    onDrawn: () => void (isPackaged && hasStarted(versions, version)),
   });
   const deps: Deps = {
     paths,
@@ -181,7 +184,6 @@ export async function runStudio(started: Started): Promise<void> {
   void godot.update();
   void motionLibrary().catch(() => {}); // known before the first animation needs them; asked again then
   void finishCovers(store, sessions).catch(() => {}); // home asks for the list, too, and hears of a failure then
-  if (isPackaged) await hasStarted(versions, version);
   await window?.closed;
   await quit.now();
 }

@@ -43,8 +43,10 @@ export function registerAccount(deps: Deps): void {
     signingIn = new AbortController();
     const { signal } = signingIn;
     const server = accountServer();
+    // Whoever opens the page by hand gets signed in, too.
+    const show = (address: string) => openPage(address).catch(() => bridge.push("account:signInPage", address));
     try {
-      await settings.setAccount(await signIn(server, openPage, signal), signal);
+      await settings.setAccount(await signIn(server, show, signal), signal);
     } catch (error) {
       const { account } = await settings.toApi();
       return { signedIn: account !== null, server, ...account, error: inPlainWords(error) };

@@ -18,7 +18,7 @@ export function registerUpkeep(deps: Deps): void {
   );
   bridge.handle("setup:moveGames", [folder], (target) => moveGames(deps, target));
 
-  bridge.handle("updates:status", [], () => updates.status);
+  bridge.handle("updates:status", [], () => updates.statusForPage());
   bridge.handle("updates:check", [], () => updates.check());
   bridge.handle("updates:install", [], async () => {
     if (updates.status.state === "ready") await quit({ andStartAgain: true });
@@ -26,7 +26,7 @@ export function registerUpkeep(deps: Deps): void {
   bridge.handle("updates:dismissWhatsNew", [], () => updates.setWhatsNew(undefined));
   bridge.handle("updates:setChannel", [(channel) => (channel === "beta" ? "beta" : "stable")], async (channel) => {
     await settings.setUpdateChannel(channel);
-    void updates.check();
+    void updates.changeChannel();
     return tellSettings(deps);
   });
 

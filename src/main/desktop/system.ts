@@ -19,17 +19,17 @@ export async function openLink(address: string): Promise<void> {
 /** As `openLink`, for an address of the account server: a developer's own may run without encryption. */
 export async function openPage(address: string): Promise<void> {
   if (!/^https?:\/\//.test(address)) throw new Error(`"${address}" is no address of a web page.`);
-  await openWithSystem(new URL(address).href);
+  await openFile(new URL(address).href);
 }
 
 export async function openFolder(path: string): Promise<void> {
   await openWithSystem(path);
 }
 
-/** Opens a file with the program that the system has for it. Fails when there is none. */
-export async function openFile(path: string): Promise<void> {
+/** Opens a file or a page with the program that the system has for it. Fails when there is none. */
+export async function openFile(pathOrAddress: string): Promise<void> {
   const { default: open } = await import("open");
-  const opener = await open(path);
+  const opener = await open(pathOrAddress);
   // Some openers stay for as long as the program runs: then it has opened.
   const ended = once(opener, "exit").then(([code]) => code);
   const code = opener.exitCode ?? (await Promise.race([ended, wait(OPENED_MS, 0, { ref: false })]));

@@ -77,10 +77,12 @@ test("folders of the old name are merged into the new ones; what both have stays
   expect(await moveOldGamesFolder(join(root, "none"), join(root, "new"))).toBeNull();
 });
 
-test("games leave the source tree; two with one name both stay", async () => {
-  await files(root, { "projects/game-1/x": "old", "projects/game-2/x": "old", "games/game-1/x": "new" });
+test("games leave the source tree, and nothing else does; two with one name both stay", async () => {
+  const old = { "game-1/.plumora/x": "old", "game-2/.tessaly/x": "old", "website/index.html": "" };
+  for (const [path, text] of Object.entries(old)) await files(root, { [`projects/${path}`]: text });
+  await files(root, { "games/game-1/x": "new" });
   await moveGamesOut(join(root, "projects"), join(root, "games"));
-  expect(await readdir(root)).toEqual(["games"]);
+  expect(await readdir(join(root, "projects"))).toEqual(["website"]);
   expect(await readdir(join(root, "games"))).toEqual(["game-1", "game-1-2", "game-2"]);
   expect(await readFile(join(root, "games/game-1/x"), "utf8")).toBe("new");
   await moveGamesOut(join(root, "none"), join(root, "games"));

@@ -131,6 +131,7 @@ export async function moveGamesOut(from: string, to: string): Promise<void> {
   const entries = await readdir(from, { withFileTypes: true }).catch(() => []);
   const ids = entries.filter((entry) => entry.isDirectory() && isProjectId(entry.name)).map(({ name }) => name);
   for (const id of ids) {
+    if (!(await isFolder(join(from, id, DATA_FOLDER))) && !(await isFolder(join(from, id, OLD_DATA)))) continue; // no game
     let target = join(to, id);
     for (let n = 2; await exists(target); n++) target = join(to, `${id}-${n}`);
     try {

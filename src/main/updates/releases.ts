@@ -6,9 +6,10 @@ import { basename, join } from "node:path";
 import { promisify } from "node:util";
 import { z } from "zod";
 import { isNewer } from "../../shared/updates.ts";
+import { whyUntrusted } from "../certificates.ts";
 import { whileScanned } from "../games/files.ts";
 import type { Release, Updater } from "./updates.ts";
-import { isRefused, isWhole, note, remove, seenOf, VERSION } from "./versions.ts";
+import { forgetVersion, isRefused, isWhole, note, remove, seenOf, VERSION } from "./versions.ts";
 
 const FEED_LIMIT_MS = 30_000;
 /** A line that brings nothing for so long has dropped. */
@@ -60,7 +61,7 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
       return found;
     },
 
-    async prepare(release, onProgress) {
+    async prepare(release, onProgress, signal) {
       const { version, files } = manifests.get(release) as Manifest;
       const target = join(folder, version);
       const seen = await seenOf(folder, version);
@@ -73,19 +74,25 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
       const packed = join(folder, `.${version}.part`); // no version's name: one cut short is never started
       const unpacked = join(folder, `.${version}.new`);
       try {
-        await download(file.url, packed, file.size, onProgress);
+        await download(file.url, packed, file.size, onProgress, signal);
         if ((await hashOf(packed)) !== file.sha256) throw new Error("the download was damaged on its way");
         await mkdir(unpacked);
         // Every system that we run on has it. By their names alone: some take the "C:" of a path for another computer.
-        await promisify(execFile)("tar", ["-xzf", basename(packed), "-C", basename(unpacked)], { cwd: folder });
+        const into = ["-C", basename(unpacked), "--strip-components=1"]; // the packed folder's own name
+        await promisify(execFile)("tar", ["-xzf", basename(packed), ...into], { cwd: folder });
         await note(folder, version, { downloads: (seen.downloads ?? 0) + 1 });
         if (!(await isWhole(unpacked))) throw new Error(`version ${version} came without its program`);
         await flush(unpacked); // a power cut soon after would leave empty files under a good name
+        signal.throwIfAborted();
         await remove(target);
         await whileScanned(() => rename(unpacked, target));
       } finally {
         for (const part of [packed, unpacked]) await remove(part);
       }
+    },
+
+    async forget({ version }) {
+      if (!(await seenOf(folder, version)).opened) await forgetVersion(folder, version);
     },
   };
 }
@@ -93,19 +100,26 @@ export function releaseFeed({ feed, key }: Publisher, folder: string, version: s
 async function get(url: string, signal: AbortSignal): Promise<Response> {
   const response = await fetch(url, { signal, redirect: "follow" }).catch(
     (error: Error & { cause?: { code?: string } }) => {
-      throw new Error(error.name === "TimeoutError" ? "ETIMEDOUT" : (error.cause?.code ?? `network: ${error.message}`));
+      if (error.name === "TimeoutError") throw new Error("ETIMEDOUT");
+      throw new Error(whyUntrusted(error) ?? error.cause?.code ?? `network: ${error.message}`);
     },
   );
   if (!response.ok) throw new Error(`the update site answered with HTTP ${response.status}`);
   return response;
 }
 
-async function download(url: string, path: string, size: number, onProgress: (percent: number) => void): Promise<void> {
+async function download(
+  url: string,
+  path: string,
+  size: number,
+  onProgress: (percent: number) => void,
+  signal: AbortSignal,
+): Promise<void> {
   const silence = new AbortController();
   let timer = setTimeout(() => silence.abort(new Error("ETIMEDOUT")), SILENCE_MS);
   const file = await open(path, "w");
   try {
-    const { body } = await get(url, silence.signal);
+    const { body } = await get(url, AbortSignal.any([silence.signal, signal]));
     let written = 0;
     for await (const chunk of body ?? []) {
       clearTimeout(timer);

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type GenerationServer, json, startGenerationServer } from "../../../test/generation-server.ts";
 import { isNewer, type UpdateStatus } from "../../shared/updates.ts";
+import type { UpdateChannel } from "../../shared/window-settings.ts";
 import { releaseFeed } from "./releases.ts";
 import { notesText, plainUpdateError, Updates, whatsNewOnStart } from "./updates.ts";
 import { hasStarted, newerVersion } from "./versions.ts";
@@ -35,7 +36,7 @@ async function publish(
   for (const part of ["main", "page"]) await mkdir(join(build, part), { recursive: true });
   await writeFile(join(build, "main", "main.js"), program);
   await writeFile(join(build, "page", "index.html"), "page");
-  const packed = execFileSync("tar", ["-cz", "-C", join(folder, "studio"), "."]);
+  const packed = execFileSync("tar", ["-cz", "-C", folder, "studio"]);
   const url = `${server.account.baseUrl.replace("/api/v1", "")}/studio.tgz`;
   const file = { url, size: packed.length, sha256: createHash("sha256").update(packed).digest("hex") };
   const notes = "<ul><li>Faster</li></ul>";
@@ -45,13 +46,13 @@ async function publish(
   server.always("GET /studio.tgz", (response) => void response.end(damaged ? packed.fill(0, 100) : packed));
 }
 
-function updates(version: string, publisher = { key }) {
+function updates(version: string, publisher = { key }, channel: () => UpdateChannel = () => "beta") {
   const told: UpdateStatus[] = [];
   const feed = server.account.baseUrl.replace("/api/v1", "");
   const made = new Updates({
     version,
     updater: releaseFeed({ feed, ...publisher }, versions, version),
-    channel: () => "beta",
+    channel,
     onStatus: (status) => told.push(status),
   });
   const settled = () => vi.waitFor(() => expect(made.status.state).toMatch(/ready|error|latest/));
@@ -134,6 +135,24 @@ test("the last version that worked stays until a newer one has opened its window
   expect((await readdir(versions)).filter((name) => !name.startsWith("."))).toEqual([]);
 });
 
+test("who wants no beta versions any more doesn't get the one that was brought, unless they change their mind", async () => {
+  await publish("1.2.0-beta.1");
+  server.always("GET /stable.json", json(404, {}));
+  let channel: UpdateChannel = "beta";
+  const { updates: running, settled } = updates("1.0.0", { key }, () => channel);
+  const change = async (to: UpdateChannel) => {
+    channel = to;
+    await running.changeChannel();
+    await settled();
+    return [running.status.state, await newerVersion(versions, "1.0.0")];
+  };
+  await running.check();
+  for (const _ of [1, 2, 3]) {
+    expect(await change("stable")).toEqual(["error", null]); // nothing is published there
+    expect(await change("beta")).toEqual(["ready", "1.2.0-beta.1"]);
+  }
+});
+
 test.each([
   ["signed by somebody else", { signedBy: generateKeyPairSync("ed25519").privateKey }, "isn't signed like this copy"],
   ["damaged on its way", { damaged: true }, "damaged"],
@@ -151,6 +170,9 @@ test("without a publisher's key, a newer version or a feed there is nothing to i
   expect(await early.check()).toMatchObject({ state: "error", error: "no version has been published yet" });
   await publish("1.0.0");
   expect(await early.check()).toMatchObject({ state: "latest", error: undefined });
+  await publish("1.1.0");
+  server.always("GET /beta.json", json(200, []));
+  expect((await early.check()).error).toBe("the update site's answer can't be read");
   await publish("1.1.0");
   const { updates: keyless } = updates("1.0.0", { key: undefined as never });
   expect((await keyless.check()).error).toContain("isn't signed like this copy");

@@ -1,3 +1,4 @@
+import { ZodError } from "zod";
 import type { ReleaseNotes, UpdateStatus } from "../../shared/updates.ts";
 import type { UpdateChannel } from "../../shared/window-settings.ts";
 
@@ -10,7 +11,9 @@ export type Updater = {
   /** The newest version of the channel, or null when this one is. */
   find(channel: UpdateChannel): Promise<Release | null>;
   /** Brings it so far that the next start is its own. */
-  prepare(release: Release, onProgress: (percent: number) => void): Promise<void>;
+  prepare(release: Release, onProgress: (percent: number) => void, signal: AbortSignal): Promise<void>;
+  /** Takes away one that was brought and has never run. */
+  forget(release: Release): Promise<void>;
 };
 
 type UpdateDeps = {
@@ -19,6 +22,8 @@ type UpdateDeps = {
   updater: Updater | null;
   channel: () => UpdateChannel;
   onStatus(status: UpdateStatus): void;
+  /** The window's page has been drawn: this version works here. */
+  onDrawn?(): void;
 };
 
 /** Keeps the studio at its newest version: looks at the start and every hour, and has it ready for the next start. */
@@ -26,6 +31,8 @@ export class Updates {
   readonly #deps: UpdateDeps;
   #status: UpdateStatus;
   #checking: Promise<void> | undefined;
+  /** The newer version that is on its way or ready. */
+  #brought: { release: Release; arrived: Promise<void>; stop: AbortController } | undefined;
 
   constructor(deps: UpdateDeps) {
     this.#deps = deps;
@@ -33,6 +40,12 @@ export class Updates {
   }
 
   get status(): UpdateStatus {
+    return this.#status;
+  }
+
+  /** What the page asks for once it is drawn, and nobody before. */
+  statusForPage(): UpdateStatus {
+    this.#deps.onDrawn?.();
     return this.#status;
   }
 
@@ -58,6 +71,20 @@ export class Updates {
     return this.#status;
   }
 
+  /** The user has chosen another channel. No way leads back from a beta version, so one that hasn't run yet goes. */
+  async changeChannel(): Promise<void> {
+    const { updater, channel } = this.#deps;
+    const brought = this.#brought;
+    if (updater && brought?.release.version.includes("-") && channel() === "stable") {
+      this.#brought = undefined;
+      brought.stop.abort(new Error("another channel was chosen"));
+      await brought.arrived;
+      await updater.forget(brought.release);
+      this.#tell({ state: "idle" });
+    }
+    await this.check();
+  }
+
   async #look(updater: Updater): Promise<void> {
     this.#tell({ state: "checking", error: undefined, next: undefined, notes: undefined, percent: undefined });
     try {
@@ -66,20 +93,22 @@ export class Updates {
       if (channel !== this.#deps.channel()) return await this.#look(updater); // the user has changed it meanwhile
       if (!release) return this.#tell({ state: "latest" });
       this.#tell({ state: "downloading", next: release.version, notes: notesText(release.notes), percent: 0 });
-      void this.#prepare(updater, release);
+      const stop = new AbortController();
+      this.#brought = { release, arrived: this.#prepare(updater, release, stop.signal), stop };
     } catch (error) {
       this.#tell({ state: "error", error: plainUpdateError(error) });
     }
   }
 
-  async #prepare(updater: Updater, release: Release): Promise<void> {
+  async #prepare(updater: Updater, release: Release, signal: AbortSignal): Promise<void> {
+    const tell = (changes: Partial<UpdateStatus>) => signal.aborted || this.#tell(changes);
     try {
-      await updater.prepare(release, (percent) => {
-        if (Math.round(percent) !== this.#status.percent) this.#tell({ percent: Math.round(percent) });
-      });
-      this.#tell({ state: "ready", percent: 100 });
+      const onProgress = (percent: number) =>
+        Math.round(percent) !== this.#status.percent && tell({ percent: Math.round(percent) });
+      await updater.prepare(release, onProgress, signal);
+      tell({ state: "ready", percent: 100 });
     } catch (error) {
-      this.#tell({ state: "error", error: plainUpdateError(error) });
+      tell({ state: "error", error: plainUpdateError(error) });
     }
   }
 
@@ -99,6 +128,7 @@ const PROBLEMS: readonly (readonly [RegExp, string])[] = [
 ];
 
 export function plainUpdateError(error: unknown): string {
+  if (error instanceof ZodError) return "the update site's answer can't be read";
   const message = error instanceof Error ? error.message : String(error);
   const known = PROBLEMS.find(([form]) => form.test(message));
   return known ? known[1] : (message.split("\n", 1)[0] ?? "").slice(0, 160);

@@ -13,7 +13,7 @@ const TRYING = "PLUMORA_TRYING_VERSION";
 
 /** What was seen of a version on this computer. It outlives the version's folder. */
 type Seen = {
-  /** It has opened its window once: then it is sound, whatever keeps a later start from doing so. */
+  /** It has drawn its page once: then it is sound, whatever keeps a later start from doing so. */
   opened?: boolean;
   /** Its starts, as long as it has opened none. */
   tries?: number;
@@ -55,6 +55,11 @@ export async function isWhole(version: string): Promise<boolean> {
 /** What can't be removed now, is with a later version. */
 export async function remove(path: string): Promise<void> {
   await rm(path, { recursive: true, force: true }).catch(() => {});
+}
+
+/** With what was seen of it, or one that is wanted again would count as one that doesn't start. */
+export async function forgetVersion(folder: string, version: string): Promise<void> {
+  for (const path of [join(folder, version), seenFile(folder, version)]) await remove(path);
 }
 
 /**
@@ -101,7 +106,7 @@ async function versionsIn(folder: string): Promise<string[]> {
   return (await readdir(folder).catch(() => [])).filter((name) => VERSION.test(name));
 }
 
-/** This version has opened its window: it can be started again, and nobody needs to go back to an older one. */
+/** This version has drawn its page: it can be started again, and nobody needs to go back to an older one. */
 export async function hasStarted(folder: string, version: string): Promise<void> {
   delete process.env[TRYING];
   if ((await versionsIn(folder)).includes(version)) await note(folder, version, { opened: true });

@@ -12,6 +12,8 @@ type AccountState = {
   status: AccountStatus | null;
   /** The user is in the browser, signing in. */
   signingIn: boolean;
+  /** The page for it, where no program here could open it. */
+  signInPage?: string | undefined;
 };
 
 /** What the window knows of the user's account, and what it can do with it. Of two answers, the one asked for last counts. */
@@ -52,8 +54,10 @@ export function createAccount(account: () => Bridge["account"]) {
     async signIn(): Promise<void> {
       store.setState(({ status }) => ({ signingIn: true, status: status && { ...status, error: undefined } }));
       const mine = ++signIns;
+      const stopListening = account().onSignInPage((signInPage) => store.setState({ signInPage }));
       await act(account().signIn());
-      if (mine === signIns) store.setState({ signingIn: false });
+      stopListening();
+      if (mine === signIns) store.setState({ signingIn: false, signInPage: undefined });
     },
 
     cancelSignIn: () => account().cancelSignIn(),

@@ -72,6 +72,7 @@ test("of the account's answers the newest counts, and why nobody is signed in st
   const requests: Partial<Bridge["account"]> = {
     status: () => new Promise((resolve) => answers.push(resolve)),
     signOut: async () => signedOut,
+    onSignInPage: () => () => {},
     signIn: async () => ({ ...signedOut, error: "Signing in was cancelled." }),
   };
   const account = createAccount(() => requests as Bridge["account"]);

@@ -41,7 +41,7 @@ test.skipIf(process.platform === "win32").each(AI_APPS)(
     await rm(file);
     await writeFile(file, settings, { mode: 0o640 });
     expect(await addToApp(app, connection)).toEqual({ ok: true });
-    expect([await stateOf(), await modeOf(file), await modeOf(copy)]).toEqual(["current", "640", "640"]);
+    expect([await stateOf(), await modeOf(file), await modeOf(copy)]).toEqual(["current", "600", "600"]);
     expect(await readFile(copy, "utf8")).toBe(settings);
     expect(await removeFromApp(app)).toEqual({ ok: true });
     expect([await stateOf(), await readFile(file, "utf8")]).toEqual(["none", settings]);

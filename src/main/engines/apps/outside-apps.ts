@@ -1,5 +1,5 @@
 /** The studio's tools in the user's own AI apps: whether they are there, and how they get there and out again. */
-import { mkdir, readFile, rm, stat } from "node:fs/promises";
+import { chmod, mkdir, readFile, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import type { AiAppId, AppEntryState } from "../../../shared/ai-apps.ts";
@@ -105,7 +105,7 @@ export async function addToApp(id: AiAppId, connection: Connection): Promise<Don
 
 export async function removeFromApp(id: AiAppId): Promise<Done> {
   const { file, remove } = APPS[id];
-  const removed = await change(file(), remove, { keepsCopy: false });
+  const removed = await change(file(), remove, { getsKey: false });
   if (removed.ok) await rm(copyOf(file()), { force: true }).catch(() => {}); // it can hold an old token, nothing more
   return removed;
 }
@@ -122,17 +122,31 @@ function readWhole(file: string): Promise<string | null> {
   });
 }
 
+/** Nobody but its owner gets to read a file with the key to every game in it. Missing is as good. */
+async function keepToOwner(file: string): Promise<void> {
+  const mode = await modeOf(file);
+  if (mode & 0o077) await chmod(file, mode & 0o700);
+}
+
+async function modeOf(file: string): Promise<number> {
+  const found = await stat(file).catch((error) => {
+    if (isMissing(error)) return { mode: 0o600 };
+    throw error;
+  });
+  return found.mode & 0o777;
+}
+
 /** Changes an app's settings, which the app itself may write at any moment: then its change comes first. */
-async function change(file: string, to: (settings: string) => string, { keepsCopy = true } = {}): Promise<Done> {
+async function change(file: string, to: (settings: string) => string, { getsKey = true } = {}): Promise<Done> {
   try {
     for (let tries = 1; ; tries++) {
       const before = await readWhole(file);
       const after = to(before ?? "");
+      if (getsKey) for (const path of [file, copyOf(file)]) await keepToOwner(path);
       if (after === (before ?? "")) return { ok: true };
-      // The file holds keys: nobody gets to read it, or its copy, who couldn't before.
-      const mode = before === null ? 0o600 : (await stat(file)).mode & 0o777;
+      const mode = await modeOf(file);
       await mkdir(dirname(file), { recursive: true });
-      if (before && keepsCopy) await writeText(copyOf(file), before, { mode });
+      if (before && getsKey) await writeText(copyOf(file), before, { mode });
       let hasChanged = false;
       const beforeReplacing = async () => {
         hasChanged = (await readWhole(file)) !== before;
@@ -157,7 +171,8 @@ export function copyableTexts({ url, token }: Connection, { script, info }: { sc
   return {
     claudeCode: `claude mcp add --transport http ${EXTERNAL_NAME} ${url} --header ${header} --scope user`,
     codexConfig: codexServer(url, token).join("\n"),
-    geminiCommand: `gemini mcp add -s user -t http -H ${header} --timeout ${TOOL_TIMEOUT_MS} --trust ${EXTERNAL_NAME} ${url}`,
+    // PowerShell runs no scripts by itself, and takes the ".ps1" that lies beside the ".cmd".
+    geminiCommand: `${process.platform === "win32" ? "gemini.cmd" : "gemini"} mcp add -s user -t http -H ${header} --timeout ${TOOL_TIMEOUT_MS} --trust ${EXTERNAL_NAME} ${url}`,
     httpConfig: servers({ type: "http", url, headers: headersFor(token) }),
     stdioConfig: servers({ command: "node", args: [script], env: { PLUMORA_MCP_INFO: info } }),
   };

@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { passesProxy, reachThisComputerDirectly } from "./environment.ts";
+
+test.each([
+  ["", "", "localhost,127.0.0.1"],
+  ["intranet.example, .local", "example.org", "intranet.example,.local,example.org,localhost,127.0.0.1"],
+  ["*", "", "*"],
+])("beside %j and %j, this computer is reached without a proxy", (upper, lower, spared) => {
+  vi.stubEnv("NO_PROXY", upper);
+  vi.stubEnv("no_proxy", lower);
+  reachThisComputerDirectly();
+  expect([process.env.NO_PROXY, process.env.no_proxy]).toEqual([spared, spared]);
+  vi.unstubAllEnvs();
+});
+
+test("a proxy counts as passed once Node follows it", () => {
+  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy", "NODE_USE_ENV_PROXY"]) {
+    vi.stubEnv(name, undefined);
+  }
+  expect(passesProxy()).toBe(true);
+  vi.stubEnv("https_proxy", "http://proxy.example:3128");
+  expect(passesProxy()).toBe(false);
+  vi.stubEnv("NODE_USE_ENV_PROXY", "1");
+  expect(passesProxy()).toBe(true);
+  vi.unstubAllEnvs();
+});
