@@ -2,6 +2,7 @@ import { mkdir, writeFile } from "node:fs/promises";
 import sharp from "sharp";
 import { describe, expect, test, vi } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
+import type { Character } from "../../shared/design/records/story.ts";
 import { frameSheet, picture, smallGame } from "../../shared/edits/testing/small-game.ts";
 import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { dataPath, imagePath } from "../games/game-folder.ts";
@@ -52,6 +53,75 @@ test.each([
     expect(body()).toBe("A wolf.");
   },
 );
+
+describe("an AI that writes a text", () => {
+  const backstory = (body: string) => ({ panels: [{ title: "Backstory", body }] });
+
+  test.each([
+    ["write_concept_section", { title: "Pitch", body: "Mine." }, "get_design"],
+    ["remove_concept_section", { title: "Pitch" }, "get_design"],
+    ["write_mechanic", { name: "Light", description: "Mine." }, "get_design"],
+    ["write_character", { key: "mara", bio: "Mine." }, "read_content"],
+    ["write_character", { key: "mara", ...backstory("Mine.") }, "read_content"],
+  ])("replaces none that it has never read: %s %j", async (tool, input, reader) => {
+    await using studio = await smallStudio({ light: toldGame });
+    const game = await studio.deps.sessions.session("light");
+    const { design } = game;
+    expect(told(await studio.call(tool, input))).toMatch(new RegExp(`^nothing was .* Read it with ${reader}`));
+    expect(game.design).toBe(design);
+    await studio.call(reader, reader === "get_design" ? {} : { kind: "character", key: "mara" });
+    expect(await studio.call(tool, input)).toMatchObject({ ok: true });
+  });
+
+  test("keeps what the user has written there since it was read, and hears of what gave way", async () => {
+    await using studio = await smallStudio({ light: toldGame });
+    const game = await studio.deps.sessions.session("light");
+    const call = async (tool: string, input: object) => told(await studio.call(tool, input));
+    const mara = () => game.design.characters.find(({ key }) => key === "mara") as Character;
+    const storyOf = ({ panels }: Character) => panels.find(({ title }) => title === "Backstory");
+    await call("get_design", { sections: ["mechanics"] });
+    await game.edit({ type: "mechanic.upsert", name: "Light", description: "It fades in rain." });
+    expect(await call("write_mechanic", { name: "Light", description: "It slowly fades." })).toContain("Somebody");
+    expect(game.design.mechanics[0]?.description).toBe("It slowly fades in rain.");
+
+    await call("read_content", { kind: "character", key: "mara" });
+    await call("write_character", { key: "mara", ...backstory("Born at sea.") });
+    const panels = mara().panels.map((panel) =>
+      panel.kind === "text" ? { ...panel, body: "Born on a barge." } : panel,
+    );
+    await game.edit({
+      type: "character.upsert",
+      character: { ...mara(), looks: "A tall woman in oilskin. Grey eyes.", panels },
+    });
+
+    const written = { key: "mara", looks: "A very tall woman in oilskin.", ...backstory("Born in a lighthouse.") };
+    const answer = await call("write_character", written);
+    expect(answer).toMatch(
+      /^Updated the character "Mara" \(mara\)\. Somebody had written in it .* left out: ".*lighthouse/,
+    );
+    expect(mara().looks).toBe("A very tall woman in oilskin. Grey eyes.");
+    expect(storyOf(mara())).toMatchObject({ body: "Born on a barge." });
+  });
+
+  test("means the part of the document that it has read, whatever the user calls it by now", async () => {
+    await using studio = await smallStudio({ light: smallGame });
+    const game = await studio.deps.sessions.session("light");
+    const write = async (title: string, body: string) =>
+      told(await studio.call("write_concept_section", { title, body }));
+    await write("Rewards", "Coins.");
+    const id = game.design.concept.at(-1)?.id;
+    await game.edit({ type: "section.upsert", id, title: "Rewards and debts", body: "Coins." });
+    for (const body of ["Coins and gems.", "Gems."]) {
+      expect(await write("Rewards", body)).toBe(
+        'Wrote the "Rewards" section, which is called "Rewards and debts" now.',
+      );
+      expect(game.design.concept.slice(3)).toEqual([{ id, title: "Rewards and debts", body }]);
+    }
+    await studio.call("get_design");
+    expect(await write("Rewards", "Fame.")).toBe('Wrote the "Rewards" section.');
+    expect(game.design.concept.slice(3).map(({ body }) => body)).toEqual(["Gems.", "Fame."]);
+  });
+});
 
 describe("a page of the Story", () => {
   const write = (...panels: object[]): [string, object] => ["write_character", { key: "mara", panels }];

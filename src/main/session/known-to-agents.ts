@@ -1,7 +1,7 @@
 /**
- * What each AI knows of a game in which others write too: its files and the parts of its document, as the AI saw or wrote
- * them last. So it replaces nothing that it can't know of. It lies beside the game: an agent goes on with its conversation
- * after the studio was started anew, and writes from what it knew before.
+ * What each AI knows of a game in which others write too: its files and texts, as the AI saw or wrote them last. So it
+ * replaces nothing that it can't know of. It lies beside the game: an agent goes on with its conversation after the studio
+ * was started anew, and writes from what it knew before.
  */
 import { hostname } from "node:os";
 import { recordOf } from "../../shared/record.ts";
