@@ -1,9 +1,9 @@
-import { type FileHandle, open, rm } from "node:fs/promises";
+import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import { type ChatMessage, isChatMessage, type ReplyChunk } from "../../shared/chats.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { endOf, grown, NO_REPLY } from "../../shared/reply.ts";
-import { inPlainWords, readText, writeText } from "../games/files.ts";
+import { inPlainWords, readText, removeData, writeText } from "../games/files.ts";
 import { SaidHere, saidLately } from "./said-here.ts";
 import { joinedMessages } from "./thread-file.ts";
 import type { ThreadStore } from "./thread-store.ts";
@@ -154,7 +154,7 @@ export class Conversation {
     await this.#saidHere.save();
     this.#logged = this.#logged.then(async () => {
       if (this.reply !== null) return; // the log is its by now
-      await rm(this.#logPath, { force: true }).catch(() => {}); // nothing in it is new to whoever finds it
+      await removeData(this.#logPath).catch(() => {}); // nothing in it is new to whoever finds it
     });
     await this.#logged;
   }

@@ -1,9 +1,9 @@
 import { randomBytes } from "node:crypto";
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { ChatMessage } from "../../shared/chats.ts";
 import { shownMessages } from "../bridge/shown-chat.ts";
-import { writeText } from "../games/files.ts";
+import { removeData, writeText } from "../games/files.ts";
 import { readMessages } from "./thread-file.ts";
 
 const MARK = ".said-";
@@ -43,7 +43,7 @@ export async function saidLately(
   const read = async (path: string) => {
     const messages = await readMessages(path);
     const isOld = Date.now() - (await stat(path)).mtimeMs > KEEP_MS;
-    if (isOld && messages.every(({ id }) => known.has(id))) await rm(path, { force: true });
+    if (isOld && messages.every(({ id }) => known.has(id))) await removeData(path);
     return messages;
   };
   const names = (await readdir(folder).catch(() => [])).filter((name) => name.startsWith(`${threadId}${MARK}`));

@@ -1,9 +1,10 @@
 /** The three agents that can be the user's AI, each through what it has in common with the others. */
 import { mkdir } from "node:fs/promises";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { dirname, join, relative } from "node:path";
 import { ENGINES, type EngineId, type EngineStatus } from "../../shared/engines.ts";
 import type { RunOptions } from "../chats/agent-runs.ts";
+import { refuseLinksOut } from "../games/game-folder.ts";
 import type { Agent, Purpose } from "./agent.ts";
 import { CLAUDE } from "./claude.ts";
 import { CODEX } from "./codex.ts";
@@ -36,12 +37,16 @@ export async function engineStatus(engine: EngineId, connected: boolean): Promis
 
 type Preparation = Omit<RunOptions, "cwd" | "systemFile"> & { plumoraDir: string; purpose: Purpose; guide: string };
 
-/** Lays out the agent's folder. No secret is written there: games are shared and copied. */
+/**
+ * Lays out the agent's folder. No secret is written there: games are shared and copied. They also come from anywhere, and the
+ * agent deletes and writes there by itself, so no link there may lead out of the game.
+ */
 export async function prepareRun({ plumoraDir, purpose, guide, ...rest }: Preparation): Promise<RunOptions> {
   const agent = AGENTS[rest.engine];
   const { folder, file } = agent.place(purpose);
   const cwd = join(plumoraDir, folder);
   const options = { ...rest, cwd, systemFile: join(cwd, file) };
+  await refuseLinksOut(dirname(plumoraDir), relative(dirname(plumoraDir), cwd), true);
   await mkdir(cwd, { recursive: true });
   await writeChanged(options.systemFile, agent.guide?.(guide) ?? guide);
   await agent.prepare?.(options);

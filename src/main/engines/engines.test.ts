@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import { z } from "zod";
 import { type Agents, installAgents, type Step } from "../../../test/agent/install.ts";
@@ -82,6 +82,44 @@ async function say(run: EngineRun, message: TurnMessage, abortSignal?: AbortSign
   const result = await run.turn(message, (chunk) => chunks.push(chunk), abortSignal);
   return { result, told: told(chunks), chunks };
 }
+
+/** Where each agent or the studio deletes, writes or reads before a run, in the game's data folder. */
+const RUN_PLACES: Record<EngineId, string[]> = {
+  claude: ["claude", "claude/system.md"],
+  codex: ["codex", "codex/chat", "codex/chat/AGENTS.md", "codex/chat/.codex", "codex/chat/pictures"],
+  gemini: [
+    ...["gemini", "gemini/plumora-chat", "gemini/plumora-chat/GEMINI.md", "gemini/plumora-chat/.git"],
+    ...["gemini/plumora-chat/.gemini", "gemini/plumora-chat/.gemini/.env", "gemini/plumora-chat/pictures"],
+  ],
+};
+
+test.each(ENGINE_IDS)(
+  "%s touches nothing outside the game through a link, nor through two in a row",
+  async (engine) => {
+    const [home, game] = [join(folder, "home"), join(folder, "game")];
+    const files = [".codex/auth.json", ".gemini/.env", ".gemini/settings.json", "AGENTS.md", "chat/.codex/auth.json"];
+    for (const file of files) {
+      await mkdir(dirname(join(home, file)), { recursive: true });
+      await writeFile(join(home, file), "the user's");
+    }
+    const there = await readdir(home, { recursive: true });
+    const options = { engine, exe: findEngine(engine) ?? "", purpose: "chat", guide: "Guide" } as const;
+    for (const place of RUN_PLACES[engine]) {
+      for (const target of [home, join(home, ".gemini/.env"), join(home, "new"), "two"]) {
+        await rm(game, { recursive: true, force: true });
+        const link = join(game, ".plumora", place);
+        await mkdir(dirname(link), { recursive: true });
+        await mkdir(join(game, "art"));
+        for (const name of ["chat", "plumora-chat", "pictures"]) await symlink(home, join(game, "art", name));
+        await symlink(target === "two" ? join(game, "art") : target, link);
+        const run = prepareRun({ ...options, plumoraDir: join(game, ".plumora"), mcp: { url: "", token: TOKEN } });
+        await expect(run, `${place} to ${target}`).rejects.toThrow("leads out of the game's folder");
+      }
+    }
+    expect(await readdir(home, { recursive: true })).toEqual(there);
+    for (const file of files) expect(await readFile(join(home, file), "utf8")).toBe("the user's");
+  },
+);
 
 const HELP = `Usage: it [options]\n${"  --option  What it does.\n".repeat(50)}`;
 

@@ -1,11 +1,11 @@
 /** What the three agents have in common while they answer. */
 import { randomUUID } from "node:crypto";
-import { mkdir, rm, writeFile } from "node:fs/promises";
+import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ReplyChunk } from "../../shared/chats.ts";
 import { type Fields, isRecord, recordOf } from "../../shared/record.ts";
 import type { AgentRun } from "../chats/agent-runs.ts";
-import { readText, writeText } from "../games/files.ts";
+import { makeDataFolder, readText, removeData, writeText } from "../games/files.ts";
 
 /** Beside the text, pictures as PNG files in base64. */
 export type TurnMessage = { text: string; pictures?: readonly string[] };
@@ -86,7 +86,7 @@ export const PICTURE_PATHS = `${PICTURES}/picture-[0-9a-f]{8}-[0-9]+\\.(png|jpg|
 /** Writes pictures where an agent can read them, and gives their paths from its working folder. */
 export async function writePictures(folder: string, pictures: readonly Picture[]): Promise<string[]> {
   if (pictures.length === 0) return [];
-  await mkdir(join(folder, PICTURES), { recursive: true });
+  await makeDataFolder(join(folder, PICTURES));
   return Promise.all(
     pictures.map(async ({ data, mediaType = "image/png" }, index) => {
       const ending = ENDINGS[mediaType] ?? "png";
@@ -98,7 +98,7 @@ export async function writePictures(folder: string, pictures: readonly Picture[]
 }
 
 export async function removePictures(folder: string, paths: readonly string[]): Promise<void> {
-  await Promise.allSettled(paths.map((path) => rm(join(folder, path), { force: true }))); // small, and nobody reads them
+  await Promise.allSettled(paths.map((path) => removeData(join(folder, path)))); // small, and nobody reads them
 }
 
 export async function writeChanged(path: string, text: string): Promise<void> {

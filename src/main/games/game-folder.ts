@@ -1,35 +1,33 @@
-import { lstat, readdir, realpath } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { recordOf } from "../../shared/record.ts";
-import { exists, isInside, isMissing } from "./files.ts";
-
-/** A game's data folder, inside its own. */
-export const DATA_FOLDER = ".plumora";
+import { DATA_FOLDER, exists, isMissing, realPlace, refuseWayOut } from "./files.ts";
 
 export function dataPath(gameFolder: string, ...names: string[]): string {
   return join(gameFolder, DATA_FOLDER, ...names);
 }
 
 /**
- * A game's folder may come from anywhere, and the studio writes, moves and deletes in its data folder unasked. Fails when a link
- * there leads out of the game: it would do so with the user's other files. A link to nothing is replaced by the studio's own
- * writer; other programs write through it (`byOthers`), and make a file wherever it leads.
+ * For a folder of a game's in which the studio or another program writes, moves and deletes unasked: fails when a link there
+ * leads out of the game, also behind links that lead to other folders of the game. A link to nothing does no harm, as some
+ * editors leave one beside each file that is open in them, unless other programs write there (`byOthers`).
  */
 export async function refuseLinksOut(gameFolder: string, folder = DATA_FOLDER, byOthers = false): Promise<void> {
-  const game = await realpath(gameFolder);
-  const check = async (path: string) => {
-    const target = await realpath(path).catch(() => null);
-    const isToNothing = target === null && byOthers && (await lstat(path).catch(() => null)) !== null;
-    if (target === null ? !isToNothing : isInside(game, target)) return;
-    throw new Error(`${path} is a link that leads out of the game's folder. Put a copy in its place.`);
+  const game = await realPlace(gameFolder);
+  const looked = new Set<string>();
+  const look = async (path: string): Promise<void> => {
+    if (!byOthers && !(await exists(path))) return;
+    const place = await refuseWayOut(gameFolder, path);
+    if (place === game) throw new Error(`${path} is a link to the game's own folder. Put a folder in its place.`);
+    if (looked.has(place)) return;
+    looked.add(place);
+    const entries = await readdir(place, { recursive: true, withFileTypes: true }).catch((error) => {
+      if (isMissing(error) || error.code === "ENOTDIR") return [];
+      throw error;
+    });
+    for (const entry of entries) if (entry.isSymbolicLink()) await look(join(entry.parentPath, entry.name));
   };
-  const data = join(gameFolder, folder);
-  await check(data);
-  const entries = await readdir(data, { recursive: true, withFileTypes: true }).catch((error) => {
-    if (isMissing(error)) return [];
-    throw error;
-  });
-  for (const entry of entries) if (entry.isSymbolicLink()) await check(join(entry.parentPath, entry.name));
+  await look(join(gameFolder, folder));
 }
 
 /** The page of the game's web build: without it the game can't be played in the studio. */

@@ -2,8 +2,8 @@ import { cp, mkdir, readdir, readFile, rename, rm, rmdir, stat } from "node:fs/p
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isProjectId } from "../../shared/games.ts";
-import { exists, inPlainWords, isMissing, writeText } from "./files.ts";
-import { DATA_FOLDER, refuseLinksOut, webBuildPage } from "./game-folder.ts";
+import { DATA_FOLDER, exists, inPlainWords, isMissing, writeText } from "./files.ts";
+import { refuseLinksOut, webBuildPage } from "./game-folder.ts";
 
 // What earlier versions of the studio left under other names and in other places comes along.
 

@@ -1,8 +1,8 @@
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type Author, Changeset } from "../../shared/history.ts";
 import { recordOf } from "../../shared/record.ts";
-import { exists, isMissing, markDamaged, readJson, writeText } from "../games/files.ts";
+import { exists, isMissing, makeDataFolder, markDamaged, readJson, removeData, writeText } from "../games/files.ts";
 import { SharedFile } from "../games/shared-file.ts";
 import type { ChangesetSnapshots } from "./changeset.ts";
 import { noteRecut, type Recuts } from "./recuts.ts";
@@ -195,7 +195,7 @@ export class HistoryFiles {
   async #write(): Promise<void> {
     if (!(await exists(dirname(this.#folder)))) return; // the game was deleted: a write would bring its folder back
     this.#failed = true; // until it is done
-    if (!this.#made) await mkdir(join(this.#folder, "snap"), { recursive: true });
+    if (!this.#made) await makeDataFolder(join(this.#folder, "snap"));
     this.#made = true;
     const ids = [...this.#unsaved];
     const dropped = [...this.#dropped];
@@ -204,7 +204,7 @@ export class HistoryFiles {
     await this.#findLost();
     const snapshots = ids.map((id) => this.#writeSnapshots(id));
     const index = this.#writeIndex();
-    const removals = dropped.map((id) => rm(this.#snapshotPath(id), { force: true }).catch(() => {})); // only takes room
+    const removals = dropped.map((id) => removeData(this.#snapshotPath(id)).catch(() => {})); // only takes room
     const outcomes = await Promise.allSettled([...snapshots, index, ...removals]);
     const failure = outcomes.find((outcome) => outcome.status === "rejected");
     this.#failed = failure !== undefined;

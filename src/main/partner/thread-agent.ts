@@ -1,5 +1,4 @@
 /** The agent that answers in a thread, and the conversation of its own that it goes on with there. */
-import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { EngineId } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -7,7 +6,7 @@ import type { Deps } from "../app/deps.ts";
 import { runHeader } from "../chats/agent-runs.ts";
 import { engineProblem, findEngine, prepareRun } from "../engines/agents.ts";
 import type { EngineRun } from "../engines/run.ts";
-import { readText, writeText } from "../games/files.ts";
+import { readText, removeData, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { chatFrame } from "./message.ts";
@@ -67,7 +66,7 @@ export async function newRunFor(
   threadId: string,
   { run, engine }: ThreadAgent,
 ): Promise<ThreadAgent> {
-  await rm(sessionFile(project, threadId, engine), { force: true });
+  await removeData(sessionFile(project, threadId, engine));
   run.close(); // one that is about to end can't take the message
   return runFor(deps, project, threadId);
 }

@@ -13,7 +13,7 @@ import {
   writeFile,
 } from "node:fs/promises";
 import { hostname, tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Edit } from "../../shared/edits/edit.ts";
@@ -272,10 +272,35 @@ test("a game with a link to the user's other files isn't opened, and nothing is 
   await symlink(other, join(threads, "index.json"));
   await expect(sessions.session("light")).rejects.toThrow(`${join("threads", "index.json")} is a link that leads out`);
   await rm(join(threads, "index.json"));
+  await mkdir(join(root, "light", "art"));
+  await symlink(join("..", "art"), dataPath(join(root, "light"), "images"));
+  await symlink(other, join(root, "light", "art", "a.png")); // two in a row
+  await expect(sessions.session("light")).rejects.toThrow(`${join("art", "a.png")} is a link that leads out`);
+  await rm(join(root, "light", "art", "a.png"));
+  await symlink("ann@desk.4711", join(threads, ".#index.json")); // some editors leave such a link beside an open file
   await writeFile(join(threads, "kept.json"), "{}");
   await symlink("kept.json", join(threads, "index.json"));
   await (await sessions.session("light")).threads.list();
   expect(await readFile(other, "utf8")).toBe("{}");
+});
+
+test("links out of an open game lead nowhere, wherever the studio writes", async () => {
+  const [other, data] = [join(root, "..", `${basename(root)}-other`), dataPath(join(root, "light"))];
+  await mkdir(join(other, "empty"), { recursive: true });
+  await writeFile(join(other, "thesis.json"), "{}");
+  const session = await sessions.session("light");
+  await session.edit(rename("A"));
+  await session.threads.list();
+  for (const name of await readdir(data)) {
+    await rm(join(data, name), { recursive: true });
+    await symlink(join(other, name.endsWith(".json") ? "thesis.json" : "empty"), join(data, name));
+  }
+  await session.edit(rename("B")).catch(() => {});
+  await session.threads.create("partner").catch(() => {});
+  await sessions.closeAll().catch(() => {});
+  expect(await readdir(other, { recursive: true })).toEqual(["empty", "thesis.json"]);
+  expect(await readFile(join(other, "thesis.json"), "utf8")).toBe("{}");
+  await rm(other, { recursive: true });
 });
 
 test("a game whose folder was deleted by hand is gone, and is there again once the folder is", async () => {

@@ -6,8 +6,8 @@ import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
 import { projectsDirOverride } from "../app/environment.ts";
 import { APP_NAME } from "../app/paths.ts";
-import { exists, inPlainWords, isInside, readJson, realPlace, whileScanned } from "../games/files.ts";
-import { DATA_FOLDER, dataPath } from "../games/game-folder.ts";
+import { DATA_FOLDER, exists, inPlainWords, isInside, readJson, realPlace, whileScanned } from "../games/files.ts";
+import { dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
 

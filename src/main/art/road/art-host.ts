@@ -1,11 +1,11 @@
-import { open, readFile, rm, utimes } from "node:fs/promises";
+import { open, readFile, utimes } from "node:fs/promises";
 import type { Design } from "../../../shared/design/design.ts";
 import { newId } from "../../../shared/design/keys.ts";
 import { markerInPrompt } from "../../../shared/design/node-facts.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { applyEdit } from "../../../shared/edits/apply.ts";
 import { type Edit, type EditResult, fail } from "../../../shared/edits/edit.ts";
-import { writeText } from "../../games/files.ts";
+import { removeData, writeText } from "../../games/files.ts";
 import { imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import type { ProjectSession, Workshop } from "../../session/project-session.ts";
@@ -153,7 +153,7 @@ export class ArtHost {
 
   /** Takes some of a picture's files away, or all of them. */
   async removeImage(id: string, variants: readonly Variant[] = VARIANTS): Promise<void> {
-    await Promise.all(variants.map((variant) => rm(imagePath(this.session.dir, id, variant), { force: true })));
+    await Promise.all(variants.map((variant) => removeData(imagePath(this.session.dir, id, variant))));
   }
 
   /** Keeps a picture of any kind in the game, where nothing names it yet, and gives its id. */

@@ -1,6 +1,6 @@
-import { readdir, rm, stat } from "node:fs/promises";
+import { readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { isMissing, readText, writeJson } from "../../games/files.ts";
+import { isMissing, readText, removeData, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
@@ -50,7 +50,7 @@ export async function collectImages(
 export async function keepAttached(gameFolder: string, ids: readonly string[], isAttached: boolean): Promise<void> {
   for (const id of ids.filter((id) => IMAGE_ID.test(id))) {
     const path = dataPath(gameFolder, "attached", `${id}.json`);
-    await (isAttached ? writeJson(path, id) : rm(path, { force: true }));
+    await (isAttached ? writeJson(path, id) : removeData(path));
   }
 }
 
@@ -97,7 +97,7 @@ async function removeOld(pictures: Map<string, string[]>, since: number): Promis
   for (const [id, paths] of pictures) {
     const files = await Promise.all(paths.map((path) => stat(path).catch(() => null)));
     if (files.some((file) => !file || Math.max(file.mtimeMs, file.ctimeMs) > since)) continue;
-    await Promise.all(paths.map((path) => rm(path, { force: true }).catch(() => {}))); // one that is in use: the next time
+    await Promise.all(paths.map((path) => removeData(path).catch(() => {}))); // one that is in use: the next time
     removed.push(id);
     bytes += files.reduce((sum, file) => sum + (file?.size ?? 0), 0);
   }

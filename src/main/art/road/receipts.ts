@@ -4,14 +4,14 @@
  * same. It goes once all of it is in the game, or has proved to be of no use.
  */
 import { createHash, randomBytes } from "node:crypto";
-import { mkdir, readdir, readFile, rm, statfs } from "node:fs/promises";
+import { mkdir, readdir, readFile, statfs } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { z } from "zod";
 import type { Done } from "../../../shared/bridge.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { Failure } from "../../../shared/edits/edit.ts";
 import { Author } from "../../../shared/history.ts";
-import { exists, isMissing, readJson, writeJson, writeText } from "../../games/files.ts";
+import { exists, isMissing, readJson, removeData, writeJson, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
@@ -345,7 +345,7 @@ export class PaidJob {
     this.#coming.clear();
     await this.#saved;
     const files = [...this.receipt.made.keys()].map((at) => `${this.file}.${at}`);
-    for (const file of [...files, `${this.file}.json`]) await rm(file, { force: true }).catch(() => {});
+    for (const file of [...files, `${this.file}.json`]) await removeData(file).catch(() => {});
     jobs.delete(this.file);
     this.#rest();
   }

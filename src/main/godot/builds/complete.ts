@@ -1,8 +1,8 @@
-import { copyFile, mkdir, rm } from "node:fs/promises";
+import { copyFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BuildLogEntry } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
-import { exists, inPlainWords } from "../../games/files.ts";
+import { exists, inPlainWords, makeDataFolder, removeData } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { commitAll } from "../project/commits.ts";
 import { codeHash } from "../project/files.ts";
@@ -54,7 +54,7 @@ export async function completeBuild(
 
 /** Keeps a run's pictures for the window, which finds them under the numbers that `next` gives. */
 export async function keepShots(gameFolder: string, shots: readonly Shot[], next: () => number): Promise<Shot[]> {
-  await mkdir(dataPath(gameFolder, "buildshots"), { recursive: true });
+  await makeDataFolder(dataPath(gameFolder, "buildshots"));
   return Promise.all(
     shots.map(async ({ t, path }) => {
       const kept = dataPath(gameFolder, "buildshots", `${next()}.png`);
@@ -65,5 +65,5 @@ export async function keepShots(gameFolder: string, shots: readonly Shot[], next
 }
 
 export async function clearShots(gameFolder: string): Promise<void> {
-  await rm(dataPath(gameFolder, "buildshots"), { recursive: true, force: true });
+  await removeData(dataPath(gameFolder, "buildshots"));
 }

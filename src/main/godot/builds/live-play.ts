@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { z } from "zod";
-import { readJson, writeText } from "../../games/files.ts";
+import { makeDataFolder, readJson, removeData, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { LiveEnd, LiveGame, LiveInput, LiveMove, LiveStep, StepOptions } from "../runs/live-game.ts";
 import { buildRunArgs, runSeed } from "../runs/scenario.ts";
@@ -83,7 +83,7 @@ export class LivePlay {
       moves: [],
     };
     const shotDir = this.#folder(saved.id);
-    await mkdir(shotDir, { recursive: true });
+    await makeDataFolder(shotDir);
     await this.#removeOld(saved.id);
 
     const workspace = await this.#project.ready();
@@ -193,6 +193,6 @@ export class LivePlay {
   async #removeOld(current: string): Promise<void> {
     const names = (await readdir(this.#folder(""))).filter((name) => name !== current).sort();
     const old = names.slice(0, Math.max(0, names.length - (KEPT - 1)));
-    await Promise.all(old.map((name) => rm(this.#folder(name), { recursive: true, force: true })));
+    await Promise.all(old.map((name) => removeData(this.#folder(name))));
   }
 }

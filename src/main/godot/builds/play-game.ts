@@ -1,9 +1,8 @@
-import { rm } from "node:fs/promises";
 import type { z } from "zod";
 import type { Design } from "../../../shared/design/design.ts";
 import type { RUN_GAME_INPUT } from "../../../shared/tools/build.ts";
 import type { StateInput } from "../../../shared/tools/play.ts";
-import { isInside } from "../../games/files.ts";
+import { placeInside, removeData } from "../../games/files.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import type { Finding } from "../../playtest/finding.ts";
 import { measurePlaytest } from "../../playtest/measure.ts";
@@ -54,7 +53,7 @@ export async function playGame(
     return await play(workspace, request, design, pictures, scenario, scenarioPath);
   } finally {
     // Years of play-tests would leave thousands. One that another program holds may stay.
-    if (scenarioPath !== undefined) await rm(scenarioPath, { force: true }).catch(() => {});
+    if (scenarioPath !== undefined) await removeData(scenarioPath).catch(() => {});
   }
 }
 
@@ -81,10 +80,10 @@ async function play(
 
   const run = await playToEnd(workspace, { ...options, extraArgs: [...extraArgs, ...(replay ? hashArgs() : [])] });
   const markers = parseRunOutput(run.raw);
-  // The game says where they are, and its code isn't ours: other files of the user's are none of the AI's business.
-  const isOwn = ({ path }: { path: string }) => isInside(workspace.dir, path);
-  const shots = markers.shots.filter(isOwn);
-  const probes = markers.probes.filter(isOwn);
+  const [shots, probes] = await Promise.all([
+    ownOf(workspace.dir, markers.shots),
+    ownOf(workspace.dir, markers.probes),
+  ]);
   const played = scenario && scenarioResult(scenario, run, seed);
   const playtest: Playtest = {
     ...(await measurePlaytest(workspace.dir, design, { ...markers, shots, probes }, pictures, run.heard)),
@@ -110,6 +109,12 @@ async function play(
     runs: markers.runs,
     ...(played && { scenario: played }),
   };
+}
+
+/** The game says where its pictures are, and its code isn't ours: other files of the user's are none of the AI's business. */
+async function ownOf<Shown extends { path: string }>(game: string, shown: readonly Shown[]): Promise<Shown[]> {
+  const places = await Promise.all(shown.map(({ path }) => placeInside(game, path)));
+  return shown.filter((_, index) => places[index] !== null);
 }
 
 function validScenario(told: NonNullable<PlayRequest["scenario"]>, { seconds, screenshots }: PlayRequest): Scenario {

@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
 import { backdropDepthOf, DEPTH_DEFAULTS } from "../../../shared/design/node-facts.ts";
@@ -11,7 +11,7 @@ import { round2, round4 } from "../../../shared/numbers.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { cellsOf } from "../../../shared/scale/sizes.ts";
 import { atOnce } from "../../account/ledger.ts";
-import { readText, stampOf } from "../../games/files.ts";
+import { makeDataFolder, readText, removeData, stampOf } from "../../games/files.ts";
 import { dataPath, hasImage, imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { writeIfChanged } from "../project/files.ts";
@@ -63,7 +63,7 @@ export async function syncAssets(
 
   const missing = made.filter(({ known }) => !known);
   if (missing.length > 0) {
-    await mkdir(dataPath(game, ...LIGHT_CACHE), { recursive: true });
+    await makeDataFolder(dataPath(game, ...LIGHT_CACHE));
     const target = await gameLook(game, design, threads);
     await atOnce(AT_ONCE, missing, async (object) => {
       signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
@@ -149,7 +149,7 @@ async function ledgerOf(game: string): Promise<string[]> {
 async function tidyLightCache(game: string, needed: ReadonlySet<string>): Promise<void> {
   const folder = dataPath(game, ...LIGHT_CACHE);
   const left = (await readdir(folder).catch(() => [])).filter((name) => !needed.has(name));
-  await Promise.all(left.map((name) => rm(join(folder, name), { force: true })));
+  await Promise.all(left.map((name) => removeData(join(folder, name))));
 }
 
 /** Tells the engine how to keep the frames. */

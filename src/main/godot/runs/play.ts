@@ -1,6 +1,6 @@
-import { mkdir, readdir, rm } from "node:fs/promises";
+import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import { exists } from "../../games/files.ts";
+import { exists, makeDataFolder, removeData } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { collapse, errorsIn, misspeltFiles } from "../diagnostics.ts";
 import { engineHas, harnessFlags, renderingRun } from "../engine/godot-install.ts";
@@ -152,7 +152,7 @@ export async function shotFolder(dir: string): Promise<string> {
   const shots = dataPath(dir, "shots");
   await removeOld(shots, /^run-(\d+)-(\d+)$/);
   const folder = join(shots, `run-${Date.now()}-${++made}`);
-  await mkdir(folder, { recursive: true });
+  await makeDataFolder(folder);
   return folder;
 }
 
@@ -160,7 +160,7 @@ export async function shotFolder(dir: string): Promise<string> {
 async function recordingFile({ dir, godot }: EngineProject, kind: "run" | "spare"): Promise<string | undefined> {
   if (!engineHas(godot, "recordAudio")) return undefined;
   const heard = dataPath(dir, "heard");
-  await mkdir(heard, { recursive: true });
+  await makeDataFolder(heard);
   await removeOld(heard, /^(?:run|spare)-(\d+)-(\d+)\.wav$/);
   return join(heard, `${kind}-${Date.now()}-${++made}.wav`);
 }
@@ -175,5 +175,5 @@ async function removeOld(folder: string, name: RegExp): Promise<void> {
   known.sort((a, b) => a.time - b.time || a.number - b.number);
   const strays = entries.filter((entry) => entry.isFile() && !name.test(entry.name));
   const old = [...known.slice(0, -KEPT), ...strays].map((entry) => join(folder, entry.name));
-  await Promise.all(old.map((path) => rm(path, { recursive: true, force: true })));
+  await Promise.all(old.map((path) => removeData(path)));
 }
