@@ -1,8 +1,20 @@
-import { chmod, mkdir, mkdtemp, readdir, readFile, readlink, rm, symlink, utimes, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readdir,
+  readFile,
+  readlink,
+  realpath,
+  rm,
+  symlink,
+  utimes,
+  writeFile,
+} from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { markDamaged, readJson, readText, writeJson, writeText } from "./files.ts";
+import { markDamaged, placeInside, readJson, readText, writeJson, writeText } from "./files.ts";
 import { disk } from "./testing/failing-disk.ts";
 
 vi.mock("node:fs/promises", async (real) =>
@@ -61,6 +73,23 @@ test("a link to a file stays one; a folder that was deleted isn't brought back",
 
   await rm(join(folder, "elsewhere"), { recursive: true });
   await expect(writeText(join(folder, "elsewhere", "history", "index.json"), "")).rejects.toThrow("ENOENT");
+});
+
+test("a path leads where its links do, while others make its folders", async () => {
+  await mkdir(join(folder, "game"));
+  await symlink("later", join(folder, "game", "way"));
+  await symlink(join("..", "other"), join(folder, "game", "out"));
+  await symlink("out", join(folder, "game", "two"));
+  const place = (path: string) => placeInside(join(folder, "game"), path);
+  for (const path of ["way/a", "out/a", "two", "../other"]) expect(await place(path), path).toBeNull();
+  const real = await realpath(join(folder, "game"));
+  const paths = Array.from({ length: 300 }, (_, n) => join("later", `${n % 9}`, `${n}`, "a"));
+  const found = paths.map(async (path, n) => {
+    if (n % 3 === 0) void mkdir(join(folder, "game", path), { recursive: true });
+    expect(await place(path)).toBe(join(real, path));
+  });
+  await Promise.all(found);
+  expect(await place("way/a")).toBe(join(real, "later", "a"));
 });
 
 test("what killed studios left half-written goes, but not what another one may be writing", async () => {
