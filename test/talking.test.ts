@@ -269,6 +269,40 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     expect(await page.evaluate(() => answers)).toEqual(["sound true", "sprite true"]);
   });
 
+  test("the last words and the first question stay in sight, whatever comes behind them", async () => {
+    const { page, agents } = await beginAnew();
+    await page.setViewport({ width: 1100, height: 680 });
+    const parts = Array.from({ length: 12 }, (_, n) => section(`Part ${n}`, "Something new."));
+    const question = "Shall the fox be able to swim?";
+    await agents.plan(...parts, { call: "finish_request", input: { summary: "Written." } }, { say: question });
+    await say(page, "Write it all");
+    await isOver(page);
+    await page.waitForSelector("::-p-text(Part 11)");
+    const isSeen = (text: string) =>
+      page.$eval(`[role=log] ::-p-text(${text})`, (words) => {
+        const [log, at] = [words.closest("[role=log]") as Element, words.getBoundingClientRect()];
+        const { top, bottom } = log.getBoundingClientRect();
+        return at.top >= top && at.bottom <= bottom;
+      });
+    await expect.poll(() => isSeen(question)).toBe(true);
+    await page.screenshot({ path: "test/.artifacts/chat-many-changes.png" });
+
+    const options = ["one", "two", "three"].map((label) => ({
+      label,
+      description: "What comes of it, in some words.",
+    }));
+    const questions = ["First", "Second", "Third", "Fourth"].map((name) => ({
+      question: `${name} question?`,
+      options,
+    }));
+    await agents.plan({ call: "ask_user", input: { questions } }, { say: "All right." });
+    await say(page, "Ask me");
+    await waitFor(page, "Fourth question?");
+    await expect.poll(() => isSeen("First question?")).toBe(true);
+    await page.screenshot({ path: "test/.artifacts/chat-four-questions.png" });
+    await page.setViewport(null);
+  });
+
   test("a reply goes on whatever the user looks at, and only follows them to its end while they are there", async () => {
     const { page, agents } = await beginAnew();
     const many = Array.from({ length: 40 }, (_, n) => `Part ${n}.`).join("\n\n");

@@ -17,7 +17,7 @@ import { tellSettings } from "./settings.ts";
 /** The user's AI: the engine that works in the studio, and the apps that work with it from outside. */
 export function registerAi(deps: Deps): void {
   const { bridge, settings, mcp, paths } = deps;
-  const isConnected = () => mcp.status().running;
+  const isConnected = () => mcp.isOn;
   const start = () => startMcp(deps).catch(() => {}); // what went wrong stands in the endpoint's status
 
   bridge.handle("ai:status", [], () => engineStatus(settings.engine, isConnected()));

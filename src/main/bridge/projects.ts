@@ -19,7 +19,7 @@ import { boolean, flags, gameId } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */
 export function registerProjects(deps: Deps): void {
-  const { bridge, settings, store, sessions, games } = deps;
+  const { bridge, settings, store, sessions, games, chatRuns } = deps;
 
   bridge.handle("projects:list", [flags("includeDamaged")], async (options) => {
     const games = await store.list();
@@ -30,6 +30,7 @@ export function registerProjects(deps: Deps): void {
   const show = async (id: string) => {
     const session = await sessions.refreshed(id);
     games.window = session.id;
+    chatRuns.closeUnused(session.dir);
     return session.state();
   };
   bridge.handle("projects:create", [], async () => show(await store.create()));
@@ -37,6 +38,7 @@ export function registerProjects(deps: Deps): void {
 
   bridge.handle("projects:close", [], () => {
     games.window = null;
+    chatRuns.closeUnused();
   });
 
   bridge.handle("projects:unsaved", [], () => sessions.unsaved());

@@ -29,6 +29,8 @@ export type AgentRun = {
   readonly sessionId?: string;
   readonly dead: boolean;
   readonly busy: boolean;
+  /** It was started ahead of a message that hasn't come. */
+  readonly unused?: boolean;
   /** In milliseconds since the epoch. */
   readonly lastUsed: number;
   /** Hands a message to the turn under way; false when it can't take one. */
@@ -68,9 +70,14 @@ export class AgentRuns<Run extends AgentRun> {
     this.#close((run) => run.dead || (!run.busy && run.lastUsed < idleSince));
   }
 
+  /** The user has gone on to this game, or home: what waits in others for a first message takes room for nothing. */
+  closeUnused(gameFolder?: string): void {
+    this.#close(({ unused, options }) => unused === true && !isIn(options, gameFolder));
+  }
+
   /** Before a game's folder is moved or deleted: its agents work in it. */
   async closeIn(gameFolder: string): Promise<void> {
-    const closed = this.#close((run) => run.options.cwd.startsWith(gameFolder + sep));
+    const closed = this.#close(({ options }) => isIn(options, gameFolder));
     await Promise.all(closed.map(({ ended }) => ended));
   }
 
@@ -86,6 +93,10 @@ export class AgentRuns<Run extends AgentRun> {
     }
     return closing.map(([, run]) => run);
   }
+}
+
+function isIn({ cwd }: RunOptions, gameFolder?: string): boolean {
+  return gameFolder !== undefined && cwd.startsWith(gameFolder + sep);
 }
 
 /** Whether a run started with the one can serve for the other; which conversation it began with doesn't matter. */

@@ -54,7 +54,7 @@ export type Talker = {
 /** Agents tell of their failures in English alone, and otherwise in every version. */
 export type Failure = {
   /** "lost": it no longer has the conversation that it was to carry on. */
-  problem: "signed out" | "too old" | "out of reach" | "lost";
+  problem: "signed out" | "too old" | "out of reach" | "overloaded" | "lost";
   says: RegExp;
   /** The versions that were seen to say so. */
   seen: string;
@@ -71,6 +71,7 @@ export function inOurWords(talker: Talker, error: string, reasons = error): stri
   if (problem === "signed out") return `${app} isn't signed in. Sign in with ${account} in Settings (AI).`;
   if (problem === "out of reach")
     return `${app} can't reach its server. Check your internet connection, then try again.`;
+  if (problem === "overloaded") return `${app}'s server is overloaded right now. Try again in a few minutes.`;
   if (problem !== "too old") return error;
   const line = talker.update ?? (process.platform === "win32" ? install.windows : install.mac);
   return `This ${app} is too old for the studio. Update it with this line in a terminal: ${line}`;
@@ -101,7 +102,8 @@ export class Tries {
 
   /** `trouble`: why it tries again, as it has just said; undefined when it has said something else. */
   areHopeless(trouble: string | undefined): boolean {
-    if (trouble === undefined || problemIn(this.#talker, trouble) === undefined) {
+    const problem = trouble === undefined ? undefined : problemIn(this.#talker, trouble);
+    if (problem === undefined || problem === "overloaded") {
       this.#failed = 0;
       return false;
     }

@@ -97,6 +97,7 @@ const TALKER: Talker = {
       says: /^no connection: |API Error: (Connection|Unable to connect)/,
       seen: "2.1.42 to 2.1.358",
     },
+    { problem: "overloaded", says: /^529: |API Error: 529 /, seen: "2.1.358" },
     { problem: "lost", says: /no conversation found/i, seen: "2.1.358" },
   ],
 };
@@ -108,6 +109,7 @@ class ClaudeProcess implements EngineRun {
   sessionId: string | undefined;
   dead = false;
   lastUsed = Date.now();
+  unused = true;
   readonly #program: Program;
   #turn: Turn | null = null;
   #readsMeanwhile = false;
@@ -144,6 +146,7 @@ class ClaudeProcess implements EngineRun {
     const stop = () => this.close();
     abortSignal?.addEventListener("abort", stop);
     this.lastUsed = Date.now();
+    this.unused = false;
     return new Promise((resolve) => {
       const turn: Turn = {
         reply: new ClaudeStream((chunk) => {

@@ -5,7 +5,7 @@ import { devNull } from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { stripVTControlCharacters } from "node:util";
-import { endWithStudio } from "../end-with-studio.ts";
+import { endWithStudio, taskkillArgs } from "../end-with-studio.ts";
 import { handleErrors } from "../handle-errors.ts";
 import { cliDirs, findIn, onWindows } from "./cli-dirs.ts";
 
@@ -30,6 +30,8 @@ export type CliCommand = {
   env: NodeJS.ProcessEnv;
   /** It is stopped without a moment for its last steps. */
   endsAtOnce?: true;
+  /** What it starts is the user's own, such as their browser, and stays when it is stopped. */
+  endsAlone?: true;
 };
 
 /** The exit code is null for a program that was killed or stopped, or that never started. */
@@ -103,7 +105,7 @@ export function cmdShimScript(shim: string, read = (path: string) => readFileSyn
 export type Program = {
   write(text: string): void;
   endInput(): void;
-  /** Ends it, with all that it has started. */
+  /** Ends it, with all that it has started unless that is the user's. */
   stop(): void;
   /** Settles once its last line was read. Never fails. */
   ended: Promise<CliEnd>;
@@ -126,7 +128,9 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     return { write() {}, endInput() {}, stop() {}, ended };
   }
   const lastStepsMs = command.endsAtOnce ? 0 : LAST_STEPS_MS;
-  endWithStudio(child, { lastStepsMs });
+  const isAlone = command.endsAlone === true;
+  endWithStudio(child, { lastStepsMs, isAlone });
+  const signal = (name: NodeJS.Signals) => (isAlone && !onWindows ? child.kill(name) : signalAll(child, name, isAlone));
   const lines = new LineReader(options.onLine);
   child.stdout?.on("data", (bytes: Buffer) => lines.push(bytes));
   child.stderr?.setEncoding("utf8").on("data", (text: string) => {
@@ -143,7 +147,7 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     child.on("close", (code) => end(aborted ? null : code)); // some end well even when they are stopped
   });
   child.on("exit", () => {
-    if (aborted && !onWindows) signalAll(child, "SIGKILL"); // what it has started and left behind
+    if (aborted && !onWindows && !isAlone) signal("SIGKILL"); // what it has started and left behind
     // A helper that goes on can hold the output open for as long as it lives.
     const late = setTimeout(() => closeOutput(child), LAST_OUTPUT_MS);
     child.on("close", () => clearTimeout(late));
@@ -154,8 +158,8 @@ export function startProgram(command: CliCommand, options: { cwd?: string; onLin
     stop() {
       if (aborted || child.pid === undefined || child.exitCode !== null || child.signalCode !== null) return;
       aborted = true;
-      signalAll(child, lastStepsMs === 0 ? "SIGKILL" : "SIGTERM");
-      const last = setTimeout(() => signalAll(child, "SIGKILL"), LAST_STEPS_MS);
+      signal(lastStepsMs === 0 ? "SIGKILL" : "SIGTERM");
+      const last = setTimeout(() => signal("SIGKILL"), LAST_STEPS_MS);
       child.on("exit", () => clearTimeout(last));
     },
     ended,
@@ -167,11 +171,10 @@ function closeOutput({ stdout, stderr }: ChildProcess): void {
   stderr?.destroy();
 }
 
-function signalAll({ pid }: ChildProcess, signal: NodeJS.Signals): void {
+function signalAll({ pid }: ChildProcess, signal: NodeJS.Signals, isAlone: boolean): void {
   if (pid === undefined) return;
   if (onWindows) {
-    const args = ["/pid", `${pid}`, "/t", "/f"];
-    handleErrors(spawn("taskkill", args, { windowsHide: true, stdio: "ignore" }));
+    handleErrors(spawn("taskkill", taskkillArgs(pid, isAlone), { windowsHide: true, stdio: "ignore" }));
     return;
   }
   try {

@@ -130,6 +130,10 @@ const FAILURES: Record<EngineId, [words: string, told: string][]> = {
       "error: unknown option '--effort'",
       "This Claude Code is too old for the studio. Update it with this line in a terminal: claude update",
     ],
+    [
+      "API Error: 529 Overloaded. This is a server-side issue, usually temporary.",
+      "Claude Code's server is overloaded right now. Try again in a few minutes.",
+    ],
   ],
   codex: [
     [
@@ -140,10 +144,18 @@ const FAILURES: Record<EngineId, [words: string, told: string][]> = {
       `error: unexpected argument '--ignore-user-config' found\n\n${HELP}`,
       "This Codex is too old for the studio. Update it with this line in a terminal: npm install -g @openai/codex",
     ],
+    [
+      "unexpected status 503 Service Unavailable: overloaded, url: http://127.0.0.1/v1/responses",
+      "Codex's server is overloaded right now. Try again in a few minutes.",
+    ],
   ],
   gemini: [
     [
       "Please set an Auth method in your settings.json",
+      "Gemini CLI isn't signed in. Sign in with a Gemini API key or your company's Code Assist licence in Settings (AI).",
+    ],
+    [
+      "[API Error: API key not valid. Please pass a valid API key.]",
       "Gemini CLI isn't signed in. Sign in with a Gemini API key or your company's Code Assist licence in Settings (AI).",
     ],
     [

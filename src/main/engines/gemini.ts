@@ -145,8 +145,10 @@ const TALKER: TurnAgent = {
     { problem: "signed out", says: /set an auth method|must specify the GEMINI_API_KEY/i, seen: "0.44, 0.72" },
     { problem: "signed out", says: /invalid auth method|using Vertex AI, you must specify/i, seen: "0.72" },
     { problem: "signed out", says: /manual authorization/i, seen: "0.72" },
+    { problem: "signed out", says: /API key not valid/, seen: "0.72" },
     { problem: "too old", says: /Unknown arguments?: /, seen: "0.33" },
     { problem: "out of reach", says: /fetch failed/, seen: "0.36, 0.72" },
+    { problem: "overloaded", says: /model is overloaded/, seen: "0.72" },
     { problem: "lost", says: /error resuming session/i, seen: "0.72" },
   ],
   command: ({ exe, resume, mcp, model }) =>
@@ -209,7 +211,8 @@ export const GEMINI: Agent = {
   ...TALKER,
   find: (env, home) => findLauncher("gemini", env, home),
   place: (purpose) => ({ folder: join("gemini", `plumora-${purpose}`), file: "GEMINI.md" }),
-  guide: (guide) => `${guide}\n\n${GEMINI_TRUST}\n`,
+  // It takes "@name" for the name of a file that it should read.
+  guide: (guide) => `${guide.replace(/@(?=\S)/g, "@ ")}\n\n${GEMINI_TRUST}\n`,
   async prepare({ cwd, mcp }) {
     await rm(join(dirname(cwd), "GEMINI.md"), { recursive: true, force: true }); // some versions look one folder further
     await prepareGeminiFolder(cwd, mcp.url);

@@ -1,9 +1,11 @@
 import { execFileSync } from "node:child_process";
-import { mkdir, mkdtemp, readdir, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Agents, installAgents } from "../../../test/agent/install.ts";
+import { isRunning } from "../is-running.ts";
+import { findEngine } from "./agents.ts";
 import { geminiSignedIn } from "./gemini.ts";
 import { cancelSignIn, geminiSignInScript, signIn } from "./sign-in.ts";
 
@@ -39,6 +41,23 @@ test.skipIf(process.platform === "win32")("a sign-in ends well, badly, or when t
     status: { installed: false },
   });
 });
+
+test.skipIf(process.platform === "win32")(
+  "the browser that a sign-in has opened stays when it is cancelled",
+  async () => {
+    const claude = findEngine("claude") ?? "";
+    const browser = join(home, "browser");
+    const login = `if [ "$2" = login ]; then sleep 60 & echo $! > "${browser}"; wait; fi`;
+    await rm(claude); // a link to the stand-in for all three
+    await writeFile(claude, `#!/bin/sh\n${login}\nexit 1\n`, { mode: 0o755 });
+    const signingIn = signIn("claude", () => true, home);
+    const pid = await vi.waitFor(async () => Number((await readFile(browser, "utf8")).trim() || Number.NaN), 10_000);
+    cancelSignIn();
+    expect(await signingIn).toMatchObject({ ok: false });
+    expect(isRunning(pid)).toBe(true);
+    process.kill(pid);
+  },
+);
 
 test.skipIf(process.platform === "win32")("no folder's name runs as a command while Gemini CLI signs in", async () => {
   vi.stubEnv("PATH", `${process.env.PATH}:/a'$(touch ${home}/ran)\`touch ${home}/ran\``);

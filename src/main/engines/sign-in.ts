@@ -36,13 +36,16 @@ export async function signIn(engine: EngineId, connected: () => boolean, userDat
   const own = new AbortController();
   current = own;
   let output = "";
-  const { code, aborted, startError, stderr } = await streamCli(cliCommand(exe, args), {
-    cwd: userData,
-    onLine: (line) => {
-      output = `${output}\n${line}`.slice(-OUTPUT_CHARS);
+  const { code, aborted, startError, stderr } = await streamCli(
+    { ...cliCommand(exe, args), endsAlone: true },
+    {
+      cwd: userData,
+      onLine: (line) => {
+        output = `${output}\n${line}`.slice(-OUTPUT_CHARS);
+      },
+      abortSignal: own.signal,
     },
-    abortSignal: own.signal,
-  });
+  );
   if (current === own) current = null;
   const after = await status();
   if (after.signedIn ?? code === 0) return { ok: true, status: after };

@@ -506,6 +506,13 @@ describe("a chat's agent", () => {
     const asked = studio.call("ask_user", { questions }, chat);
     await vi.waitFor(() => expect(reply.questions.answer("b")).toBe(true));
     expect(told(await asked)).toBe("The user answered: b\nCarry on with it.");
+
+    const replaced = studio.call("ask_user", { questions }, chat);
+    await vi.waitFor(() => expect(reply.questions.areOpen).toBe(true));
+    const last = studio.call("ask_user", { questions }, chat);
+    expect(told(await replaced)).toContain("Another question of yours took this one's place");
+    reply.stop();
+    expect(told(await last)).toBe("The user stopped the reply before answering.");
   });
 
   test("can't finish before its work is checked, and ends its reply with that", async () => {

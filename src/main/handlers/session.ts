@@ -19,6 +19,8 @@ const LOOK_MS = 1000;
 /** What has just ended reports a moment later. */
 const REPORT_MS = 300;
 
+const ONE_CARD =
+  "Another question of yours took this one's place before the user could answer. Ask again, with all questions in one call.";
 const KEEPS_TO_ITS_GAME = "This run works on its own game: it can't open or make another.";
 
 export const SESSION_HANDLERS: Pick<
@@ -75,9 +77,13 @@ export const SESSION_HANDLERS: Pick<
         "The user sees your questions in the chat, each with its options, and can answer in their own words too. End your turn now: their answers come as their next message.",
       );
     }
-    const outcome = await deps.replies.of(run)?.questions.ask(signal);
+    const reply = deps.replies.of(run);
+    const outcome = await reply?.questions.ask(signal);
     if (outcome?.answered) return toolOk(answeredWith(outcome.text));
-    if (outcome?.why !== "timeout") return toolError("The user stopped the reply before answering.");
+    if (outcome?.why !== "timeout") {
+      const isReplaced = reply?.questions.areOpen && !signal.aborted && !reply.signal.aborted;
+      return toolError(isReplaced ? ONE_CARD : "The user stopped the reply before answering.");
+    }
     return toolOk(
       "No answer yet: the user hasn't answered for a while. Carry on with what doesn't depend on it; their answer comes as a message when they're back.",
     );

@@ -8,6 +8,7 @@ import { StdioClientTransport } from "@modelcontextprotocol/sdk/client/stdio.js"
 import { StreamableHTTPClientTransport } from "@modelcontextprotocol/sdk/client/streamableHttp.js";
 import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
+import type { Deps } from "../app/deps.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { bridgeScript, connectionFiles, mcpWithTools, startMcp } from "./connection.ts";
 import { refusalOf } from "./entrance.ts";
@@ -92,52 +93,74 @@ test("an app that has opened a game doesn't change another one once the studio w
   await client.close();
 });
 
+/** An app that greets the studio, or comes back with an earlier session. */
+async function greet(deps: Deps, name = "codex-mcp-client", sessionId?: string): Promise<Client> {
+  const client = new Client({ name, version: "1" });
+  const requestInit = { headers: { Authorization: `Bearer ${await deps.settings.mcpToken()}` } };
+  const transport = new StreamableHTTPClientTransport(new URL(deps.mcp.url ?? ""), { requestInit, sessionId });
+  if (sessionId) {
+    await transport.start();
+    await expect(transport.send({ jsonrpc: "2.0", id: 1, method: "tools/list" })).rejects.toThrow(/connect again/);
+    return client;
+  }
+  await client.connect(transport as Parameters<Client["connect"]>[0]);
+  return client;
+}
+
+async function restart(deps: Deps): Promise<void> {
+  await deps.mcp.stop();
+  deps.mcp = mcpWithTools("1.2.3", () => deps);
+  await startMcp(deps);
+}
+
+const sessionOf = ({ transport }: Client) => (transport as StreamableHTTPClientTransport).sessionId;
+
 test("an app that connects over HTTP opens its game again after a new start, and a fresh one follows the window", async () => {
   await using studio = await smallStudio({ shown: smallGame, light: smallGame });
   const { deps } = studio;
   await startMcp(deps);
-  const greet = async (name = "codex-mcp-client", sessionId?: string) => {
-    const client = new Client({ name, version: "1" });
-    const requestInit = { headers: { Authorization: `Bearer ${await deps.settings.mcpToken()}` } };
-    const transport = new StreamableHTTPClientTransport(new URL(deps.mcp.url ?? ""), { requestInit, sessionId });
-    if (sessionId) {
-      await transport.start();
-      await expect(transport.send({ jsonrpc: "2.0", id: 1, method: "tools/list" })).rejects.toThrow(/connect again/);
-      return client;
-    }
-    await client.connect(transport as Parameters<Client["connect"]>[0]);
-    return client;
-  };
-  const restart = async () => {
-    await deps.mcp.stop();
-    deps.mcp = mcpWithTools("1.2.3", () => deps);
-    await startMcp(deps);
-  };
-  const sessionOf = ({ transport }: Client) => (transport as StreamableHTTPClientTransport).sessionId;
-
-  const client = await greet();
+  const client = await greet(deps);
   await ask(client, "open_game", { game: "light" });
-  const another = await greet();
+  const another = await greet(deps);
   await ask(another, "get_design"); // it has opened none
-  await restart();
-  await greet("codex-mcp-client", sessionOf(another));
-  expect(await ask(await greet(), "rename_game", { title: "Shown" })).toBe('Named the game "Shown".');
+  await restart(deps);
+  await greet(deps, "codex-mcp-client", sessionOf(another));
+  expect(await ask(await greet(deps), "rename_game", { title: "Shown" })).toBe('Named the game "Shown".');
 
-  await greet("codex-mcp-client", sessionOf(client));
-  expect(await ask(await greet("claude-code"), "rename_game", { title: "Window" })).toBe('Named the game "Window".');
-  const back = await greet();
+  await greet(deps, "codex-mcp-client", sessionOf(client));
+  expect(await ask(await greet(deps, "claude-code"), "rename_game", { title: "Window" })).toBe(
+    'Named the game "Window".',
+  );
+  const back = await greet(deps);
   expect(await ask(back, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
-  await restart(); // it still hasn't said which game it means
-  await greet("codex-mcp-client", sessionOf(back));
-  const again = await greet();
+  await restart(deps); // it still hasn't said which game it means
+  await greet(deps, "codex-mcp-client", sessionOf(back));
+  const again = await greet(deps);
   expect(await ask(again, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
   // Another of the same name can't be told from it: it may be the one that goes on.
-  expect(await ask(await greet(), "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
+  expect(await ask(await greet(deps), "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
   await ask(again, "open_game", { game: "light" });
-  expect(await ask(await greet(), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
+  expect(await ask(await greet(deps), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
   await ask(again, "rename_game", { title: "Dusk" });
   const titles = ["shown", "light"].map(async (id) => (await deps.sessions.session(id)).design.title);
   expect(await Promise.all(titles)).toEqual(["Fresh", "Dusk"]);
+});
+
+test("of two apps with one name each says itself which game it means after a new start", async () => {
+  await using studio = await smallStudio({ shown: smallGame, light: smallGame, dusk: smallGame });
+  const { deps } = studio;
+  await startMcp(deps);
+  const apps = await Promise.all([greet(deps), greet(deps)]);
+  for (const [index, app] of apps.entries()) await ask(app, "open_game", { game: ["light", "dusk"][index] });
+  await restart(deps);
+  for (const app of apps) await greet(deps, "codex-mcp-client", sessionOf(app));
+  const first = await greet(deps);
+  await ask(first, "open_game", { game: "light" });
+  await ask(first, "rename_game", { title: "Light" });
+  const second = await greet(deps);
+  expect(await ask(second, "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
+  await ask(second, "open_game", { game: "dusk" });
+  expect(await ask(await greet(deps), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
 });
 
 test("a studio whose port was taken meanwhile listens on the next one, with a new token", async () => {

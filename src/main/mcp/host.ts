@@ -1,6 +1,8 @@
 import { randomBytes } from "node:crypto";
 import { once } from "node:events";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { connect } from "node:net";
+import { setTimeout as wait } from "node:timers/promises";
 import type { McpStatus } from "../../shared/ai-apps.ts";
 import { RUN_HEADER, type RunRef, runOf } from "../chats/agent-runs.ts";
 import { handleErrors } from "../handle-errors.ts";
@@ -12,6 +14,9 @@ import type { McpSession, Offer } from "./session.ts";
 /** Set by the bridge (resources/mcp) when it greets again for an app that has opened a game. */
 const HAD_GAME_HEADER = "x-plumora-had-game";
 const PORTS = 20;
+/** Some systems keep a port closed for so long after a program's connection had it by chance. */
+const HELD_MS = 60_000;
+const AGAIN_MS = 1000;
 const CLIENT_SEEN_MS = 30 * 60_000;
 /** A call that is sent on a connection just as we close it would be lost: most programs close theirs much earlier. */
 const KEEP_CONNECTION_MS = 600_000;
@@ -37,6 +42,7 @@ export class McpHost {
   #http: Server | null = null;
   #port = 0;
   #error: string | undefined;
+  #starting: AbortController | null = null;
   /** Starts and stops come one after another: a server that was overtaken would listen for ever. */
   #turn: Promise<unknown> = Promise.resolve();
 
@@ -47,6 +53,16 @@ export class McpHost {
 
   get url(): string | undefined {
     return this.#port === 0 ? undefined : `http://127.0.0.1:${this.#port}/mcp`;
+  }
+
+  /** On, or about to be. */
+  get isOn(): boolean {
+    return this.#port !== 0 || this.#starting !== null;
+  }
+
+  /** Settles once it listens, or doesn't. */
+  get settled(): Promise<unknown> {
+    return this.#turn;
   }
 
   status(): McpStatus {
@@ -63,22 +79,26 @@ export class McpHost {
 
   /** Takes the first free port from the given one on, and gives it. Whoever was connected must connect again. */
   start(port: number): Promise<number> {
+    const starting = new AbortController();
+    this.#starting = starting;
     return this.#inTurn(async () => {
       await this.#stop();
       try {
-        this.#port = await this.#listen(port);
+        this.#port = await this.#listen(port, starting.signal);
         this.#error = undefined;
         return this.#port;
       } catch (error) {
-        this.#error = (error as Error).message;
+        this.#error = starting.signal.aborted ? undefined : (error as Error).message;
         throw error;
       } finally {
+        if (this.#starting === starting) this.#starting = null;
         this.#tell();
       }
     });
   }
 
   stop(): Promise<void> {
+    this.#starting?.abort();
     return this.#inTurn(async () => {
       await this.#stop();
       this.#tell();
@@ -91,8 +111,9 @@ export class McpHost {
     return run;
   }
 
-  async #listen(first: number): Promise<number> {
-    for (let port = first; port < first + PORTS; port++) {
+  async #listen(first: number, signal: AbortSignal): Promise<number> {
+    const since = Date.now();
+    for (let port = first; port < first + PORTS; ) {
       const http = handleErrors(
         createServer({ keepAliveTimeout: KEEP_CONNECTION_MS }, (request, response) => {
           void this.#handle(request, response);
@@ -105,6 +126,10 @@ export class McpHost {
       } catch (error) {
         if ((error as NodeJS.ErrnoException).code !== "EADDRINUSE") throw error;
       }
+      // The user's AI apps were set up with the first one: it is given up only to a program that is there.
+      const comesFree = port === first && Date.now() - since < HELD_MS && !(await isAnswered(port));
+      if (comesFree) await wait(AGAIN_MS, undefined, { signal });
+      else port++;
     }
     throw new Error(`ports ${first} to ${first + PORTS - 1} are all in use`);
   }
@@ -166,7 +191,8 @@ export class McpHost {
         this.#tell();
       },
       onGame: async (id) => {
-        if (session.caller.opened !== null) await this.#apps.saidGame(session.caller.name);
+        if (hasToSay && session.caller.opened !== null) this.#apps.saidGame(session.caller.name);
+        hasToSay &&= session.caller.opened === null;
         await keepGame(id);
       },
       onClose: (id) => {
@@ -175,7 +201,8 @@ export class McpHost {
       onReady: () => this.#tell(),
     });
     const goesOn = !run && this.#apps.goesOn(session.caller.name);
-    if (goesOn || request.headers[HAD_GAME_HEADER] !== undefined) session.caller.opened = null;
+    let hasToSay = goesOn || request.headers[HAD_GAME_HEADER] !== undefined;
+    if (hasToSay) session.caller.opened = null;
     return session;
   }
 
@@ -189,6 +216,15 @@ export class McpHost {
       .slice(0, Math.max(0, silent.length - MOST_SILENT));
     for (const session of new Set([...replaced, ...longest])) void session.close();
   }
+}
+
+function isAnswered(port: number): Promise<boolean> {
+  return new Promise((settle) => {
+    const connection = connect(port, "127.0.0.1", () => {
+      connection.destroy();
+      settle(true);
+    }).on("error", () => settle(false));
+  });
 }
 
 function isSameRun(a: RunRef | undefined, b: RunRef): boolean {

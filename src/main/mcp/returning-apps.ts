@@ -27,19 +27,15 @@ export class ReturningApps {
     await writeJson(this.#file(), Object.fromEntries(sessions));
   }
 
-  /** The app has said which game it means, under whichever session it goes on. */
-  async saidGame(app: string): Promise<void> {
-    const sessions = await this.#read();
-    for (const [session, name] of this.#back) {
-      if (name !== app) continue;
-      this.#back.delete(session);
-      sessions.delete(session);
-    }
-  }
-
   async cameBack(session: string): Promise<void> {
     const app = (await this.#read()).get(session);
     if (app !== undefined) this.#back.set(session, app);
+  }
+
+  /** An app has said which game it means. Another of its name may have come back, too, and has to say so itself. */
+  saidGame(app: string): void {
+    const session = [...this.#back].find(([, name]) => name === app)?.[0];
+    if (session !== undefined) this.#back.delete(session);
   }
 
   /**

@@ -19,6 +19,7 @@ import {
   meanwhileText,
   picturesOf,
   said,
+  unseenPictures,
   wordsOf,
 } from "./message.ts";
 import { tellOf } from "./other-game.ts";
@@ -178,7 +179,10 @@ class Talk {
     const earlier = this.#earlier();
     const last = earlier.findLastIndex(({ role }) => role === "assistant"); // what came after it got no answer
     const left = leftOver(earlier[last], { isItsOwn: (agent.saved?.seen ?? 0) > last });
-    return { text: `${left}${contextBlock(project.design, context)}\n\n${words}${hints}`, pictures };
+    return {
+      text: `${left}${contextBlock(project.design, context)}\n\n${words}${unseenPictures(message)}${hints}`,
+      pictures,
+    };
   }
 
   #earlier(): ChatMessage[] {

@@ -67,7 +67,10 @@ function steer(deps: Deps, project: ProjectSession, threadId: string, text: stri
   const { replies, chatRuns } = deps;
   const reply = replies.of({ projectId: project.id, threadId });
   if (!reply || reply.signal.aborted) return false;
-  if (chatRuns.steer(runKey(project, threadId), { text })) return true; // which shows it, too
+  if (chatRuns.steer(runKey(project, threadId), { text })) {
+    reply.questions.clear(); // a late answer is one, too
+    return true; // the agent shows it
+  }
   if (!reply.inbox) return false;
   reply.inbox.push(text);
   reply.note(text);

@@ -1,6 +1,7 @@
 /** What the agent is told: who it is here, what the user said and looks at, and what it has missed. */
 import { readFile } from "node:fs/promises";
 import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import { cutText } from "../../shared/cut-text.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { type ChatContext, describeContext } from "../../shared/entities/chat-context.ts";
 import { tabName } from "../../shared/entities/collections.ts";
@@ -14,6 +15,7 @@ import type { PicturePool } from "../imaging/pool.ts";
 import { plumoraProse } from "../models/names.ts";
 import { isQuestion } from "./replies.ts";
 
+const MOST_TITLE_CHARS = 80;
 const MOST_PICTURES = 6;
 const PICTURE_SIDE = 1568;
 const EARLIER_MESSAGES = 16;
@@ -22,10 +24,15 @@ const EARLIER_CHARS = 700;
 const SO_FAR = "The conversation so far (with the app's earlier assistant), for context:";
 export const MEANWHILE = "Meanwhile in this chat (with another assistant), for context:";
 
+/** A game's title comes from anywhere: in an agent's instructions it is a short name in quotes, and can't give any itself. */
+export function titleForAgent(title: string): string {
+  return cutText(title.replace(/["“”\s\p{Cc}]+/gu, " ").trim(), MOST_TITLE_CHARS);
+}
+
 /** The agent's instructions in a chat about a game. */
 export function chatFrame(title: string, id: string): string {
   return [
-    `You are the design partner in the chat panel of Plumora Engine, the desktop app the user is in right now: they type to you there and see your replies, with a chip for each tool you use. The game open in the app is "${title}" (id ${id}); the plumora tools act on it. Never open or make another game unless they ask.`,
+    `You are the design partner in the chat panel of Plumora Engine, the desktop app the user is in right now: they type to you there and see your replies, with a chip for each tool you use. The game open in the app is "${titleForAgent(title)}" (id ${id}); the plumora tools act on it. Never open or make another game unless they ask.`,
     "You work the way a coding agent does: the user's message is your goal, and you keep working on it until it's met. Ask with ask_user only what only they can answer: the call waits for their answer and gives it to you, so carry on with it. When everything the request asked for is made and checked (the game played after your last code change, art looked at after you made it), call finish_request with what you made and how you checked it. A turn that ends without it isn't the end: the app sends you on.",
     "Each message starts with what they're looking at in the app (what's open and what's selected), in brackets.",
     "Keep replies to a few short lines: what you did, what it cost, what's next. The app shows the detail (the Game document, the Style and Story, the Library and blueprints, the game) and the chat shows each step you take, so never list them again. You build the game yourself, here in the chat: you write its code with the file tools, play it with run_game, and finish_request checks and exports it, so the Play tab has the version you finished. There's no Build button and no other AI building it.",
@@ -49,6 +56,13 @@ export function said({ parts }: Pick<ChatMessage, "parts">): string {
     return `(The user attached a picture: image ${image}; attach_image puts it on an object or the style.)`;
   });
   return [texts.join("\n").trim(), ...pictures].filter(Boolean).join("\n");
+}
+
+/** The agent is shown the first pictures of a message, and mustn't take itself to have seen the others. */
+export function unseenPictures({ parts }: ChatMessage): string {
+  const left = parts.filter(isFile).slice(MOST_PICTURES);
+  const ids = left.flatMap((part) => imageIn(part) ?? []);
+  return ids.length > 0 ? `\n(You can't see the last of these pictures here: ${ids.join(", ")}.)` : "";
 }
 
 /** What the user wrote, without the marks of their pictures. */

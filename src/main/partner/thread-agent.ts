@@ -40,6 +40,7 @@ async function begin(deps: Deps, project: ProjectSession, threadId: string): Pro
   const { settings, mcp, chatRuns } = deps;
   const { engine } = settings;
   const exe = findEngine(engine);
+  await mcp.settled;
   const { url } = mcp;
   const problem = engineProblem(engine, mcp.status().running && url !== undefined);
   if (problem !== null || exe === null || url === undefined) {

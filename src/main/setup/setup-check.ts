@@ -124,7 +124,7 @@ async function checkEngine({ godot, paths, settings }: Deps, recheck: boolean): 
 async function checkChat({ settings, mcp }: Deps): Promise<SetupCheck> {
   const check = { id: "chat", title: "Chat" } as const;
   const { name, app, account, plan } = ENGINES[settings.engine];
-  const { installed, signedIn, connected } = await engineStatus(settings.engine, mcp.status().running);
+  const { installed, signedIn, connected } = await engineStatus(settings.engine, mcp.isOn);
   if (!installed) {
     const summary = `The chat and the builds run on ${name} through ${app}, which isn't installed on this computer. Settings (AI) shows how to install it, or picks another AI.`;
     return { ...check, state: "problem", summary, fix: { label: "Set up", action: "openSettings" } };

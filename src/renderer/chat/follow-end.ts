@@ -4,11 +4,36 @@ import { isPressed, whenReleased } from "../kit/layers.tsx";
 /** The reader is at the end when no more than this is left below. */
 const NEAR_PX = 32;
 
+/** Above what the list shows at its upper edge. */
+const AIR_PX = 8;
+
+/** Words that were said, that are being written, or questions that wait for their answer. */
+type Words = "said" | "growing" | "asked";
+
+/** For an element with something to read: what comes behind the last of them doesn't push it out of view. */
+export const lastWords = (words: Words) => ({ "data-words": words });
+
+/**
+ * How far down the list may go by itself. The end of what was said last stays in view, and questions show where they begin, be
+ * they higher than the list.
+ */
+function lowest(box: HTMLElement): number {
+  const all = box.querySelectorAll<HTMLElement>("[data-words]");
+  const last = all[all.length - 1];
+  const isAsked = last?.dataset.words === "asked";
+  const said = isAsked && last?.previousElementSibling === all[all.length - 2] ? all[all.length - 2] : last;
+  if (!said || said.dataset.words === "growing") return Number.POSITIVE_INFINITY;
+  const { top, bottom } = said.getBoundingClientRect();
+  const start = box.scrollTop + top - box.getBoundingClientRect().top - AIR_PX;
+  return said === last && isAsked ? start : Math.max(start, start + bottom - top + 2 * AIR_PX - box.clientHeight);
+}
+
 /**
  * Keeps a list at its end while it grows, as long as its reader is there. It stands still while the pointer is on
- * something that can be clicked, which would otherwise go from under it.
+ * something that can be clicked, which would otherwise go from under it. `spoken` counts what the reader has said: after that it
+ * is at its end in any case.
  */
-export function useFollowEnd(list: RefObject<HTMLElement | null>) {
+export function useFollowEnd(list: RefObject<HTMLElement | null>, spoken: number) {
   const follows = useRef(true);
   const aimedAt = useRef<Element | null>(null);
   /** Something is to be read further down. */
@@ -18,7 +43,8 @@ export function useFollowEnd(list: RefObject<HTMLElement | null>) {
     const box = list.current;
     if (!box) return;
     const isHeld = aimedAt.current?.isConnected || isPressed();
-    if (follows.current && !isHeld) box.scrollTop = box.scrollHeight;
+    const end = box.scrollHeight - box.clientHeight;
+    if (follows.current && !isHeld) box.scrollTop = Math.max(box.scrollTop, Math.min(end, lowest(box)));
     setBehind(below(box) > NEAR_PX);
   }, [list]);
 
@@ -53,8 +79,16 @@ export function useFollowEnd(list: RefObject<HTMLElement | null>) {
   const toEnd = useCallback(() => {
     follows.current = true;
     aimedAt.current = null;
+    if (list.current) list.current.scrollTop = list.current.scrollHeight;
     catchUp();
-  }, [catchUp]);
+  }, [list, catchUp]);
+
+  const heard = useRef(spoken);
+  useLayoutEffect(() => {
+    if (heard.current === spoken) catchUp();
+    else toEnd();
+    heard.current = spoken;
+  }, [spoken, catchUp, toEnd]);
 
   return { isBehind, toEnd };
 }

@@ -13,6 +13,7 @@ import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useBlueprint } from "../state/blueprint.ts";
 import type { Chat } from "./chat.ts";
 import { chipsOf } from "./context.tsx";
+import { lastWords } from "./follow-end.ts";
 import styles from "./message.module.css";
 import { QuestionCard } from "./question-card.tsx";
 import { blocksOf, isShown, type MessageBlock, openQuestion, questionsOf } from "./reply-parts.ts";
@@ -50,7 +51,7 @@ function UserMessage({ message }: { message: ChatMessage }) {
   const context = ChatContext.safeParse(recordOf(message.metadata).context);
   const about = chipsOf(context.data).map(({ label }) => label);
   return (
-    <div className={styles.user}>
+    <div {...lastWords("said")} className={styles.user}>
       <Pictures game={id} ids={pictures} title="Picture you sent" />
       {text && (
         <p dir={directionOf(text)} title={about.join(" · ") || undefined} className={styles.bubble}>
@@ -108,6 +109,7 @@ function Reply({ message, from, chat, ...step }: MessageProps) {
             key={from + index}
             block={block}
             chat={block.kind === "ask" && block.part === open ? chat : undefined}
+            isLeftOver={chat !== undefined && !step.live && block.kind === "note" && block.unread}
             {...step}
           />
         ))}
@@ -116,20 +118,30 @@ function Reply({ message, from, chat, ...step }: MessageProps) {
   );
 }
 
-type BlockProps = Omit<MessageProps, "message" | "from"> & { block: MessageBlock };
+type BlockProps = Omit<MessageProps, "message" | "from"> & {
+  block: MessageBlock;
+  /** The partner was stopped before it could read it. */
+  isLeftOver: boolean;
+};
 
 const Block = memo(
-  function Block({ block, live, waiting, chat }: BlockProps) {
+  function Block({ block, live, waiting, chat, isLeftOver }: BlockProps) {
     switch (block.kind) {
       case "text":
-        return String(block.part.text).trim() ? <Markdown text={String(block.part.text)} /> : null;
+        return String(block.part.text).trim() ? (
+          <div {...lastWords(block.part.state === "streaming" ? "growing" : "said")}>
+            <Markdown text={String(block.part.text)} />
+          </div>
+        ) : null;
       case "note":
         return (
-          <div className={styles.user}>
+          <div {...lastWords("said")} className={styles.user}>
             <p dir={directionOf(block.text)} className={styles.bubble}>
               {block.text}
             </p>
-            <span className={styles.caption}>Sent while it worked</span>
+            <span className={styles.caption}>
+              {isLeftOver ? "Not read yet: goes along with your next message" : "Sent while it worked"}
+            </span>
           </div>
         );
       case "continue":
@@ -144,6 +156,7 @@ const Block = memo(
     before.live === now.live &&
     before.waiting === now.waiting &&
     before.chat === now.chat &&
+    before.isLeftOver === now.isLeftOver &&
     sameBlock(before.block, now.block),
 );
 

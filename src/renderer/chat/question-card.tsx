@@ -5,6 +5,7 @@ import { classes } from "../kit/classes.ts";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { directionOf, SectionLabel } from "../kit/labels.tsx";
 import type { Chat, Choices } from "./chat.ts";
+import { lastWords } from "./follow-end.ts";
 import styles from "./question-card.module.css";
 import { answerText, pickedIn, type Question } from "./reply-parts.ts";
 
@@ -56,7 +57,12 @@ export function QuestionCard({ questions, call, answer, chat }: QuestionCardProp
   }
 
   return (
-    <section aria-label="Questions" data-closed={closed || undefined} className={styles.card}>
+    <section
+      aria-label="Questions"
+      data-closed={closed || undefined}
+      {...(!closed && lastWords("asked"))}
+      className={styles.card}
+    >
       {questions.map(({ question, header, options, multiSelect }, index) => (
         <fieldset key={question} dir={directionOf(question)} className={styles.question}>
           {header && <SectionLabel>{header}</SectionLabel>}

@@ -10,7 +10,7 @@ import { counted, listed } from "../window/words.ts";
 export type MessageBlock =
   | { kind: "text"; part: ChatPart }
   /** What the user said meanwhile. */
-  | { kind: "note"; text: string }
+  | { kind: "note"; text: string; unread: boolean }
   /** The partner was sent on, or not: then the text says why. */
   | { kind: "continue"; stuck: boolean; text: string }
   | { kind: "ask"; part: ChatPart }
@@ -25,11 +25,11 @@ export function blocksOf(parts: readonly ChatPart[]): readonly MessageBlock[] {
   const blocks: MessageBlock[] = [];
   known.set(parts, blocks);
   for (const part of parts) {
-    const { kind, text } = recordOf(part.data);
+    const { kind, text, unread } = recordOf(part.data);
     const words = typeof text === "string" ? text : "";
     const last = blocks.at(-1);
     if (part.type === "text") blocks.push({ kind: "text", part });
-    else if (part.type === "data-steer") blocks.push({ kind: "note", text: words });
+    else if (part.type === "data-steer") blocks.push({ kind: "note", text: words, unread: unread === true });
     else if (part.type === "data-continue") blocks.push({ kind: "continue", stuck: kind === "stuck", text: words });
     else if (isQuestion(part)) blocks.push({ kind: "ask", part });
     else if (!part.type.startsWith("tool-")) continue;

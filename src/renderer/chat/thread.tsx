@@ -1,5 +1,5 @@
 import { ArrowDown, CornerUpLeft, KeyRound, TriangleAlert } from "lucide-react";
-import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useEffect, useRef } from "react";
 import { useStore } from "zustand";
 import type { ChatMessage, ThreadMeta } from "../../shared/chats.ts";
 import { ENGINES } from "../../shared/engines.ts";
@@ -19,7 +19,7 @@ import { ArtApprovals, useArtApprovals } from "./approvals.tsx";
 import type { Chat, Said } from "./chat.ts";
 import { Composer } from "./composer.tsx";
 import { useAgentContext, useChips } from "./context.tsx";
-import { useFirstShown, useFollowEnd } from "./follow-end.ts";
+import { lastWords, useFirstShown, useFollowEnd } from "./follow-end.ts";
 import messageStyles from "./message.module.css";
 import { Message } from "./message.tsx";
 import { blocksOf } from "./reply-parts.ts";
@@ -141,15 +141,13 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
   const later = useStore(chat, (state) => state.later);
   const problem = useStore(chat, ({ messages, problem, unreadable }) => (messages ? problem : unreadable));
   const list = useRef<HTMLDivElement>(null);
-  const { isBehind, toEnd } = useFollowEnd(list);
+  const { isBehind, toEnd } = useFollowEnd(
+    list,
+    useStore(chat, (state) => state.spoken),
+  );
   const all = messages && reply ? [...messages, reply] : (messages ?? []);
   const ends = endsOf(all);
   const first = useFirstShown(list, ends.at(-1) ?? 0, isBehind);
-  const spoken = useStore(chat, (state) => state.spoken);
-
-  // biome-ignore lint/correctness/useExhaustiveDependencies: after each word of the user's own
-  useLayoutEffect(toEnd, [spoken]);
-
   return (
     <div className={styles.conversation}>
       <div ref={list} role="log" aria-label="Conversation" className={styles.list}>
@@ -218,7 +216,7 @@ function isThinking({ parts }: ChatMessage): boolean {
 function Later({ chat, said }: { chat: Chat; said: Said }) {
   const { text, pictures } = said;
   return (
-    <div data-item className={messageStyles.user}>
+    <div data-item {...lastWords("said")} className={messageStyles.user}>
       <p dir={directionOf(text)} className={styles.later}>
         {text || counted(pictures.length, "picture")}
       </p>
