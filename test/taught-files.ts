@@ -22,7 +22,7 @@ export function taughtFiles(): Record<string, string> {
   return Object.fromEntries(examples);
 }
 
-const KEYS = { move_left: "A", move_right: "D", move_up: "W", move_down: "S", jump: "Space" };
+const KEYS = { move_left: "A", move_right: "D", move_up: "W", move_down: "S", jump: "Space", pause: "Escape" };
 
 /** What that code needs of its project. */
 export const TAUGHT_SETTINGS = {
@@ -190,6 +190,12 @@ export const TAUGHT_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
     { do: "wait_until", expr: "rat_shows == 'idle' and count('bitten') == 1", timeout: 1 },
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "seen('talk_started')", timeout: 1 },
+    // Resume, which has the focus, gives back the talk and not the world.
+    { do: "press", action: "pause", hold: 0.1 },
+    { do: "wait", seconds: 0.2 },
+    { do: "press", action: "ui_accept", hold: 0.1 },
+    { do: "wait", seconds: 0.2 },
+    { do: "expect", expr: "stands_still and not seen('talk_ended')" },
     ...[1, 2, 3].flatMap(() => [
       { do: "press", action: "ui_accept", hold: 0.1 },
       { do: "wait", seconds: 0.3 },

@@ -2,13 +2,15 @@
  * The code that the AI partner is taught, put together as the skills say and played in the real engine. The folder beside
  * this file has only what every game writes for itself.
  */
-import { readdir, readFile } from "node:fs/promises";
+import { readdir, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { parseRunOutput } from "../src/main/godot/markers.ts";
+import { Style } from "../src/shared/design/records/style.ts";
 import { designGuide, getGuide, SKILLS } from "../src/shared/guide/guide.ts";
 import { GUIDE_TOPICS } from "../src/shared/guide/names.ts";
 import { isRecord } from "../src/shared/record.ts";
+import { scaleOf } from "../src/shared/scale/resolve.ts";
 import { RIG_TOOLS, TOOL_CATALOG } from "../src/shared/tools/catalog.ts";
 import { servedTools } from "../src/shared/tools/served.ts";
 import { type Project, scene } from "./engine/project.ts";
@@ -101,6 +103,194 @@ test("seen from above, an attack shows and lands ahead, also when it is drawn fr
   ];
   await played({ ...game, ...ours }, { start: { level: "garden" }, steps }, ["--headless"]);
 });
+
+const ISLANDER = `extends Node2D
+func _ready() -> void:
+	var main := get_node("/root/Main")
+	var cell := func() -> Vector2i: return main.level.cell_at(main.player.position)
+	get_node("/root/PlumoraHarness").probe("cell", cell)
+`;
+
+const ISLE = `
+############
+#..........#
+#..P...T...#
+#..........#
+############`;
+
+test("isometric: a cell that is pointed at is found on the turned floor, and its edge can't be crossed", async () => {
+  const { files } = await taughtGame({ ...GARDEN_DESIGN, style: { ...GARDEN_DESIGN.style, camera: "isometric" } });
+  const ours = {
+    "game/level.gd": `${files["game/level.gd"]}`
+      .replace("ISOMETRIC := false", "ISOMETRIC := true")
+      .replace(/OBJECTS := .*/, 'OBJECTS := {"T": "tree"}'),
+    "game/main.gd": `${files["game/main.gd"]}`.replace("game/player.gd", "game/topdown_player.gd"),
+    "game/things/tree.gd": ISLANDER,
+    "game/levels/isle.txt": ISLE,
+  };
+  const steps = [
+    { do: "wait", seconds: 0.1 },
+    { do: "expect", expr: "cell == Vector2i(3, 2)" },
+    { do: "press", action: "move_up", hold: 2 }, // to the upper corner, along its side
+    { do: "wait", seconds: 2 },
+    { do: "expect", expr: "cell == Vector2i(1, 1)" },
+  ];
+  await played({ ...files, ...ours }, { start: { level: "isle" }, steps }, ["--headless"]);
+});
+
+/** Whom the hero fights. Up strikes, down gets him a blow from the right, and Home begins a talk. */
+const RIVAL = `extends CharacterBody2D
+
+@onready var hero: CharacterBody2D = get_tree().get_first_node_in_group("player")
+@onready var harness := get_node("/root/PlumoraHarness")
+
+func _ready() -> void:
+	var touched := []
+	var struck := []
+	collision_layer = 1 << 3
+	for body: CollisionObject2D in [self, Area2D.new()]:
+		var shape := CollisionShape2D.new()
+		shape.shape = CircleShape2D.new()
+		shape.shape.radius = PlumoraScale.TILE * 2
+		body.add_child(shape)
+		if body is Area2D:
+			body.collision_mask = 1 << 2
+			body.body_entered.connect(touched.append)
+			add_child(body)
+	hero.strike = Strike.create(hero.sprite, Rect2(0, -20, 3 * PlumoraScale.TILE, 20), 1 << 3)
+	hero.strike.hit.connect(func(who: Node2D) -> void:
+		struck.append(who)
+		Strike.freeze([hero, who]))
+	hero.add_child(hero.strike)
+	harness.probe("struck", struck.size)
+	harness.probe("touched", touched.size)
+	harness.probe("hero.x", func() -> float: return hero.position.x / PlumoraScale.TILE)
+	harness.probe("faces", func() -> float: return signf(hero.sprite.global_transform.x.x))
+	harness.probe("tall", func() -> float: return hero.sprite.global_transform.y.length() / hero.sprite.scale.y)
+	harness.probe("title", get_node("/root/Main/Title").is_visible) # outlives this one
+
+func _physics_process(_delta: float) -> void:
+	if Input.is_action_just_pressed("move_up"):
+		hero.strike.start()
+	if Input.is_action_just_pressed("move_down"):
+		hero.push(Vector2(-6 * PlumoraScale.TILE, 0))
+	if Input.is_action_just_pressed("ui_home"):
+		Dialogue.start("mira")
+`;
+
+const RING = `
+........................
+........................
+........................
+..........P.E......C....
+########################`;
+
+test("two things at once: a blow and the steering, a landing and the facing, a talk and the way out", async () => {
+  const { files } = await taughtGame();
+  const level = `${files["game/level.gd"]}`.replace(/OBJECTS := .*/, 'OBJECTS := {"E": "plank", "C": "chest"}');
+  const ours = { "game/level.gd": level, "game/things/plank.gd": RIVAL, "game/levels/ring.txt": RING };
+  const press = (action: string, hold = 0.1) => ({ do: "press", action, hold });
+  const wait = (seconds: number) => ({ do: "wait", seconds });
+  const expects = (expr: string) => ({ do: "expect", expr });
+  const steps = [
+    ...[wait(0.5), expects("touched == 1")],
+    ...[press("move_up"), press("move_left"), wait(0.6), expects("struck == 1 and touched == 1")],
+    ...[press("move_right", 1), press("move_down"), wait(0.15), expects("hero_x < 9.6"), wait(1)],
+    ...[press("jump"), wait(0.55), press("move_left", 0.05), wait(0.5), expects("faces == -1 and tall == 1")],
+    ...[press("move_right", 2), { do: "wait_until", expr: "seen('talk_started')", timeout: 3 }, wait(0.3)],
+    // One key for most players: it closes the talk, and makes nobody jump.
+    ...[1, 2].flatMap(() => [press("ui_accept"), press("jump"), wait(0.1), expects("not rises"), wait(0.2)]),
+    expects("seen('talk_ended') and not stands_still"),
+    ...[press("ui_home"), wait(0.2), press("pause"), wait(0.2), press("ui_down"), wait(0.2), press("ui_accept")],
+    ...[wait(0.2), expects("title and not stands_still"), press("ui_accept"), wait(0.5), expects("not title")],
+  ];
+  await played({ ...files, ...ours }, { start: { level: "ring" }, steps }, ["--headless"]);
+});
+
+/** Shows a text in the menus' font and in the engine's own, and tells what each lacks of it. */
+const READER = `extends Node2D
+
+func _ready() -> void:
+	var text: String = ProjectSettings.get_setting("application/config/name")
+	var rows := VBoxContainer.new()
+	add_child(rows)
+	for theme: Theme in [Look.theme(), null]:
+		var label := Label.new()
+		label.theme = theme
+		label.text = text
+		rows.add_child(label)
+		var font := label.get_theme_font("font")
+		print("lacks ", Array(text.split("")).filter(func(letter: String) -> bool: return not font.has_char(letter.unicode_at(0))))
+	rows.scale = Vector2.ONE * 2
+	await RenderingServer.frame_post_draw
+	get_viewport().get_texture().get_image().save_png("user://letters.png")
+	get_tree().quit()
+`;
+
+test.each(["dosis", "inter"] as const)("texts in any language can be read, with signs among them: %s", async (body) => {
+  const title = "火の道 불의 길 这条路 Огонь Φωτιά ♥ ★ →";
+  const { files } = await taughtGame({ ...TAUGHT_DESIGN, title, style: { ...TAUGHT_DESIGN.style, ui: { body } } });
+  const game = {
+    ...files,
+    "project.godot": `${files["project.godot"]}`.replace("[application]", `[application]\n\nconfig/name="${title}"`),
+    "reader.gd": READER,
+    "reader.tscn": scene("reader.gd"),
+  };
+  const { lines, saved } = await runGame(game, { scene: "res://reader.tscn", args: ["--audio-driver", "Dummy"] });
+  expect(lines.filter((line) => line.startsWith("lacks"))).toEqual(["lacks []", "lacks []"]);
+  if (saved["letters.png"]) await writeFile(`test/.artifacts/letters-${body}.png`, saved["letters.png"]); // to look at
+});
+
+/** Runs to the right, and says where on the screen the hero's left edge is in each of twelve frames. */
+const RUNNER = `extends Node
+
+func _ready() -> void:
+	await get_tree().process_frame
+	RenderingServer.render_loop_enabled = false
+	get_tree().current_scene.go_to("field")
+	Input.action_press("move_right")
+	await get_tree().create_timer(2.5).timeout
+	RenderingServer.render_loop_enabled = true
+	var places := []
+	for i in 12:
+		await RenderingServer.frame_post_draw
+		var screen := get_viewport().get_texture().get_image()
+		var chest: Vector2 = get_viewport().get_canvas_transform() * (get_tree().current_scene.player.position - Vector2(0, 20))
+		places.append(range(screen.get_width()).find_custom(func(x: int) -> bool: return screen.get_pixel(x, int(chest.y)) == Color.RED))
+	print("places ", places)
+	get_tree().quit()
+`;
+
+test.each([
+  { preset: "cartoon", fps: 144, drawn: "" },
+  { preset: "pixel-16", fps: 60, drawn: "2d/snap/snap_2d_transforms_to_pixel=true\n" },
+])(
+  "the hero stands still on the screen while he runs: $preset, $fps frames a second",
+  async ({ preset, fps, drawn }) => {
+    const board = TAUGHT_DESIGN.board.map((object) => {
+      const hero = GARDEN_DESIGN.board.find(({ key }) => key === object.key && key === "hero");
+      return hero ? { ...object, image: hero.image } : object;
+    });
+    const style = Style.parse({ camera: "side", preset });
+    const { files } = await taughtGame({ ...TAUGHT_DESIGN, board, style });
+    const { viewport } = scaleOf({ style });
+    const field = [...Array(40).fill(".".repeat(60)), `..P${".".repeat(57)}`, "#".repeat(60)];
+    const settings = `${files["project.godot"]}`
+      .replace("[display]", 'Runner="*res://runner.gd"\n\n[display]')
+      .replace("width=1280", `width=${viewport.width}`)
+      .replace("height=720", `height=${viewport.height}`);
+    const ours = {
+      "project.godot": `${settings}\n[rendering]\n\n${drawn}`,
+      "runner.gd": RUNNER,
+      "game/levels/field.txt": field.join("\n"),
+    };
+    const args = ["--audio-driver", "Dummy", "--fixed-fps", `${fps}`];
+    const { lines } = await runGame({ ...files, ...ours }, { args, limitMs: 60_000 });
+    const places: number[] = JSON.parse(lines.find((line) => line.startsWith("places"))?.slice(7) ?? "[]");
+    expect(places).toEqual(Array(12).fill(places[0]));
+    expect(places[0]).toBeGreaterThan(0);
+  },
+);
 
 /** A schema's field names and choices. */
 function toolNames(value: unknown): string[] {

@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { syncAssets } from "../src/main/godot/export/art.ts";
 import { syncData } from "../src/main/godot/export/data.ts";
+import { syncLetters } from "../src/main/godot/export/letters.ts";
 import { syncSounds } from "../src/main/godot/export/sounds.ts";
 import { scaleScript } from "../src/main/godot/project/scale-script.ts";
 import { picturesHere } from "../src/main/imaging/testing/pictures-here.ts";
@@ -16,7 +17,8 @@ async function exported(design: Design) {
   await writeTaughtArt(folder);
   const ledger = await syncAssets(folder, design, picturesHere);
   const sounds = await syncSounds(folder, design, picturesHere);
-  await syncData(folder, design, { assets: ledger, sounds });
+  const letters = await syncLetters(folder, "resources/game", design);
+  await syncData(folder, design, { assets: ledger, sounds, letters });
   const files = Object.fromEntries(await readProject(folder));
   await rm(folder, { recursive: true });
   return { files, ledger };

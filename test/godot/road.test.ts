@@ -1,5 +1,4 @@
-import { existsSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { readdir, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { exportWindows } from "../../src/main/godot/runs/export.ts";
@@ -86,7 +85,7 @@ func _ready() -> void:
 
 test("a game seen from above is written as taught, played and exported", async () => {
   const style = { ...emptyDesign().style, camera: "top-down" as const };
-  const game = await games.openGame({ ...TAUGHT_DESIGN, title: "Garden", style });
+  const game = await games.openGame({ ...TAUGHT_DESIGN, title: "にわ", style });
   await writeTaughtArt(game.dir);
   const files = { ...taughtFiles(), "game/garden.gd": GARDEN, "game/garden.tscn": scene("game/garden.gd") };
   await write(game, files, "res://game/garden.tscn");
@@ -98,7 +97,8 @@ test("a game seen from above is written as taught, played and exported", async (
   ];
   expect((await game.build.runExternal({ seconds: 5, scenario: { steps } })).scenario).toMatchObject({ ok: true });
   expect(await game.build.finishExternalBuild({ summary: "A garden" })).toEqual({ ok: true });
-  expect(existsSync(join(game.dir, "build", "web", "index.pck"))).toBe(true);
+  const exported = await readFile(join(game.dir, "build", "web", "index.pck"));
+  expect(exported.includes("letters/japanese.woff2")).toBe(true); // or its title is a row of boxes
   expect(await readdir(join(game.dir, "data"))).toContain("objects.json");
   await game.session.close();
 });

@@ -71,7 +71,7 @@ test("the player needs what the game plays for them, others only what they began
   ]);
   expect(states(hero({ camera: "top-down" }), "Hero")).toEqual(["idle", "walk"]);
   expect(states(hero({ camera: "top-down" }, ["run"]), "Hero")).toEqual(["idle"]);
-  expect(states(hero({ camera: "side", scale: { movement: { mode: "free" } } }), "Hero")).toEqual(["idle", "walk"]);
+  expect(states(hero({ camera: "side", scale: { movement: { mode: "free" } } }), "Hero")).toEqual(["idle"]);
   expect(states(hero({}), "Hero")).toEqual([]);
   const animals = board(
     thing("Fox", "creature"),

@@ -57,9 +57,10 @@ function wantedStates(design: Design, object: BoardNode): WantedState[] {
     case "player": {
       const { camera, scale } = design.style;
       const { mode, abilities } = scale.movement;
-      const fromAbove = mode ? mode !== "platformer" : camera === "top-down" || camera === "isometric";
-      if (fromAbove) want("walk", "the player walks", true);
-      else {
+      // Who moves freely may fly, sail or swim: nothing there pulls down, and nobody has to walk.
+      const moves = mode ?? (camera === "top-down" || camera === "isometric" ? "topdown" : "platformer");
+      if (moves === "topdown") want("walk", "the player walks", true);
+      if (moves === "platformer") {
         want("run", "the player runs", true, true);
         want("jump", "the player jumps", true);
         want("fall", "the player falls", true, true);
@@ -70,8 +71,8 @@ function wantedStates(design: Design, object: BoardNode): WantedState[] {
         if (state) want(state, `the player uses the ${name || key.replaceAll("_", " ")} ability`);
       }
       if (fights(design)) want("attack", "the player attacks", true);
-      want("hurt", "it gets hit", !fromAbove);
-      want("death", "it dies", !fromAbove);
+      want("hurt", "it gets hit", moves === "platformer");
+      want("death", "it dies", moves === "platformer");
       break;
     }
     case "creature":

@@ -55,6 +55,7 @@ func _ready() -> void:
 	if not OS.has_feature("web"):
 		menu.add_child(button("Quit", get_tree().quit))
 	start.grab_focus()
+	visibility_changed.connect(func() -> void: if visible: start.grab_focus(), CONNECT_DEFERRED)
 	screen.modulate = Color.BLACK
 	create_tween().tween_property(screen, "modulate", Color.WHITE, 0.5)
 
@@ -64,6 +65,8 @@ func _ready() -> void:
 	harness.probe("music.loops", func() -> bool: return Audio.track.stream.loop)
 	harness.probe("ground.masks", ground_masks)
 	var rules := ["coins > 5", "coins <= 5", "coins != 5"].map(func(rule: String) -> Dictionary: return {"if": rule})
+	harness.probe("stands.still", func() -> bool: return get_tree().paused)
+	harness.probe("rises", func() -> bool: return get_tree().get_first_node_in_group("player").velocity.y < 0)
 	harness.probe("rules", func() -> Array: return rules.map(Dialogue.holds))
 
 

@@ -15,6 +15,7 @@ import { dataPath } from "../../games/game-folder.ts";
 import { contentHash } from "../project/content-hash.ts";
 import { writeIfChanged } from "../project/files.ts";
 import type { AssetRecord } from "./art.ts";
+import { type Letters, letterFonts } from "./letters.ts";
 import { readLedger, removeLeft, writeLedger } from "./remembered.ts";
 import { type SoundRecord, soundRecord } from "./sounds.ts";
 
@@ -33,15 +34,15 @@ export type DataExport = {
 export async function syncData(
   game: string,
   design: Design,
-  { assets, sounds }: { assets: readonly AssetRecord[]; sounds: readonly SoundRecord[] },
+  made: { assets: readonly AssetRecord[]; sounds: readonly SoundRecord[]; letters?: readonly Letters[] },
 ): Promise<DataExport> {
   const before = recordOf(await readLedger(dataPath(game, "data.json"))).files;
   const data = {
-    objects: objectsData(design, assets),
+    objects: objectsData(design, made.assets),
     characters: charactersData(design),
     tuning: tuningData(design),
-    theme: themeData(design),
-    sounds: soundsData(design, sounds),
+    theme: { ...themeData(design), letters: letterFonts(made.letters ?? []) },
+    sounds: soundsData(design, made.sounds),
   };
   const hash = contentHash(design);
   const manifest = { format: 1, design_hash: frozenHash(design), content_hash: hash, files: FILES };

@@ -2,6 +2,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { type AssetRecord, syncAssets } from "../export/art.ts";
 import { syncData } from "../export/data.ts";
+import { syncLetters } from "../export/letters.ts";
 import { type SoundRecord, syncSounds } from "../export/sounds.ts";
 import type { GameWorkspace } from "../workspace.ts";
 import { isGameCode } from "./files.ts";
@@ -46,7 +47,8 @@ const PREPARE_STEPS: Readonly<Record<string, Step>> = {
     return { sounds: await syncSounds(workspace.dir, design, pictures, signal) };
   },
   async data({ workspace, design, assets, sounds }) {
-    await syncData(workspace.dir, design, { assets, sounds });
+    const letters = await syncLetters(workspace.dir, workspace.runtimeDir, design);
+    await syncData(workspace.dir, design, { assets, sounds, letters });
     return {};
   },
   async code({ workspace }) {

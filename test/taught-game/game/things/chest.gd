@@ -14,15 +14,13 @@ func _ready() -> void:
 
 
 func talk(_player: Node2D) -> void:
-	process_mode = PROCESS_MODE_ALWAYS
-	get_tree().paused = true
+	process_mode = PROCESS_MODE_ALWAYS # it hears what the player says
 	Dialogue.ended.connect(end)
 	Dialogue.start("mira")
-	harness.event("talk_started", {"who": "mira"})
 
 
 func _unhandled_input(event: InputEvent) -> void:
-	if event.is_action_pressed("ui_accept") and get_tree().paused:
+	if event.is_action_pressed("ui_accept"):
 		if Dialogue.choices:
 			Dialogue.choose(0)
 		else:
@@ -30,8 +28,6 @@ func _unhandled_input(event: InputEvent) -> void:
 
 
 func end() -> void:
-	get_tree().paused = false
-	harness.event("talk_ended")
 	Save.save()
 	Save.values.apples = 100
 	if Save.load_game() and Save.values.apples == 1:
@@ -40,5 +36,5 @@ func end() -> void:
 	harness.probe("coins", func() -> int: return int(Save.values.coins))
 	var gardener: CharacterBody2D = load("res://game/topdown_player.gd").new()
 	add_sibling(gardener)
-	harness.probe("gardener", func() -> Vector2: return gardener.position)
-	harness.probe("gardener.view", func() -> String: return gardener.view)
+	harness.probe("gardener", gardener.get_position)
+	harness.probe("gardener.view", gardener.get.bind("view"))
