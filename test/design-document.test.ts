@@ -19,10 +19,10 @@ async function openDocument(page: Page, sections: { title: string; body: string 
 const lines = (page: Page) =>
   page.evaluate(`[...document.querySelectorAll("[contenteditable] > section > *")].map((line) => line.textContent)`);
 
-const paste = (page: Page, text: string) =>
+const paste = (page: Page, text: string, type = "text/plain") =>
   page.evaluate(`{
     const clipboardData = new DataTransfer();
-    clipboardData.setData("text/plain", ${JSON.stringify(text)});
+    clipboardData.setData("${type}", ${JSON.stringify(text)});
     document.activeElement.dispatchEvent(new ClipboardEvent("paste", { clipboardData, bubbles: true, cancelable: true }));
   }`);
 
@@ -126,4 +126,25 @@ test("parts are cut and joined under the writer's hands as if there were only li
   await page.locator("::-p-xpath(//td[.='E'])").click();
   await paste(page, "run\n\njump\n\n- high");
   expect(await page.$$eval("td", (cells) => cells.map((cell) => cell.textContent))).toEqual(["Erunjumphigh", "?"]);
+});
+
+test("lists and tables from Word come in as such", async () => {
+  const { page } = studio;
+  await openDocument(page, [{ title: "One", body: "a" }]);
+  await page.locator("::-p-xpath(//section/p[.='a'])").click();
+  await press(page, "End");
+  await press(page, "Enter");
+  const item = (level: number, marker: string, text: string) =>
+    `<p style='text-indent:-18pt;mso-list:l0 level${level} lfo1'><span><span style='mso-list:Ignore'>${marker}<span>&nbsp; </span></span></span>${text}</p>`;
+  const cells = "<td><p>Sword</p><p>long</p></td><td><p>10</p></td><td><ul><li>b</li><li>c</li></ul></td>";
+  const items = [item(1, "·", "Wolf"), item(2, "o", "Alpha"), item(1, "·", "Bear"), item(1, "1.", "Boss")];
+  await paste(page, `<table><tr>${cells}</tr></table>${items.join("\n")}`, "text/html");
+  const shown = await page.evaluate(`[...document.querySelectorAll("[contenteditable] :is(td, th, li)")].map((one) =>
+    one.parentElement.localName + " " + one.innerText.replace(/\\s+/g, " ").trim())`);
+  expect(shown).toEqual(["tr Sword long", "tr 10", "tr b c", "ul Wolf Alpha", "ul Alpha", "ul Bear", "ol Boss"]);
+
+  // With Caps Lock the browser tells of a small letter: there is nothing to redo, and nothing is undone.
+  await page.evaluate(`document.activeElement.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "z", code: "KeyZ", keyCode: 90, ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true }))`);
+  expect(await page.$$("[contenteditable] li")).toHaveLength(4);
 });

@@ -37,6 +37,7 @@ export function AnimationSettings({ object, animation }: AnimationProps) {
   const isFilmed = animatesBy(design, object) === "video";
   const facings = facingsOf(design, object);
   const made = facings.filter((facing) => sheetFor(animation, facing));
+  const shown = made[0] && sheetFor(animation, made[0]);
   const isGuided = choosesMoves(design, object);
   const isInWords = !isGuided || (isMadeFromWords(animation) && !lostMove(design, { object, animation }));
 
@@ -68,7 +69,7 @@ export function AnimationSettings({ object, animation }: AnimationProps) {
         </Field>
         <Checkbox
           label="Loops (off for one-shots like attacks)"
-          checked={animation.loop}
+          checked={shown ? sheetLoops(animation, shown) : animation.loop}
           onChange={(loop) => save({ loop })}
         />
       </div>
@@ -130,7 +131,9 @@ function InWords({ object, animation }: AnimationProps) {
         rows={3}
         value={isUnread ? "" : animation.description}
         placeholder={(isBare && preset?.bodyOnly) || preset?.description}
-        onSave={(description) => save({ description })}
+        onSave={(_, joined) =>
+          save((live) => ({ description: joined(isUnread && isUndescribed(live) ? "" : live.description) }))
+        }
       />
     </Field>
   );

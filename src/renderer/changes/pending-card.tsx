@@ -69,6 +69,10 @@ const GAP = 6;
 /** A card needs about this much below what it belongs to. */
 const HEIGHT = 120;
 
+/** Whether there is room for a card below something, or above it. What is higher than the window has its card in it. */
+export const hasRoom = ({ top, bottom }: DOMRect) =>
+  bottom + GAP + HEIGHT <= innerHeight || innerHeight - top + GAP + HEIGHT <= innerHeight;
+
 type PendingCardProps = {
   info: PendingInfo;
   /** What it belongs to, in window pixels. */

@@ -101,7 +101,7 @@ const SectionBlock = memo(function SectionBlock({ section, isFirst, isLast, isSe
             value={section.title}
             maxLength={TITLE_MAX}
             aria-label="Section title"
-            onSave={(title) => save(changeSection(section, { title }))}
+            onSave={(title) => save(changeSection(section, () => ({ title })))}
           />
         </h2>
         {!readOnly && (
@@ -128,7 +128,7 @@ const SectionBlock = memo(function SectionBlock({ section, isFirst, isLast, isSe
           value={section.body}
           placeholder="Empty section. Click to write."
           startsOpen={isNew}
-          onSave={(body) => save(changeSection(section, { body }))}
+          onSave={(_, joined) => save(changeSection(section, (newest) => ({ body: joined(newest.body) })))}
         />
       </div>
     </section>

@@ -1,11 +1,10 @@
-import { Check, ListTree, TriangleAlert, Undo2 } from "lucide-react";
+import { Check, ListTree, TriangleAlert, Undo2, UsersRound, X } from "lucide-react";
 import { type RefObject, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { useStore } from "zustand";
 import { GDD_PARTS } from "../../shared/brief/game-document.ts";
 import { byId } from "../../shared/design/lookup.ts";
-import { sameName } from "../../shared/edits/edit.ts";
 import { usePendingAll } from "../changes/pending.ts";
-import { Button, oncePressed } from "../kit/buttons.tsx";
+import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
 import { InlineText } from "../kit/fields/text-fields.tsx";
 import { takeOver } from "../kit/items.ts";
 import { Strip } from "../kit/labels.tsx";
@@ -13,7 +12,7 @@ import { Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say, sayWhy } from "../window/telling.ts";
-import { because, counted } from "../window/words.ts";
+import { because, counted, quoted } from "../window/words.ts";
 import { Contents, scrollPage } from "./contents.tsx";
 import styles from "./design-page.module.css";
 import { DocumentText } from "./document-text.tsx";
@@ -88,7 +87,7 @@ function Paper({ paper }: { paper: OpenDocument }) {
   const { id, latest } = useBlueprint();
   const readOnly = useReadOnly();
   const sync = useBlueprintState(({ project }) => project.designSync);
-  const { empty, problem } = useStore(paper);
+  const { empty, problem, lost } = useStore(paper);
 
   async function updateNow(): Promise<void> {
     try {
@@ -104,6 +103,11 @@ function Paper({ paper }: { paper: OpenDocument }) {
     }
   }
 
+  function backToText(): void {
+    paper.dismiss();
+    paper.editor.view.focus();
+  }
+
   return (
     <>
       {!readOnly && (
@@ -112,6 +116,13 @@ function Paper({ paper }: { paper: OpenDocument }) {
             <SyncStatus sync={sync} onNow={updateNow} />
           </Toolbar>
           {problem !== undefined && <Strip tone="bad" icon={TriangleAlert} text={`Not saved: ${problem}.`} />}
+          {lost.length > 0 && (
+            <div className={styles.lost}>
+              <Strip icon={UsersRound} text={`Your words stand where others wrote ${lostWords(lost)} meanwhile.`}>
+                <IconButton size="xs" icon={X} label="All right" onClick={backToText} />
+              </Strip>
+            </div>
+          )}
         </div>
       )}
       <DocumentText editor={paper.editor} />
@@ -131,17 +142,18 @@ function Paper({ paper }: { paper: OpenDocument }) {
   );
 }
 
+/** Long enough to be copied from there. */
+const lostWords = (lost: readonly string[]) => lost.map((words) => quoted(words, 300)).join(", ");
+
 /** Each time the user is sent here, the page shows what they were sent to: a section, or else its beginning. */
 function useVisits(page: RefObject<HTMLElement | null>, paper: OpenDocument | undefined, id?: string): void {
-  const { latest } = useBlueprint();
   const visit = useBlueprintState(({ place }) => place.visit);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every visit counts, also one to the same place
   useEffect(() => {
     const area = page.current;
     if (!area || !paper) return;
-    const title = id === undefined ? undefined : byId(latest().concept).get(id)?.title;
-    const headings = [...paper.editor.view.dom.querySelectorAll(":scope > section > h1")];
-    const heading = headings.find(({ textContent }) => title && sameName(textContent, title));
+    const headings = [...paper.editor.view.dom.querySelectorAll<HTMLElement>(":scope > section > h1")];
+    const heading = headings.find(({ dataset }) => id !== undefined && dataset.section === id);
     const frame = requestAnimationFrame(() => scrollPage(area, heading));
     return () => cancelAnimationFrame(frame);
   }, [visit, paper]);

@@ -1,5 +1,5 @@
 import { ChevronLeft, Cog, Trash2 } from "lucide-react";
-import { memo, useRef } from "react";
+import { memo, useRef, useState } from "react";
 import type { Mechanic } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { type Edit, sameName } from "../../shared/edits/edit.ts";
@@ -35,6 +35,8 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
   const mechanics = useBlueprintState(({ project }) => project.design.mechanics);
   const { selected, onReach } = useSelectedCard("mechanic", (design) => design.mechanics, refOf);
   const page = useRef<HTMLElement>(null);
+  /** The one that was added last, for writing. */
+  const [added, setAdded] = useState<string>();
 
   useSentTo(id, (asked) => {
     const found = byId(latest().mechanics).get(asked);
@@ -43,7 +45,7 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
     page.current?.querySelector(`[data-card="${CSS.escape(asked)}"]`)?.scrollIntoView({ block: "center" });
   });
 
-  async function add(name: string): Promise<string | undefined> {
+  async function add(name: string, isLeft: boolean): Promise<string | undefined> {
     // It would be taken for the new one, and lose its text.
     const isTaken = () => latest().mechanics.some((mechanic) => sameName(mechanic.name, name));
     if (isTaken()) return `there is a mechanic “${name}” already`;
@@ -52,6 +54,7 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
     );
     const found = byId(latest().mechanics).get(made);
     if (found) select([refOf(found)]);
+    if (!isLeft) setAdded(made);
     return error;
   }
   const adding = (
@@ -92,7 +95,7 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
             <div className={styles.cards}>
               {mechanics.map((mechanic) => (
                 <Boundary key={mechanic.id} what="section">
-                  <MechanicCard mechanic={mechanic} selected={mechanic.id === selected} />
+                  <MechanicCard mechanic={mechanic} selected={mechanic.id === selected} isNew={mechanic.id === added} />
                 </Boundary>
               ))}
             </div>
@@ -104,17 +107,19 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
   );
 }
 
-const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechanic: Mechanic; selected: boolean }) {
+type CardProps = { mechanic: Mechanic; selected: boolean; isNew: boolean };
+
+const MechanicCard = memo(function MechanicCard({ mechanic, selected, isNew }: CardProps) {
   const { save, applyPlan } = useBlueprint();
   const readOnly = useReadOnly();
   const { id, name, description } = mechanic;
   const { badge, bind, card } = usePendingHover(`mechanic:${id}`);
 
   /** Only one of the two was typed here: the other stays as it is by then, and so do the numbers. */
-  const change = (typed: { name: string } | { description: string }) =>
+  const change = (typed: (newest: Mechanic) => { name: string } | { description: string }) =>
     save(({ mechanics }): Edit | null => {
       const newest = byId(mechanics).get(id) ?? mechanic; // one that is gone returns with what was typed
-      return { type: "mechanic.upsert", id, name: newest.name, description: newest.description, ...typed };
+      return { type: "mechanic.upsert", id, name: newest.name, description: newest.description, ...typed(newest) };
     });
   const remove = () =>
     applyPlan(({ mechanics }) => {
@@ -137,7 +142,12 @@ const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechan
     >
       <header>
         <h2>
-          <InlineText value={name} maxLength={NAME_MAX} aria-label="Name" onSave={(text) => change({ name: text })} />
+          <InlineText
+            value={name}
+            maxLength={NAME_MAX}
+            aria-label="Name"
+            onSave={(text) => change(() => ({ name: text }))}
+          />
         </h2>
         {badge}
         {!readOnly && <IconButton icon={Trash2} label="Delete mechanic" className={styles.delete} onClick={remove} />}
@@ -147,7 +157,8 @@ const MechanicCard = memo(function MechanicCard({ mechanic, selected }: { mechan
           minRows={3}
           value={description}
           placeholder="How it works…"
-          onSave={(text) => change({ description: text })}
+          startsOpen={isNew}
+          onSave={(_, joined) => change((newest) => ({ description: joined(newest.description) }))}
         />
       </div>
       <NumbersEditor mechanic={mechanic} />

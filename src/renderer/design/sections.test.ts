@@ -17,11 +17,11 @@ function after(edit: Edit | null, from = design) {
 
 test("a new title keeps the text as it is by now, and a new text the title", () => {
   const newer = { ...design, concept: [{ ...story, body: "Once upon a time" }, tone] };
-  expect(after(changeSection(story, { title: "Plot" })(newer), newer)[0]).toBe("Plot: Once upon a time");
+  expect(after(changeSection(story, () => ({ title: "Plot" }))(newer), newer)[0]).toBe("Plot: Once upon a time");
   const renamed = { ...design, concept: [{ ...story, title: "Plot" }, tone] };
-  expect(after(changeSection(story, { body: "Twice" })(renamed), renamed)[0]).toBe("Plot: Twice");
+  expect(after(changeSection(story, () => ({ body: "Twice" }))(renamed), renamed)[0]).toBe("Plot: Twice");
   const removed = { ...design, concept: [tone] };
-  expect(after(changeSection(story, { body: "Twice" })(removed), removed)).toEqual(["Tone: ", "Story: Twice"]);
+  expect(after(changeSection(story, () => ({ body: "Twice" }))(removed), removed)).toEqual(["Tone: ", "Story: Twice"]);
 });
 
 test("a section is never added over one of the same title", () => {

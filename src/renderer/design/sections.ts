@@ -23,12 +23,11 @@ export const addSection =
  * now, or an older one would come back. A section that is gone by now returns with what was typed.
  */
 export const changeSection =
-  (section: ConceptSection, typed: { title: string } | { body: string }) =>
-  ({ concept }: Design): Edit => ({
-    type: "section.upsert",
-    ...(concept.find(({ id }) => id === section.id) ?? section),
-    ...typed,
-  });
+  (section: ConceptSection, typed: (newest: ConceptSection) => { title: string } | { body: string }) =>
+  ({ concept }: Design): Edit => {
+    const newest = concept.find(({ id }) => id === section.id) ?? section;
+    return { type: "section.upsert", ...newest, ...typed(newest) };
+  };
 
 export const moveSection =
   (id: string, step: 1 | -1) =>

@@ -41,8 +41,10 @@ describe("text fields", () => {
 
   describe.each(["TextInput", "TextBox", "TextArea", "InlineText", "MarkdownField"])("%s", (name) => {
     beforeEach(() => goInto(name));
+    /** What is saved of the user's text where others have written theirs: a field of several lines keeps both. */
+    const saves = (mine: string) => (["TextInput", "InlineText"].includes(name) ? mine : `${mine}\n\ntheirs`);
 
-    test("typing wins over what comes from outside, and is saved when the field is left", async () => {
+    test("what comes from outside takes no typed word, and is saved with it when the field is left", async () => {
       await stage('setValue("first")');
       expect(await text()).toBe("first"); // nothing was typed yet
       await page.keyboard.press("End");
@@ -50,7 +52,7 @@ describe("text fields", () => {
       await stage('setValue("theirs")');
       expect(await text()).toBe("first mine");
       await leave();
-      expect(await saved()).toEqual(["first mine"]);
+      expect(await saved()).toEqual([saves("first mine")]);
       expect(await text()).toContain("first mine");
     });
 
@@ -97,7 +99,7 @@ describe("text fields", () => {
       await enter(name);
       await leave();
       await page.waitForFunction(() => !document.querySelector("[role=alert]"));
-      expect(await saved()).toEqual(["older", "older"]);
+      expect(await saved()).toEqual(["older", saves("older")]);
     });
   });
 
@@ -169,7 +171,7 @@ describe("text fields", () => {
   });
 
   test("what somebody else wrote meanwhile is at hand, and so is the user's own text", async () => {
-    await goInto("MarkdownField");
+    await goInto("TextInput");
     await page.keyboard.type("er");
     await stage('setValue("theirs")');
     await leave();
@@ -179,6 +181,16 @@ describe("text fields", () => {
     await swap();
     await expect.poll(saved).toEqual(["older", "theirs", "older"]);
     expect(await text()).toContain("older");
+  });
+
+  test("whoever rests in a text goes on there once others have written around it", async () => {
+    await goInto("TextArea");
+    await stage('setValue("She sings of whales.")');
+    await page.keyboard.press("Home");
+    for (let n = 0; n < "She sings".length; n++) await page.keyboard.press("ArrowRight");
+    await stage('setValue("Everybody knows: she sings. She sings of whales and ships.")');
+    await page.keyboard.type(", badly,");
+    expect(await text()).toBe("Everybody knows: she sings. She sings, badly, of whales and ships.");
   });
 
   test("what a pause has saved is at hand when somebody else writes over it under the user's hands", async () => {

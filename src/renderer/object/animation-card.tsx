@@ -195,7 +195,9 @@ function MadeFrom({ object, animation }: AnimationProps) {
             rows={2}
             value={isUndescribed(animation) ? "" : animation.description}
             placeholder="What happens, e.g. stands still, spinning the key ring on one finger"
-            onSave={(text) => save({ description: text.trim() })}
+            onSave={(_, joined) =>
+              save((live) => ({ description: joined(isUndescribed(live) ? "" : live.description).trim() }))
+            }
           />
         </Field>
       )}

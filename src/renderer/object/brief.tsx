@@ -107,14 +107,14 @@ export function BriefSection({ object, isFresh, hasSheet }: BriefProps) {
           <TextBox
             value={imagePrompt}
             placeholder="What its concept shows: shape, colours, clothes, mood"
-            onSave={(text) => save({ imagePrompt: text })}
+            onSave={(_, joined) => save((live) => ({ imagePrompt: joined(live.imagePrompt) }))}
           />
         </Field>
         <Field label="How it plays" hint="What it does in the game, in words: its mechanics are worked out from them.">
           <TextBox
             value={description}
             placeholder={playsPlaceholder(objectRole(design, object), kind)}
-            onSave={(text) => save({ description: text })}
+            onSave={(_, joined) => save((live) => ({ description: joined(live.description) }))}
           />
         </Field>
       </div>

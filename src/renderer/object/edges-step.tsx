@@ -85,10 +85,13 @@ function Terrain({ object, terrain, isBusy }: { object: BoardNode; terrain: Terr
             maxLength={CAP_MAX}
             value={cap}
             placeholder={isSeenFromSide ? "e.g. short grass with a few flowers" : "e.g. a border of loose pebbles"}
-            onSave={(text) =>
+            onSave={(_, joined) =>
               save(({ terrain: live }) => {
                 const { cap: _, ...rest } = live ?? { layout: "blob47" as const };
-                const words = text.trim().slice(0, CAP_MAX).trim();
+                const words = joined(live?.cap ?? "")
+                  .trim()
+                  .slice(0, CAP_MAX)
+                  .trim();
                 return { terrain: words ? { ...rest, cap: words } : rest };
               })
             }

@@ -234,7 +234,7 @@ function OwnStyle({ object, own }: { object: BoardNode; own: LocalStyle }) {
               ? `The game's: ${game.direction.trim().slice(0, 160)}`
               : "How it should look, beyond its brief"
           }
-          onSave={(text) => save(changed(() => ({ direction: text })))}
+          onSave={(_, joined) => save(changed((live) => ({ direction: joined(live.direction) })))}
         />
       </Field>
       <Row

@@ -49,10 +49,14 @@ export function standardSoundEdits({ sounds }: Pick<Design, "sounds">, keys: rea
 }
 
 /** Changes some fields of a sound and leaves the others as they are by then, a take that has just come among them. */
-export function changeSound(id: string, changes: Partial<Sound>): (design: Design) => Edit | Failure {
+export function changeSound(
+  id: string,
+  changes: Partial<Sound> | ((newest: Sound) => Partial<Sound>),
+): (design: Design) => Edit | Failure {
   return ({ sounds }) => {
     const sound = byId(sounds).get(id);
-    return sound ? { type: "sound.upsert", sound: { ...sound, ...changes } } : fail("it was removed meanwhile");
+    if (!sound) return fail("it was removed meanwhile");
+    return { type: "sound.upsert", sound: { ...sound, ...(typeof changes === "function" ? changes(sound) : changes) } };
   };
 }
 

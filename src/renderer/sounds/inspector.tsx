@@ -268,10 +268,10 @@ function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Wo
           placeholder={DESCRIBE[kind]}
           startsSelected={fresh}
           value={prompt}
-          onSave={(text) =>
+          onSave={(text, joined) =>
             text.trim().length > most
               ? `at most ${figures(most)} characters fit`
-              : save(changeSound(id, { prompt: text.trim() || undefined }))
+              : save(changeSound(id, ({ prompt = "" }) => ({ prompt: joined(prompt).trim() || undefined })))
           }
         />
       </Field>

@@ -105,8 +105,11 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
             keepAs={draftKey(id, el.id, "overview")}
             value={overviewOf(el)}
             placeholder={isLore(el) ? "What it is, in a few lines…" : "Their past, what they want, how they talk…"}
-            onSave={(text) =>
-              save((newest) => (isLore(newest) ? { ...newest, description: text } : { ...newest, bio: text }))
+            onSave={(_, joined) =>
+              save((newest) => {
+                const text = joined(overviewOf(newest));
+                return isLore(newest) ? { ...newest, description: text } : { ...newest, bio: text };
+              })
             }
           />
         </Card>
@@ -127,7 +130,7 @@ export function ElementPage({ el, fresh, onOpen, onCreate, onGone }: ElementPage
               keepAs={draftKey(id, el.id, "looks")}
               value={el.looks}
               placeholder={LOOKS_HINT[form]}
-              onSave={(text) => save((newest) => ({ ...newest, looks: text }))}
+              onSave={(_, joined) => save((newest) => ({ ...newest, looks: joined(newest.looks) }))}
             />
             <p className={styles.hint}>
               {isMap ? "How the map is drawn." : "The concept art is drawn from this, after your moodboard."}

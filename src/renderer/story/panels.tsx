@@ -103,7 +103,9 @@ export function PanelCard({ panel, keepAs, self, first, last, onChange, onMove, 
           minRows={3}
           keepAs={keepAs}
           placeholder="Write here…"
-          onSave={(body) => onChange((newest) => (newest.kind === "text" ? { ...newest, body } : newest))}
+          onSave={(_, joined) =>
+            onChange((newest) => (newest.kind === "text" ? { ...newest, body: joined(newest.body) } : newest))
+          }
         />
       )}
       {panel.kind === "fields" && <FieldsBody panel={panel} onChange={onChange} />}

@@ -52,13 +52,15 @@ test("frames cut from a clip stay whatever the frame count says, and so do the e
 test("frames go on looping as they did when another move is chosen over them, until somebody says how they play", () => {
   const kept = proveOk(smallGame, edit("animation.keep")).design;
   const chosen = proveOk(kept, edit("animation.upsert", { move: "slash", loop: false })).design;
-  const again = proveOk(chosen, edit("animation.upsert", { move: "guard", loop: true })).design;
+  const ended = proveOk(kept, edit("animation.upsert", { loop: false })).design;
+  const again = proveOk(ended, edit("animation.upsert", { move: "guard", loop: true })).design;
   const loops = ({ loop, sheet, side, versions }: Animation) => [
     loop,
     ...[sheet, side, versions[0]?.sheet].map((one) => one?.loop),
   ];
   expect(loops(runAfter(edit("animation.upsert", { fps: 12 }), chosen))).toEqual([false, true, true, true]);
-  expect(loops(runAfter(edit("animation.upsert", { loop: true }), again))).toEqual([true, true, true, true]);
+  expect(loops(runAfter(edit("animation.upsert", { fps: 12 }), again))).toEqual([true, false, false, false]);
+  expect(loops(runAfter(edit("animation.upsert", { loop: true }), again))).toEqual([true, undefined, undefined, false]);
   expect(loops(runAfter(edit("animation.upsert", { loop: true }), chosen))).toEqual([true, undefined, undefined, true]);
 });
 

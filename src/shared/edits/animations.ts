@@ -135,7 +135,7 @@ function asMade(animation: Animation, { move, loop }: Fields): Fields {
     const versions = animation.versions.map((version) => ({ ...version, ...played(version, asBefore) }));
     return { ...played(animation, asBefore), versions };
   }
-  if (loop === undefined || loop === animation.loop) return {};
+  if (loop === undefined) return {};
   return played(animation, ({ loop: _, ...sheet }) => sheet);
 }
 

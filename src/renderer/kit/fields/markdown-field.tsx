@@ -7,16 +7,13 @@ import { Markdown } from "../markdown.tsx";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./markdown-field.module.css";
 import { areaCls, FieldNote } from "./text-fields.tsx";
-import { type SaveAnswer, useDraft } from "./use-draft.ts";
+import { type DraftOptions, useDraft } from "./use-draft.ts";
 
-type MarkdownFieldProps = {
-  value: string;
-  onSave(text: string): SaveAnswer;
+type MarkdownFieldProps = Pick<DraftOptions, "value" | "onSave" | "keepAs"> & {
   placeholder?: string;
   minRows?: number;
   /** What it belongs to was made just now: it is open for writing. */
   startsOpen?: boolean;
-  keepAs?: string;
 };
 
 /** Where writing begins: a place in the text, and the height in the window at which its line is to stay. */
@@ -28,7 +25,14 @@ export function MarkdownField({ value, onSave, placeholder, minRows = 4, startsO
   const [start, setStart] = useState<Start>();
   const area = useRef<HTMLTextAreaElement>(null);
   const shown = useRef<HTMLDivElement>(null);
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey: "mod+enter", savesMeanwhile: true, keepAs });
+  const { bind, ...state } = useDraft({
+    value,
+    onSave,
+    leaveKey: "mod+enter",
+    savesMeanwhile: true,
+    joins: true,
+    keepAs,
+  });
 
   useEffect(() => {
     if (startsOpen) setStart({ place: Number.POSITIVE_INFINITY });

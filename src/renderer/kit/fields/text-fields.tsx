@@ -64,7 +64,7 @@ export function FieldNote({ floating, ...state }: Partial<FieldState> & { floati
       )}
       {other && (
         <span role="status" className={classes(styles.note, styles.other)}>
-          There is another version, written meanwhile.
+          {other.isOwn ? "What you had written is still at hand." : "There is another version, written meanwhile."}
           <Button size="xs" title={other.text || "Empty"} onClick={other.swap}>
             Use that one
           </Button>
@@ -158,7 +158,7 @@ export function InlineText({
   );
 }
 
-type AreaProps = TextProps<"textarea"> & Pick<DraftOptions, "keepAs">;
+type AreaProps = Omit<TextProps<"textarea">, "onSave"> & Pick<DraftOptions, "keepAs" | "onSave">;
 
 /** Several lines of text, saved when the field is left and meanwhile. It can be made higher. */
 export function TextArea(props: AreaProps) {
@@ -181,7 +181,15 @@ function Area({
   rows = 3,
   ...area
 }: AreaProps & Pick<DraftOptions, "leaveKey" | "holdsKeys">) {
-  const { bind, ...state } = useDraft({ value, onSave, leaveKey, holdsKeys, keepAs, savesMeanwhile: true });
+  const { bind, ...state } = useDraft({
+    value,
+    onSave,
+    leaveKey,
+    holdsKeys,
+    keepAs,
+    savesMeanwhile: true,
+    joins: true,
+  });
   return (
     <>
       <textarea

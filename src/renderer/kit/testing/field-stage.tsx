@@ -52,14 +52,16 @@ function World({ name }: { name: keyof typeof FIELDS }): ReactNode {
   const [value, setValue] = useState("old");
   stage.setValue = (next) => flushSync(() => setValue(next));
   const Field = FIELDS[name];
+  const isLine = name === "TextInput" || name === "InlineText";
   return (
     <>
       <button type="button" aria-label="Before" />
       <Field
         value={value}
-        onSave={async (text) => {
-          stage.saved.push(text);
-          if (stage.problem === undefined) setValue(text);
+        onSave={async (text: string, joined?: (now: string) => string) => {
+          const stored = isLine ? text : (joined?.(value) ?? text);
+          stage.saved.push(stored);
+          if (stage.problem === undefined) setValue(stored);
           return stage.problem;
         }}
       />
