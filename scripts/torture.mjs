@@ -1,6 +1,7 @@
 // Kills studios again and again and looks for what was lost. One that edits a game: npm run torture -- --kills 200
 // And three computers that keep one game in step through the account: npm run torture -- --sync 200
 // And two computers that share a games folder through a cloud drive: npm run torture -- --drive 1000
+// And one whose games are opened, closed, moved and deleted at once: npm run torture -- --folders 200
 // And the studio itself while it has art made, to see that nothing is paid twice: npm run torture -- --art 50
 // And one that makes, names and clears away pictures: npm run torture -- --pictures 1000
 // Those that are named together go on beside one another.

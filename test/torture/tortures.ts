@@ -1,6 +1,7 @@
 import { tortureArt } from "./art.ts";
 import { tortureDrive } from "./drive.ts";
 import { tortureEdits } from "./edits.ts";
+import { tortureFolders } from "./folders.ts";
 import { torturePictures } from "./pictures.ts";
 import { tortureSync } from "./sync.ts";
 
@@ -15,6 +16,7 @@ export const TORTURES: Record<string, Torture> = {
   kills: { faults: ["lost", "unreadable"], run: tortureEdits },
   sync: { faults: ["lost", "differing"], run: tortureSync },
   drive: { faults: ["lost"], run: tortureDrive },
+  folders: { faults: ["stuck", "lost"], run: tortureFolders },
   art: { faults: ["surplus"], run: tortureArt },
   pictures: { faults: ["gone", "left"], run: torturePictures },
 };

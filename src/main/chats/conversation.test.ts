@@ -75,6 +75,28 @@ test("a long thread isn't written after each reply, and yet no word of it is mis
   expect(await readdir(join(folder, "threads"))).not.toContain("main.reply.jsonl");
 });
 
+test("what is said while a long thread is being written is there after a kill", async () => {
+  const store = new ThreadStore(folder);
+  await store.save("main", [{ ...said("m0"), parts: [{ type: "text", text: "x".repeat(2 ** 20) }] }]);
+  const conversation = await conversationIn(store, "main");
+  const say = (id: string) => {
+    void conversation.begin([said(`m${id}`)]);
+    for (const chunk of [start(`r${id}`), call("c1"), done("c1"), finish]) conversation.push(chunk);
+    return conversation.end();
+  };
+  await say("1");
+  let meanwhile: Promise<void> | undefined;
+  const speakWhileWritten = (path: string) => {
+    if (path.endsWith("main.json")) meanwhile ??= say("2");
+    return false;
+  };
+  disk.held = { test: speakWhileWritten } as RegExp;
+  await store.saveAll();
+  disk.held = null;
+  await meanwhile;
+  expect(ids(await find())).toEqual(["m0", "m1", "r1", "m2", "r2"]);
+});
+
 test("what a full disk didn't take is saved with the next reply", async () => {
   const conversation = await find();
   disk.full = /threads/;

@@ -154,6 +154,7 @@ export class Conversation {
     await this.#saidHere.save();
     this.#logged = this.#logged.then(async () => {
       if (this.reply !== null) return; // the log is its by now
+      if (this.#stored < this.messages.length) return; // it alone has what was said meanwhile
       await removeData(this.#logPath).catch(() => {}); // nothing in it is new to whoever finds it
     });
     await this.#logged;

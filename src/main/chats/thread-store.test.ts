@@ -134,6 +134,20 @@ test("a chat is there though another computer's index has taken the place of its
   expect((await stat(join(folder, "threads", "index.json"))).mtimeMs).toBe(mtimeMs); // or it would win over a newer one
 });
 
+test("a chat that was renamed or archived stays so when another computer's index comes", async () => {
+  const store = open();
+  const [named, hidden] = [await store.create("story", "Who?"), await store.create("data", "Hidden")];
+  const theirs = JSON.parse(await read("threads/index.json"));
+  for (const thread of theirs.threads) thread.updatedAt = "2026-02-01"; // they went on talking there
+  await store.rename(named.id, "The keeper");
+  await store.archive(hidden.id);
+  await write("threads/index.json", theirs);
+  const titles = ["Design partner", "Level assistant", "The keeper"];
+  expect((await store.list()).map(({ title }) => title)).toEqual(titles);
+  await store.close();
+  expect((await open().list()).map(({ title }) => title)).toEqual(titles);
+});
+
 test("a file that can't be read is no empty one: it fails until it can", async () => {
   await write("threads/index.json", { version: 1, threads: [MAIN] });
   await mkdir(join(folder, "chat.json"));

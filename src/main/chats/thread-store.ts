@@ -2,6 +2,7 @@ import { randomBytes } from "node:crypto";
 import { readdir, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { type AgentId, type ChatMessage, isAgentId, isThreadId, type ThreadMeta } from "../../shared/chats.ts";
+import { sameJson } from "../../shared/entities/canonical.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { recordOf } from "../../shared/record.ts";
 import { inPlainWords, markDamaged, readJson, readText, writeJson } from "../games/files.ts";
@@ -20,6 +21,9 @@ const PINNED_THREADS = [
   { id: "levels", agent: "level", title: "Level assistant" },
 ] as const satisfies Pick<ThreadMeta, "id" | "agent" | "title">[];
 
+/** Other computers write the index too: a name counts by when it was given, whatever was said in the thread since. */
+type StoredThread = ThreadMeta & { renamedAt?: string };
+
 /** A game's chat threads: an index of them, and a file with the messages of each. */
 export class ThreadStore {
   /** Also where each AI agent's own record of a thread is kept. */
@@ -35,12 +39,14 @@ export class ThreadStore {
   /** Why not all that was said is on the disk, as a sentence; null when it is. */
   notSaved: string | null = null;
   /** By id, in the order made. */
-  #threads = new Map<string, ThreadMeta>();
+  #threads = new Map<string, StoredThread>();
   #loaded: Promise<void> | null = null;
   /** Settles when everything asked for so far is on the disk, or has failed. */
   #settled: Promise<void> = Promise.resolve();
   /** The tail of the changes; it never fails. */
   #changes: Promise<unknown> = Promise.resolve();
+  /** The index on the disk is another computer's, and lacks something that is known here. */
+  #isBehind = false;
   #closed = false;
 
   /** `onChange` hears of another `notSaved`. */
@@ -164,6 +170,7 @@ export class ThreadStore {
       const given = titleOf(title);
       if (!given) throw new Error("A thread needs a title.");
       thread.title = given;
+      thread.renamedAt = new Date(this.#now()).toISOString();
     });
   }
 
@@ -182,13 +189,15 @@ export class ThreadStore {
   /** Writes everything; from then on nothing: the game may be gone, or open anew with threads that this store doesn't know. */
   async close(): Promise<void> {
     await this.saveAll();
+    await this.list().catch(() => {}); // another computer's index may have taken the place of this one's
+    if (this.#isBehind) await this.#inTurn(() => this.#writeIndex()).catch(() => {}); // who named a chat was told if it failed
     this.#closed = true;
     clearTimeout(this.#soon);
     await this.flush();
   }
 
   /** A change counts once it is on the disk: on a full one, who asked is told, and the thread is as it was. */
-  #change(id: string, change: (thread: ThreadMeta) => void | Promise<void>): Promise<void> {
+  #change(id: string, change: (thread: StoredThread) => void | Promise<void>): Promise<void> {
     return this.#inTurn(async () => {
       const thread = await this.get(id);
       if (!thread) throw new Error(`No chat thread ${id}.`);
@@ -229,10 +238,11 @@ export class ThreadStore {
     await this.#writeIndex().catch(() => {}); // on a full disk the chats can still be read; the next change writes it
   }
 
-  /** Of one thread the later state counts; of two from the same moment the stored one, which has been renamed or archived. */
   async #takeIn(): Promise<void> {
     for (const [id, thread] of await this.#readIndex()) {
-      if (thread.updatedAt >= (this.#threads.get(id)?.updatedAt ?? "")) this.#threads.set(id, thread);
+      const now = joined(this.#threads.get(id), thread);
+      this.#threads.set(id, now);
+      if (!sameJson(now, thread)) this.#isBehind = true;
     }
   }
 
@@ -251,7 +261,7 @@ export class ThreadStore {
     return (await Promise.all(found)).flat();
   }
 
-  async #readIndex(): Promise<Map<string, ThreadMeta>> {
+  async #readIndex(): Promise<Map<string, StoredThread>> {
     const path = this.#path("index");
     const { threads: stored } = recordOf(await readJson(path));
     const rows = Array.isArray(stored) ? stored : [];
@@ -269,10 +279,12 @@ export class ThreadStore {
     return true;
   }
 
-  async #writeIndex(changed?: ThreadMeta): Promise<void> {
-    const threads = () => (changed ? new Map(this.#threads).set(changed.id, changed) : this.#threads);
+  async #writeIndex(changed?: StoredThread): Promise<void> {
+    const threads = () =>
+      changed ? new Map(this.#threads).set(changed.id, joined(this.#threads.get(changed.id), changed)) : this.#threads;
     await this.#index.write(() => `${JSON.stringify({ version: 1, threads: [...threads().values()] }, null, 2)}\n`);
     this.#threads = threads();
+    this.#isBehind = false;
   }
 
   #file(id: string): ThreadFile {
@@ -284,6 +296,18 @@ export class ThreadStore {
   #path(name: string): string {
     return join(this.dir, `${name}.json`);
   }
+}
+
+/**
+ * Two states of one thread: the later one counts, with the name that was given last. Of two from the same moment it is the
+ * second. What is archived stays so.
+ */
+function joined(first: StoredThread | undefined, second: StoredThread): StoredThread {
+  if (!first) return second;
+  const later = first.updatedAt > second.updatedAt ? first : second;
+  const [one = "", other = ""] = [first.renamedAt, second.renamedAt];
+  const { title, renamedAt } = one === other ? later : one > other ? first : second;
+  return { ...later, title, ...(renamedAt && { renamedAt }), archived: first.archived || second.archived };
 }
 
 function isPinned(id: string): boolean {
@@ -300,14 +324,15 @@ function newThread({ id, agent, title }: Pick<ThreadMeta, "id" | "agent" | "titl
 }
 
 /** A thread as the index has it, or null for one that can't be told apart or has no agent to talk to. */
-function threadOf(row: unknown): ThreadMeta | null {
-  const { id, agent, title, createdAt, updatedAt, costUsd, messageCount, archived } = recordOf(row);
+function threadOf(row: unknown): StoredThread | null {
+  const { id, agent, title, renamedAt, createdAt, updatedAt, costUsd, messageCount, archived } = recordOf(row);
   if (!isThreadId(id) || !isAgentId(agent)) return null;
   const made = typeof createdAt === "string" ? createdAt : new Date(0).toISOString();
   return {
     id,
     agent,
     title: typeof title === "string" ? title.slice(0, TITLE_LENGTH) : id,
+    ...(typeof renamedAt === "string" && { renamedAt }),
     createdAt: made,
     updatedAt: typeof updatedAt === "string" ? updatedAt : made,
     costUsd: typeof costUsd === "number" && Number.isFinite(costUsd) ? costUsd : 0,

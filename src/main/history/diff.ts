@@ -96,7 +96,7 @@ function runLengths(numbers: readonly number[]): number[] {
 }
 
 /** The positions of one longest run of ever larger numbers: what stays when as few as possible move. */
-function longestIncreasing(numbers: readonly number[]): Set<number> {
+export function longestIncreasing(numbers: readonly number[]): Set<number> {
   const lengths = runLengths(numbers);
   const run = new Set<number>();
   let length = lengths.reduce((most, each) => Math.max(most, each), 0);

@@ -119,7 +119,7 @@ export function userTitle(items: readonly ChangeItem[]): string {
   if (!item) return "No changes";
   if (another) {
     const verb = items.every(({ op }) => op === item.op) ? VERBS[item.op] : "Changed";
-    return `${verb} ${items.length} things`;
+    return `${verb} ${items.length.toLocaleString("en-US")} things`;
   }
   const dot = item.label.indexOf(" · ");
   if (dot < 0 && item.op === "change") return `Changed the ${item.label.toLowerCase()}`;

@@ -37,8 +37,7 @@ export class OpenSessions {
   }
 
   async #open(id: string): Promise<ProjectSession> {
-    await this.#moving;
-    await this.#closing.get(id);
+    await Promise.all([this.#moving, this.#closing.get(id)]); // as they are now: what begins later waits for this opening
     const dir = this.#store.dir(id);
     await this.#store.upgrade(dir);
     if (this.#deleting.has(id) || !(await exists(dataPath(dir)))) {
@@ -51,8 +50,11 @@ export class OpenSessions {
   async refreshed(id: string): Promise<ProjectSession> {
     const session = await this.session(id);
     if (await session.refresh()) return session;
-    await this.close(id);
-    session.markGone();
+    const isGone = !(await exists(dataPath(session.dir)));
+    // The drive that it is on may come back: until then its latest changes are only here.
+    if (session.refusal === null && (await session.unsaved()) !== null) return session;
+    if (isGone) session.markGone(); // first, or an edit could still be taken that nobody saves
+    if ((await this.find(id)) === session) await this.close(id);
     return this.session(id); // fails, unless the folder has come back
   }
 
@@ -104,12 +106,7 @@ export class OpenSessions {
 
   /** Closes every game and keeps them closed while the job changes where they are. Who asks for one meanwhile waits. */
   async whileClosed<T>(job: () => Promise<T>): Promise<T> {
-    const before = this.#moving;
-    const open = [...this.#sessions.keys(), ...this.#closing.keys()];
-    const moved = before.then(async () => {
-      await Promise.allSettled(open.map((id) => this.close(id)));
-      return job();
-    });
+    const moved = Promise.all([this.#moving, this.closeAll()]).then(job);
     this.#moving = moved.catch(() => {}); // whoever asked for the move hears of it; the games open again all the same
     return moved;
   }

@@ -263,6 +263,11 @@ test("a game that is open in another studio can't be opened or deleted, until th
   await sessions.session("light");
   await sessions.close("light");
   expect(await readdir(dataPath(join(root, "light")))).not.toContain("open.json");
+
+  // After a power cut, another program can have the studio's old number.
+  await writeFile(mark, JSON.stringify({ pid: process.ppid, host: hostname(), at: minutesAgo(2) }));
+  await utimes(mark, new Date(), new Date(minutesAgo(2)));
+  await sessions.session("light");
 });
 
 test("a game with a link to the user's other files isn't opened, and nothing is written over them", async () => {
@@ -311,6 +316,29 @@ test("a game whose folder was deleted by hand is gone, and is there again once t
   expect(await readdir(root)).toEqual(["moved away"]);
   await moveFolder(join(root, "moved away"), session.dir);
   expect((await sessions.refreshed("light")).design.title).toBe("Last Light");
+});
+
+test("a game keeps what isn't saved yet while the drive that it is on is away", async () => {
+  const session = await sessions.session("light");
+  await moveFolder(session.dir, join(root, "away"));
+  await session.edit(rename("Dusk"));
+  expect(session.notSaved).not.toBeNull();
+  expect(await sessions.refreshed("light")).toBe(session);
+  await moveFolder(join(root, "away"), session.dir);
+  expect(await sessions.refreshed("light")).toBe(session);
+  await sessions.close("light");
+  expect((await stored("light")).title).toBe("Dusk");
+});
+
+test("games open again, however they are closed, asked for and moved at once", async () => {
+  const session = await sessions.session("light");
+  await session.edit(rename("Dusk"));
+  const moved: number[] = [];
+  const move = (n: number) => sessions.whileClosed(async () => moved.push(n));
+  const asked = [move(1), sessions.session("light"), move(2), sessions.close("light"), sessions.session("light")];
+  await Promise.all(asked);
+  expect(moved).toEqual([1, 2]);
+  expect((await sessions.session("light")).design.title).toBe("Dusk");
 });
 
 test("closing writes what was asked for before it and refuses what comes later", async () => {

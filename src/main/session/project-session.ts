@@ -201,7 +201,10 @@ export class ProjectSession {
 
   static async #load(id: string, dir: string, deps: SessionDeps, unlock: () => Promise<void>): Promise<ProjectSession> {
     const designFile = new DesignFile(dir);
-    const { design, readOnly } = (await designFile.load()) ?? { design: emptyDesign(), readOnly: false };
+    // A drive that goes away just now leaves no design either: taken for an empty game, it would be written over.
+    const found = (await designFile.load()) ?? ((await exists(dataPath(dir))) ? await designFile.load() : undefined);
+    if (found === undefined) throw new Error(`The folder of this game is gone: ${dir}.`);
+    const { design, readOnly } = found ?? { design: emptyDesign(), readOnly: false };
     const projectFile = await OpenProjectFile.load(dir);
     const { build: lastBuild } = projectFile.now;
     const hasWebBuild = await exists(webBuildPage(dir));

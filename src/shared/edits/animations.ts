@@ -159,7 +159,7 @@ export function isCurrentVersion(animation: Frames, version: Frames): boolean {
 }
 
 /** An animation's earlier frames once its current ones are kept too: the newest first, none twice. */
-function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
+export function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
   if (!FACING_SHEETS.some((slot) => animation[slot])) return [...versions];
   const { sheet, side, up, fps, events } = animation;
   const now = { ...(sheet && { sheet }), ...(side && { side }), ...(up && { up }), fps, events };

@@ -56,6 +56,21 @@ test("what comes back finds its key taken: the newer one keeps it, and the user 
   expect(warnings).toEqual([expect.stringContaining('"n_1" has the key "n_1_2" now')]);
 });
 
+test("a mechanic that comes back leaves its numbers' key to the one that has it by now", () => {
+  const speed = { id: "m_1", name: "Speed", description: "", numbers: [{ key: "run", value: 1 }] };
+  const start = Design.parse({ version: 3, mechanics: [{ ...speed, id: "m_2" }] });
+  const restore = { type: "entity.restore", kind: "mechanic", id: "m_1", value: speed, index: 0 };
+  const { design: back, warnings } = proveOk(start, restore);
+  expect(back.mechanics.map(({ id, key }) => [id, key])).toEqual([
+    ["m_1", "speed_2"],
+    ["m_2", undefined],
+  ]);
+  expect([back.mechanics[1], warnings]).toEqual([
+    start.mechanics[0],
+    [expect.stringContaining('"Speed" has the key "speed_2" now, since another mechanic has "speed"')],
+  ]);
+});
+
 test("the account's changes arrive in one edit", () => {
   const entities = {
     "node:n_1": null,
