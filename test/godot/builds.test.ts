@@ -98,7 +98,11 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
   expect(run).toMatchObject({
     text: expect.stringMatching(/^Playtest · 1 problem\n- The picture is flat.*\nPassed: .*the screen at 16:9, 16:10/),
     data: { seed: 1, findings: [{ kind: "problem" }], scenario: { ok: true, finished: true, timeouts: [] } },
-    images: [{ label: expect.stringMatching(/^screenshot at [\d.]+s$/) }, {}],
+    images: [
+      { label: expect.stringMatching(/^screenshot at [\d.]+s$/) },
+      {},
+      { label: "the end of the run in windows of 16:10 and 21:9" },
+    ],
   });
   expect(session.build.log.at(-1)).toMatchObject({
     ok: true,
@@ -282,6 +286,29 @@ test("what one agent ends goes on for another of the same name, and a build's en
   await game.session.close();
 });
 
+test("a build that its reply has left ends once whoever else looked at it is silent, and an app alone keeps it", async () => {
+  const game = await opened();
+  const app = { name: "Codex" };
+  await game.build.ensureExternalWorkspace(app);
+  await game.build.ensureExternalWorkspace(PARTNER);
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout", "Date"] });
+  const minutes = (count: number) => vi.advanceTimersByTime(count * 60_000);
+  minutes(2);
+  game.build.rest(CHAT);
+  expect(game.session.build.state).toBe("building"); // the app may well go on
+  minutes(6);
+  expect(game.session.build.state).toBe("idle");
+
+  await game.build.ensureExternalWorkspace(app);
+  await game.build.ensureExternalWorkspace(PARTNER);
+  game.build.rest(CHAT);
+  await game.build.ensureExternalWorkspace(app);
+  minutes(15);
+  expect(game.session.build.state).toBe("building");
+  vi.useRealTimers();
+  await game.session.close();
+});
+
 test("a game is played move by move, and a later play comes back to where it got to", async () => {
   await using fox = await toolsOfFox();
   const { studio, session, ask } = fox;
@@ -349,7 +376,7 @@ func _input(_event: InputEvent) -> void:
   await fox.ask("write_file", { path: "scenes/main.tscn", content: scene("game/main.gd") });
   await fox.ask("write_file", { path: "game/main.gd", content: script });
   const run = await fox.studio.call("run_game", { seconds: 1, screenshots: [0.5] });
-  expect(run).toMatchObject({ images: [{ label: "screenshot at 0.5s" }, { label: "screenshot at 1s" }] });
+  expect(run).toMatchObject({ images: [{ label: "screenshot at 0.5s" }, { label: "screenshot at 1s" }, {}] });
   await fox.ask("play_start");
   const played = await fox.studio.call("play_do", { do: "key", key: "A" });
   expect(played).toMatchObject({ text: expect.stringContaining("The picture is 1×1"), images: [] });

@@ -98,6 +98,20 @@ func _ready() -> void:
   expect(errors).toEqual(['The game has no input action "jmup".']);
 });
 
+test("a run that begins in another scene never starts the main one", async () => {
+  const says = (what: string) => `extends Node2D\nfunc _ready() -> void:\n\tprint("${what}")\n`;
+  const cave = { "scenes/cave.tscn": scene("game/cave.gd"), "game/cave.gd": says("in the cave") };
+  const game = await games.make(says("at the title"), cave);
+  const request = (path: string) => {
+    const scenario = { start: { scene: path }, steps: [{ do: "wait", seconds: 0.2 }] };
+    return playGame(game, { seconds: 1, scenario } as PlayRequest, smallGame, picturesHere);
+  };
+  const { output } = await request("res://scenes/cave.tscn");
+  expect(output).toContain("in the cave");
+  expect(output).not.toContain("at the title");
+  await expect(request("res://scenes/cellar.tscn")).rejects.toThrow("there is no res://scenes/cellar.tscn");
+});
+
 test("an endless loop ends with the time that it has", async () => {
   const game = await games.make("extends Node2D\nfunc _process(_delta: float) -> void:\n\twhile true: pass\n");
   const args = ["--headless", "--path", game.dir, "--fixed-fps", "60"];

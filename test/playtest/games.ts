@@ -8,6 +8,7 @@ import { scene } from "../engine/project.ts";
  * share one way to be drawn and played; the look, the place and the rules are their own.
  */
 export type SmallGame = {
+  /** What it is, or the names of those that are played one after another. */
   name: string;
   design: Design;
   /** The project's files. Those of the studio's own are added when it is played. */
@@ -28,6 +29,10 @@ const DRAWINGS: Record<string, string> = {
   grass:
     '<path d="M0 0h64v64H0z" fill="#8a6a48"/><path d="M0 0h64v16H0z" fill="#63a447"/><path d="M0 0h64v4H0z" fill="#35682a"/>',
   stone: '<path d="M0 0h64v64H0z" fill="#4d5266"/><path d="M4 6h26v18H4zM36 34h22v20H36z" fill="#565c72"/>',
+  blocks:
+    '<path d="M0 0h64v64H0z" fill="#8f95a3"/><path d="M0 0h64v2H0zM0 32h64v2H0zM0 0h2v32H0zM32 32h2v32h-2z" fill="#3c404c"/>',
+  heart:
+    '<path d="M32 58L6 30a14 14 0 0 1 26-16 14 14 0 0 1 26 16z" fill="#e0405a" stroke="#4a1220" stroke-width="3"/>',
   meadow: '<path d="M0 0h64v64H0z" fill="#7bab57"/><path d="M12 20l4-8 4 8zM44 50l4-8 4 8z" fill="#6b9a4a"/>',
 };
 
@@ -39,7 +44,7 @@ function drawn(name: string, size: number, smooth = true): Promise<Buffer> {
     .toBuffer();
 }
 
-type Options = {
+export type Options = {
   name: string;
   camera: "side" | "top-down";
   preset?: Design["style"]["preset"];
@@ -57,6 +62,9 @@ type Options = {
   broken?: [found: string, instead: string];
 };
 
+/** A game that draws itself, without a picture or a level. */
+export type PlainGame = { name: string; script: string };
+
 const COLUMNS = 40;
 
 const SCRIPT = `extends Node2D
@@ -65,6 +73,8 @@ const TILE := PlumoraScale.TILE
 const ROWS := {rows}
 const THINGS := {things}
 const SIDE := {side}
+const TOP := "{top}"
+const INSIDE := "{inside}"
 
 var size := Vector2(ROWS[0].length(), ROWS.size()) * TILE
 var player := CharacterBody2D.new()
@@ -85,13 +95,13 @@ func ground() -> TileMapLayer:
 	var set := TileSet.new()
 	set.tile_size = Vector2i(TILE, TILE)
 	set.add_physics_layer()
-	for key in ["top", "inside"]:
+	for key in [TOP, INSIDE]:
 		var source := TileSetAtlasSource.new()
 		source.texture = picture(key)
 		source.texture_region_size = Vector2i(TILE, TILE)
 		source.create_tile(Vector2i.ZERO)
 		set.add_source(source)
-		if SIDE or key == "top":
+		if SIDE or set.get_source_count() == 1:
 			var half := TILE / 2.0
 			source.get_tile_data(Vector2i.ZERO, 0).add_collision_polygon(0)
 			source.get_tile_data(Vector2i.ZERO, 0).set_collision_polygon_points(0, 0, PackedVector2Array([Vector2(-half, -half), Vector2(half, -half), Vector2(half, half), Vector2(-half, half)]))
@@ -172,13 +182,80 @@ function plain(colour: string): Promise<Buffer> {
     .toBuffer();
 }
 
+function scriptOf({ name, camera, rows, things, tiles, sky, player, setUp = "pass", broken }: Options): string {
+  const values: Record<string, unknown> = {
+    rows: JSON.stringify(rows.map((row) => row.padEnd(COLUMNS, row.at(-1)))),
+    things: JSON.stringify(things),
+    side: camera === "side",
+    top: tiles[0],
+    inside: tiles[1],
+    sky,
+    player,
+    setUp: setUp.trim().replaceAll("\n", "\n\t"),
+  };
+  const script = SCRIPT.replace(/\{(\w+)\}/g, (_, key) => `${values[key]}`);
+  if (broken && !script.includes(broken[0])) throw new Error(`${name} has no "${broken[0]}" to break`);
+  return broken ? script.replace(broken[0], () => broken[1]) : script;
+}
+
 export async function smallGame(options: Options): Promise<SmallGame> {
-  const { name, camera, preset, frame, rows, things, tiles, sky, player, setUp = "pass", broken } = options;
-  const objects = [...new Set([player, ...Object.values(things)])];
+  return projectOf([options], scriptOf(options));
+}
+
+/**
+ * Plays games one after another in one start of the engine, each until its picture is taken, after a jump, and then in the
+ * other shapes of the window. What the harness measured of each is told before the next begins.
+ */
+const TOUR = `extends Node
+@onready var run: Node = get_node("/root/PlumoraHarness").run
+func _ready() -> void:
+	process_mode = PROCESS_MODE_ALWAYS
+	for n in {count}:
+		get_window().content_scale_aspect = Window.CONTENT_SCALE_ASPECT_EXPAND
+		var game: Node = load("res://games/%d.gd" % n).new()
+		game.process_mode = PROCESS_MODE_PAUSABLE
+		add_child(game)
+		await frames(45)
+		if InputMap.has_action("ui_accept"):
+			run.hands.play(run, {"action": "ui_accept", "hold": 0.6})
+		await frames(45)
+		while not run.is_in_picture():
+			await frames(1)
+		run.shoot("game_%d" % n)
+		run.is_over = true
+		await run.shoot_shapes()
+		run.is_over = false
+		get_tree().paused = false
+		var facts := {"levels": run.level.facts.duplicate()}
+		if run.level.rise > 0:
+			facts.jump = {"rise": run.level.rise}
+		run.harness.mark("FACTS", facts)
+		game.free()
+		run.level = load("res://plumora/level.gd").new()
+	run.harness.mark("END", {"t": run.time()})
+	get_tree().quit()
+func frames(count: int) -> void:
+	for i in count:
+		await get_tree().process_frame
+`;
+
+/** Games with one camera and one style as a single project, which plays them all. */
+export async function severalGames(games: readonly (Options | PlainGame)[]): Promise<SmallGame> {
+  const drawn = games.filter((game) => "rows" in game);
+  const { files, ...project } = await projectOf(drawn, TOUR.replace("{count}", `${games.length}`), "Node");
+  const scripts = games.map((game, n) => [`games/${n}.gd`, "rows" in game ? scriptOf(game) : plainScript(game)]);
+  return { ...project, files: { ...files, ...Object.fromEntries(scripts) } };
+}
+
+async function projectOf(games: readonly Options[], script: string, root?: string): Promise<SmallGame> {
+  const [{ camera, preset, frame }] = games as [Options];
+  const name = games.map(({ name }) => name).join(", ");
+  const player = new Set(games.map(({ player }) => player));
+  const objects = [...new Set(games.flatMap(({ player, things }) => [player, ...Object.values(things)]))];
   const kinds: Record<string, string> = { hero: "character", ship: "vehicle", rat: "creature" };
   const design = Design.parse({
     version: 3,
-    title: name,
+    title: "Small games",
     style: { camera, preset, moodboard: frame ? [FRAME] : [] },
     board: objects.map((key, n) => ({
       id: `n_${`${n}`.padStart(6, "0")}`,
@@ -188,27 +265,14 @@ export async function smallGame(options: Options): Promise<SmallGame> {
     })),
   });
   const { tile, player: body } = scaleOf(design);
-
-  const values: Record<string, unknown> = {
-    rows: JSON.stringify(rows.map((row) => row.padEnd(COLUMNS, row.at(-1)))),
-    things: JSON.stringify(things),
-    side: camera === "side",
-    sky,
-    player,
-    setUp: setUp.trim().replaceAll("\n", "\n\t"),
-  };
-  let script = SCRIPT.replace(/\{(\w+)\}/g, (_, key) => `${values[key]}`);
-  if (broken) {
-    if (!script.includes(broken[0])) throw new Error(`${name} has no "${broken[0]}" to break`);
-    script = script.replace(broken[0], () => broken[1]);
-  }
   const isSmooth = preset === undefined;
+  const tiles = new Set([...games.flatMap((game) => game.tiles), "heart"]);
   const pictures = await Promise.all([
     ...objects.map(async (key) => [
       `assets/${key}.png`,
-      await drawn(key, key === player ? body.h * tile : tile, isSmooth),
+      await drawn(key, player.has(key) ? body.h * tile : tile, isSmooth),
     ]),
-    ...tiles.map(async (key, n) => [`assets/${n === 0 ? "top" : "inside"}.png`, await drawn(key, tile, isSmooth)]),
+    ...[...tiles].map(async (key) => [`assets/${key}.png`, await drawn(key, tile, isSmooth)]),
   ]);
   return {
     name,
@@ -225,17 +289,17 @@ export async function smallGame(options: Options): Promise<SmallGame> {
       ...Object.fromEntries(pictures),
       ...(frame && { ".plumora/images/img_frame.png": await plain(frame) }),
       "own/crate.png": await drawn("crate", tile, isSmooth),
-      ...projectFiles(name, design, script),
+      ...projectFiles(design, script, root),
     },
   };
 }
 
-function projectFiles(name: string, design: Design, script: string): Record<string, string> {
+function projectFiles(design: Design, script: string, root?: string): Record<string, string> {
   const { tile, viewport, movement, player: body } = scaleOf(design);
   const isSmooth = design.style.preset === undefined;
   return {
     "main.gd": script,
-    "main.tscn": scene("main.gd"),
+    "main.tscn": scene("main.gd", root),
     "plumora/scale.gd": `class_name PlumoraScale extends RefCounted
 
 const TILE := ${tile}
@@ -247,7 +311,7 @@ const MOVE_MODE := &"${movement.mode}"
     "project.godot": `config_version=5
 
 [application]
-config/name="${name}"
+config/name="${design.title}"
 run/main_scene="res://main.tscn"
 
 [autoload]
@@ -266,8 +330,11 @@ textures/canvas_textures/default_texture_filter=${isSmooth ? 1 : 0}
   };
 }
 
-/** A game that draws itself, without a picture or a level. */
+function plainScript({ script }: PlainGame): string {
+  return `extends Node2D\n${script}`;
+}
+
 export function plainGame(name: string, script: string): SmallGame {
   const design = Design.parse({ version: 3, title: name, style: { camera: "top-down" } });
-  return { name, design, ledger: [], files: projectFiles(name, design, `extends Node2D\n${script}`) };
+  return { name, design, ledger: [], files: projectFiles(design, plainScript({ name, script })) };
 }

@@ -52,6 +52,19 @@ test.each(["get_tree().paused = true", "Engine.time_scale = 0"])("a run comes to
   expect([markers.end, exitCode]).toEqual([{ t: 2 }, 0]);
 });
 
+test("a run is neither slowed down nor smoothed for anybody's screen", async () => {
+  const { output } = await run(
+    `func _ready() -> void:
+	Engine.max_fps = 30
+	get_tree().physics_interpolation = true
+func _process(_delta: float) -> void:
+	if Engine.get_process_frames() == 20: print("limits: ", Engine.max_fps, " ", get_tree().physics_interpolation)
+`,
+    ["--plumora-seconds=1"],
+  );
+  expect(output).toContain("limits: 0 false");
+});
+
 test("the seed reaches whoever rolls before the harness is ready", async () => {
   const early = 'func _ready() -> void:\n\tprint("rolled ", randi())\n';
   const rolls = async (seed: number) =>

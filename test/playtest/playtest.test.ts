@@ -9,14 +9,14 @@ import { PicturePool } from "../../src/main/imaging/pool.ts";
 import { measurePlaytest } from "../../src/main/playtest/measure.ts";
 import { type Playtest, RunFacts, ScreenFacts } from "../../src/main/playtest/record.ts";
 import { checkReplay, type EndedRun, runEnding } from "../../src/main/playtest/replay.ts";
-import { formatPlaytest, playtestFindings } from "../../src/main/playtest/report.ts";
+import { playtestFindings } from "../../src/main/playtest/report.ts";
 import { listen } from "../../src/main/sound/listen.ts";
 import { noise, sound, square } from "../../src/main/sound/testing/sounds.ts";
 import { readProject } from "../engine/project.ts";
 import { runGame } from "../engine/run.ts";
 import { TAUGHT_DESIGN } from "../taught-files.ts";
 import { taughtGame } from "../taught-project.ts";
-import { plainGame, type SmallGame, smallGame } from "./games.ts";
+import { type Options, type PlainGame, plainGame, type SmallGame, severalGames, smallGame } from "./games.ts";
 
 const pool = new PicturePool({ script: join(process.env.STUDIO_BUILD ?? "", "main", "pictures.js") });
 let folder: string;
@@ -34,7 +34,7 @@ const SECONDS = 3;
 const SHAPES = "--plumora-aspects=16:9,16:10,21:9";
 
 /** The game in a folder of its own, with what the studio adds, and one way to run it. */
-async function opened({ files, ledger }: SmallGame, inputs: object[]) {
+async function opened({ files, ledger }: SmallGame, inputs: object[], scenario?: object) {
   const game = await mkdtemp(join(folder, "game-"));
   const shots = join(game, ".plumora", "shots");
   const runtime = Object.fromEntries(await readProject("resources/game"));
@@ -60,6 +60,7 @@ async function opened({ files, ledger }: SmallGame, inputs: object[]) {
         ...extraArgs,
       ],
       folders: [shots],
+      ...(scenario && { saved: { "scenario.json": Buffer.from(JSON.stringify(scenario)) } }),
       onFile: (path, content) => path.startsWith(shots) && writes.push(writeFile(path, content)),
     });
     await Promise.all(writes);
@@ -71,8 +72,14 @@ async function opened({ files, ledger }: SmallGame, inputs: object[]) {
 }
 
 /** Plays a game as the studio does and measures the run. Without a picture nothing is drawn. */
-async function play(small: SmallGame, inputs: object[], flags = [SHAPES], isDrawn = true): Promise<Playtest> {
-  const { game, run, drawn } = await opened(small, inputs);
+async function play(
+  small: SmallGame,
+  inputs: object[],
+  flags = [SHAPES],
+  isDrawn = true,
+  scenario?: object,
+): Promise<Playtest> {
+  const { game, run, drawn } = await opened(small, inputs, scenario);
   const played = await run({ extraArgs: [...(isDrawn ? drawn : []), ...flags] });
   const markers = parseRunOutput(played.raw);
   // What the game says is what the record holds: nothing in it had to be left out.
@@ -87,11 +94,30 @@ async function play(small: SmallGame, inputs: object[], flags = [SHAPES], isDraw
   };
 }
 
+/** Plays games of one camera and style in one start of the engine, and gives the play-test of each. */
+async function playAll(games: readonly (Options | PlainGame)[]): Promise<Playtest[]> {
+  const several = await severalGames(games);
+  const { game, run, drawn } = await opened(several, []);
+  const played = await run({ extraArgs: [...drawn, SHAPES, "--plumora-shots=900", "--plumora-seconds=900"] });
+  expect(played).toMatchObject({ finished: true, errors: [] });
+  const markers = parseRunOutput(played.raw);
+  const facts = parseMarkers(played.raw, "PLUMORA_FACTS");
+  const { screens, pictures = [], ...measured } = await measurePlaytest(game, several.design, markers, pool);
+  const began = games.map((_, n) => screens.findIndex(({ shot }) => shot === `game_${n}`));
+  return games.map((_, n) => ({
+    ...measured,
+    facts: RunFacts.parse(facts[n]),
+    screens: screens.slice(began[n], began[n + 1]),
+    pictures: pictures.filter(({ shot }) => shot === `game_${n}`),
+    finished: true,
+    seconds: 1.5,
+    errors: [],
+  }));
+}
+
 function problemsIn(playtest: Playtest): string[] {
   return playtestFindings(playtest).flatMap(({ kind, text }) => (kind === "problem" ? [text] : []));
 }
-
-type Options = Parameters<typeof smallGame>[0];
 
 const arcade: Options = {
   name: "Bright arcade",
@@ -104,7 +130,7 @@ const arcade: Options = {
 };
 const LAMP = `
 var wall := Sprite2D.new()
-wall.texture = picture("inside")
+wall.texture = picture(INSIDE)
 wall.texture_repeat = CanvasItem.TEXTURE_REPEAT_ENABLED
 wall.region_enabled = true
 wall.region_rect = Rect2(Vector2.ZERO, size)
@@ -201,56 +227,6 @@ add_child(slab)
 player.position.y -= TILE / 2.0`,
 };
 
-const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
-
-test.each([arcade, cave, space, pixel, village, effects])(
-  "nothing is wrong with a sound game: $name",
-  async (options) => {
-    const playtest = await play(await smallGame(options), JUMP);
-    expect(formatPlaytest(playtest)).toMatch(
-      /^Playtest · nothing wrong found\nPassed: sound .* the screen at 16:9, 16:10, 21:9; the level; /,
-    );
-  },
-);
-
-const button = (x: number, more: string) => `
-var button := Button.new()
-button.text = "Start the game"
-button.position = Vector2(${x}, 20)
-${more}
-var hud := CanvasLayer.new()
-hud.add_child(button)
-add_child(hud)`;
-
-test.each<[what: string, inputs: object[], change: Partial<Options>]>([
-  [
-    "a knock upwards on the run",
-    [{ at: 1, action: "ui_right", hold: 1.9 }],
-    {
-      setUp: `get_tree().create_timer(1.6).timeout.connect(func() -> void:
-	player.position.y -= 3
-	player.velocity.y = -250)`,
-    },
-  ],
-  [
-    "a jump that was let go",
-    [
-      { at: 1, action: "ui_accept", hold: 0.05 },
-      { at: 1, action: "ui_right", hold: 1.9 },
-    ],
-    {
-      broken: [
-        "player.velocity.y += PlumoraScale.GRAVITY * delta",
-        'player.velocity.y *= 1.0 if player.velocity.y > 0 or Input.is_action_pressed("ui_accept") else 0.5\n\t\tplayer.velocity.y += PlumoraScale.GRAVITY * delta',
-      ],
-    },
-  ],
-])("%s doesn't say how high the player can jump", async (_, inputs, change) => {
-  const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs, [], false);
-  expect(facts).toBeDefined();
-  expect(facts?.jump).toBeUndefined();
-});
-
 /** Without an object's picture, or any level: what is drawn in white on black, or in ink on paper, is seen all the same. */
 const PONG = `
 func _ready() -> void:
@@ -282,6 +258,210 @@ func _ready() -> void:
 	add_child(story)
 `;
 const SCORE = `${PONG.split("func _draw")[0]}`; // all that a game shows which draws nothing else
+
+const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
+
+/** Over the world and at its place on the screen: the node that is named there. */
+const onHud = (code: string) => `
+var hud := CanvasLayer.new()
+add_child(hud)
+${code.trim()}`;
+const button = (x: number, more: string) =>
+  onHud(`
+var button := Button.new()
+button.text = "Start the game"
+button.position = Vector2(${x}, 20)
+${more}
+hud.add_child(button)`);
+const MENU = `
+var sheet := ColorRect.new()
+sheet.color = Color(0, 0, 0, 0.95)
+sheet.set_anchors_preset(Control.PRESET_FULL_RECT)
+var menu := VBoxContainer.new()
+menu.set_anchors_and_offsets_preset(Control.PRESET_CENTER)
+for text in ["Play again", "Quit to the title"]:
+	var button := Button.new()
+	button.text = text
+	menu.add_child(button)`;
+/** Three lives in a row that ends at the screen's right edge, wherever that is. */
+const LIVES = (left: string) =>
+  onHud(`
+for n in 3:
+	var life := TextureRect.new()
+	life.name = "Life%d" % n
+	life.texture = picture("heart")
+	hud.add_child(life)
+	var place := func() -> void: life.position = Vector2(${left} - 70 * n, 10)
+	place.call()
+	get_viewport().size_changed.connect(place)`);
+/** A camera of its own in place of the hero's, over the middle of the level. */
+const OWN_CAMERA = `
+var camera: Camera2D = player.get_child(-1)
+camera.reparent(self, false)
+camera.position = Vector2(size.x / 2, size.y - 360)
+player.position.x = size.x / 2
+for side in ["left", "top", "right", "bottom"]:
+	camera.set("limit_" + side, -10000000 if side in ["left", "top"] else 10000000)`;
+const CRATES = `
+var lower: Node2D = things.get_child(0)
+var upper: Node2D = things.get_child(2)`;
+
+const SOUND_GAMES: (Options | PlainGame)[][] = [
+  [
+    arcade,
+    cave,
+    effects,
+    { ...arcade, name: "A wall of blocks", tiles: ["blocks", "blocks"] },
+    { ...arcade, name: "30 frames a second", setUp: "Engine.max_fps = 30" },
+    { ...arcade, name: "A pause button in the corner", setUp: button(1100, "") },
+    { ...arcade, name: "Lives in the corner", setUp: LIVES("get_viewport_rect().size.x - 70") },
+    {
+      ...arcade,
+      name: "A menu at the end",
+      setUp: onHud(`${MENU}
+for part in [sheet, menu]: hud.add_child(part)
+get_tree().paused = true`),
+    },
+    {
+      ...arcade,
+      name: "Lost, and the game runs on behind",
+      setUp: onHud(`${MENU}
+for part in [sheet, menu]: hud.add_child(part)`),
+    },
+    { ...arcade, name: "A camera that stands still", setUp: OWN_CAMERA },
+    {
+      ...arcade,
+      name: "A crate on a low table, and one in the water",
+      setUp: `${CRATES}
+lower.scale.y = 0.5
+upper.position = lower.position - Vector2(0, TILE / 2.0)
+var water := ColorRect.new()
+water.color = Color("#3f7fbf")
+water.position = Vector2(22, 13.4) * TILE
+water.size = Vector2(6, 0.6) * TILE
+add_child(water)
+things.get_child(3).position = water.position + Vector2(2, 0.2) * TILE`,
+    },
+    {
+      ...arcade,
+      name: "A vignette over the whole screen",
+      setUp: onHud(`
+var edges := TextureRect.new()
+var soft := GradientTexture2D.new()
+soft.fill = GradientTexture2D.FILL_RADIAL
+soft.fill_from = Vector2(0.5, 0.5)
+soft.gradient = Gradient.new()
+soft.gradient.colors = PackedColorArray([Color.TRANSPARENT, Color(0, 0, 0, 0.4)])
+edges.texture = soft
+edges.set_anchors_preset(Control.PRESET_FULL_RECT)
+edges.mouse_filter = Control.MOUSE_FILTER_IGNORE
+hud.add_child(edges)`),
+    },
+  ],
+  [
+    village,
+    { ...village, name: "A paved yard", tiles: ["stone", "blocks"] },
+    {
+      ...village,
+      name: "A floor laid of long pieces",
+      setUp: `
+get_child(0).hide()
+for y in ROWS.size():
+	var piece := Sprite2D.new()
+	piece.texture = picture("blocks")
+	piece.texture_repeat = CanvasItem.TEXTURE_REPEAT_ENABLED
+	piece.region_enabled = true
+	piece.region_rect = Rect2(0, 0, size.x, TILE)
+	piece.centered = false
+	piece.position.y = y * TILE
+	piece.z_index = -1
+	piece.name = "floor_%d" % y
+	add_child(piece)`,
+    },
+    {
+      ...village,
+      name: "One screen, with names over heads at its edge",
+      setUp: `
+player.get_child(-1).free()
+things.get_child(1).position.x = 1260
+for words in ["Goblin warrior", "-12"]:
+	var label := Label.new()
+	label.text = words
+	if words == "-12":
+		add_child(label)
+		label.position = Vector2(1268, 400)
+		create_tween().tween_property(label, "position:y", 300.0, 3)
+	else:
+		things.get_child(1).add_child(label)`,
+    },
+    {
+      ...village,
+      name: "A dialog that asks",
+      setUp: `
+var dialog := ConfirmationDialog.new()
+dialog.dialog_text = "Leave the village?"
+add_child(dialog)
+dialog.popup_centered()`,
+    },
+    {
+      ...village,
+      name: "A world in a container",
+      setUp: `
+var world := SubViewport.new()
+for child in get_children():
+	child.reparent(world, false)
+var holder := SubViewportContainer.new()
+holder.stretch = true
+holder.set_anchors_preset(Control.PRESET_FULL_RECT)
+holder.add_child(world)
+var screen := CanvasLayer.new()
+screen.add_child(holder)
+add_child(screen)`,
+    },
+    { name: "Pong", script: PONG },
+    { name: "Ink on paper", script: INK },
+    { name: "A story told in words", script: STORY },
+  ],
+  [pixel, { ...pixel, name: "Pixel blocks", tiles: ["blocks", "blocks"] }],
+  [space, { ...space, name: "Space, paused", setUp: "get_tree().paused = true" }],
+];
+
+test.each(SOUND_GAMES.map((games) => [games.map(({ name }) => name).join(", "), games] as const))(
+  "nothing is wrong with sound games: %s",
+  async (_, games) => {
+    const told = (await playAll(games)).map((playtest, n) => [games[n]?.name, problemsIn(playtest)]);
+    expect(told).toEqual(games.map(({ name }) => [name, []]));
+  },
+);
+
+test.each<[what: string, inputs: object[], change: Partial<Options>]>([
+  [
+    "a knock upwards on the run",
+    [{ at: 1, action: "ui_right", hold: 1.9 }],
+    {
+      setUp: `get_tree().create_timer(1.6).timeout.connect(func() -> void:
+	player.position.y -= 3
+	player.velocity.y = -250)`,
+    },
+  ],
+  [
+    "a jump that was let go",
+    [
+      { at: 1, action: "ui_accept", hold: 0.05 },
+      { at: 1, action: "ui_right", hold: 1.9 },
+    ],
+    {
+      broken: [
+        "player.velocity.y += PlumoraScale.GRAVITY * delta",
+        'player.velocity.y *= 1.0 if player.velocity.y > 0 or Input.is_action_pressed("ui_accept") else 0.5\n\t\tplayer.velocity.y += PlumoraScale.GRAVITY * delta',
+      ],
+    },
+  ],
+])("%s doesn't say how high the player can jump", async (_, inputs, change) => {
+  const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs, [], false);
+  expect(facts).toBeDefined();
+  expect(facts?.jump).toBeUndefined();
+});
 
 test("a plain drawing is neither dark nor flat, and an empty screen is, its score aside", async () => {
   const told = async (game: SmallGame) => problemsIn(await play(game, [], []));
@@ -340,10 +520,11 @@ test("a text that doesn't fit what holds it is told, and no other", async () => 
   ]);
 });
 
-/** Both move only when they are drawn: magenta snow, and water that turns green after half a second. */
+/** They live only by being drawn: magenta snow, a bat that sleeps until it is seen, and water that turns green after half a second. */
 const WEATHER = `
 func _ready() -> void:
 	var snow := GPUParticles2D.new()
+	snow.lifetime = 3
 	snow.process_material = ParticleProcessMaterial.new()
 	snow.process_material.gravity = Vector3(0, 98, 0)
 	snow.process_material.scale_min = 20
@@ -351,6 +532,9 @@ func _ready() -> void:
 	snow.modulate = Color.MAGENTA
 	snow.position = Vector2(640, 100)
 	add_child(snow)
+	var bat := VisibleOnScreenNotifier2D.new()
+	bat.screen_entered.connect(func() -> void: print("the bat woke in frame ", Engine.get_process_frames()))
+	add_child(bat)
 	var water := ColorRect.new()
 	water.position = Vector2(0, 600)
 	water.size = Vector2(1280, 120)
@@ -361,17 +545,47 @@ func _ready() -> void:
 	add_child(water)
 `;
 
-test("particles and moving shaders are in the pictures", async () => {
+test("particles and moving shaders are in the pictures, and nobody sleeps through a run", async () => {
   const { run, drawn, shots } = await opened(plainGame("Weather", WEATHER), []);
-  await run({ extraArgs: drawn });
-  const { data, info } = await sharp(join(shots, "t1.0.png")).removeAlpha().raw().toBuffer({ resolveWithObject: true });
-  const colours = new Map<string, number>();
-  for (let at = 0; at < data.length; at += info.channels) {
-    const colour = data.subarray(at, at + 3).join();
-    colours.set(colour, (colours.get(colour) ?? 0) + 1);
-  }
+  const { raw } = await run({ extraArgs: drawn });
+  expect(Number(/the bat woke in frame (\d+)/.exec(raw)?.[1])).toBeLessThan(12);
+  const pixels = async (picture: string, top: number) => {
+    const below = sharp(join(shots, picture)).extract({ left: 0, top, width: 1280, height: 720 - top });
+    const { data, info } = await below.removeAlpha().raw().toBuffer({ resolveWithObject: true });
+    const colours = new Map<string, number>();
+    for (let at = 0; at < data.length; at += info.channels) {
+      const colour = data.subarray(at, at + 3).join();
+      colours.set(colour, (colours.get(colour) ?? 0) + 1);
+    }
+    return colours;
+  };
+  const colours = await pixels("t1.0.png", 0);
   expect(colours.get("255,0,255")).toBeGreaterThan(500);
   expect(colours.get("0,255,0")).toBe(1280 * 120);
+  expect((await pixels("end.png", 400)).get("255,0,255")).toBeGreaterThan(100); // it fell for longer than a second
+});
+
+/** From one room into the next: the camera is there at once, or slides after the player. */
+const ROOMS = `
+var harness := get_node("/root/PlumoraHarness")
+var camera: Camera2D = player.get_child(-1)
+var rooms := create_tween().set_process_mode(Tween.TWEEN_PROCESS_PHYSICS)
+rooms.tween_callback(func() -> void:
+	player.position.x = 1500
+	harness.event("second")).set_delay(0.6)
+rooms.tween_callback(func() -> void:
+	camera.reparent(self)
+	player.position.x = 300
+	harness.event("third")
+	create_tween().tween_property(camera, "position:x", 300.0, 0.5)).set_delay(0.6)`;
+
+test("a picture that is due as the player comes into another room waits for the camera", async () => {
+  const wait = (room: string) => ({ do: "wait_until", expr: `seen('${room}')`, timeout: 2 });
+  const steps = [wait("second"), { do: "shot", label: "second" }, wait("third")];
+  const game = await smallGame({ ...arcade, setUp: ROOMS });
+  const playtest = await play(game, [], ["--plumora-scenario=user://scenario.json"], true, { steps });
+  expect(playtest.screens.map(({ shot }) => shot)).toEqual(["second", "t1.0", "end"]);
+  expect(problemsIn(playtest)).toEqual([]);
 });
 
 /** A level as the partner is taught to write it, closed at its sides and as large as any screen; its last rows are given. */
@@ -420,104 +634,186 @@ test("the level that the partner is taught is sound, and each slip in one is tol
   ]);
 });
 
-test.each<[fault: string, game: Options, told: RegExp]>([
+/** What is wrong in each, by the report's own words. */
+const FAULTS: [game: Options | PlainGame, told: RegExp][][] = [
   [
-    "a player outside the level",
-    { ...arcade, broken: ["player.position = start.position", "player.position = Vector2(-200, 500)"] },
-    /^The player is 100% off the left edge of the screen/,
-  ],
-  [
-    "a player who falls out of it",
-    { ...arcade, broken: ["set_up()", "layer.clear()"] },
-    /^The player fell out of the level: at 1s they are below/,
-  ],
-  [
-    "a start inside the ground",
-    {
-      ...arcade,
-      broken: ["player.position = start.position", "player.position = start.position + Vector2(0, 1.5 * TILE)"],
-    },
-    /^The player starts inside solid ground/,
-  ],
-  [
-    "a jump that reaches nothing",
-    { ...arcade, broken: ["PlumoraScale.JUMP_VELOCITY", "-300.0"] },
-    /^The player's highest jump rose \d+ px, and the levels are checked for jumps of 172 px/,
-  ],
-  [
-    "a light that is off",
-    { ...cave, setUp: `${LAMP}\nlamp.enabled = false` },
-    /^1 lights are in the level and none of them is on\.$/,
-  ],
-  [
-    "no light at all in the dark",
-    { ...cave, setUp: LAMP.replace("#70789a", "#080808").replace("scale = 20", "scale = 1") },
-    /^The screen is too dark to read/,
-  ],
-  [
-    "a picture past the export",
-    {
-      ...arcade,
-      broken: [
-        'load("res://assets/%s.png" % key)',
-        'load("res://%s/%s.png" % ["own" if key == "crate" else "assets", key])',
-      ],
-    },
-    /^crate stands out .* its picture \(res:\/\/own\/crate\.png\) never came through the art export/,
-  ],
-  [
-    "a crate in front of the hero",
-    {
-      ...arcade,
-      setUp: `
+    [
+      {
+        ...arcade,
+        name: "a player outside the level",
+        broken: ["player.position = start.position", "player.position = Vector2(-200, 500)"],
+      },
+      /^The player is 100% off the left edge of the screen/,
+    ],
+    [
+      { ...arcade, name: "a player who falls out of it", broken: ["set_up()", "layer.clear()"] },
+      /^The player fell out of the level: .* they are below/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "a start inside the ground",
+        broken: ["player.position = start.position", "player.position = start.position + Vector2(0, 1.5 * TILE)"],
+      },
+      /^The player starts inside solid ground/,
+    ],
+    [
+      { ...arcade, name: "a jump that reaches nothing", broken: ["PlumoraScale.JUMP_VELOCITY", "-300.0"] },
+      /^The player's highest jump rose \d+ px, and the levels are checked for jumps of 172 px/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "a camera that follows past the level's edge",
+        setUp: `player.get_child(-1).limit_left = -10000000`,
+      },
+      /^The camera can show empty space past the left edge \(no limit there\) of the level/,
+    ],
+    [
+      { ...arcade, name: "a level smaller than the screen", setUp: "size = Vector2(900, 1152)" },
+      /^The level is narrower than the screen \(900 px against 1280\)/,
+    ],
+    [
+      { ...arcade, name: "a crate far outside", setUp: "things.get_child(0).position.x = -500" },
+      /^1 thing stands outside the level: crate/,
+    ],
+    [
+      { ...arcade, name: "a crate in the air", setUp: "things.get_child(0).position.y -= 30" },
+      /^crate is drawn floating 30 px over the ground/,
+    ],
+    [
+      { ...arcade, name: "a crate in the ground", setUp: "things.get_child(0).position.y += 30" },
+      /^crate is drawn 30 px into the ground/,
+    ],
+    [
+      { ...cave, name: "a light that is off", setUp: `${LAMP}\nlamp.enabled = false` },
+      /^1 lights are in the level and none of them is on\.$/,
+    ],
+    [
+      {
+        ...cave,
+        name: "no light at all in the dark",
+        setUp: LAMP.replace("#70789a", "#080808").replace("scale = 20", "scale = 1"),
+      },
+      /^The screen is too dark to read/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "a picture past the export",
+        broken: [
+          'load("res://assets/%s.png" % key)',
+          'load("res://%s/%s.png" % ["own" if key == "crate" else "assets", key])',
+        ],
+      },
+      /^crate stands out .* its picture \(res:\/\/own\/crate\.png\) never came through the art export/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "a crate in front of the hero",
+        setUp: `
 var crate := things.get_child(0)
 crate.position = player.position
 things.move_child(crate, -1)`,
-    },
-    /^crate is drawn over the player and hides \d+% of them/,
+      },
+      /^crate is drawn over the player and hides \d+% of them/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "a ghost",
+        broken: [
+          "	return drawn",
+          "	drawn.material = CanvasItemMaterial.new()\n\tdrawn.material.blend_mode = 1\n\treturn drawn",
+        ],
+      },
+      /^hero is drawn with additive blending/,
+    ],
+    [
+      {
+        ...arcade,
+        name: "lives that another screen pushes out",
+        setUp: LIVES("get_viewport_rect().size.y * 16 / 9 - 70"),
+      },
+      /^Life0 is 100% off the screen at 16:10/,
+    ],
   ],
   [
-    "a ghost",
-    {
-      ...arcade,
-      broken: [
-        "	return drawn",
-        "	drawn.material = CanvasItemMaterial.new()\n\tdrawn.material.blend_mode = 1\n\treturn drawn",
-      ],
-    },
-    /^hero is drawn with additive blending/,
+    [
+      {
+        ...village,
+        name: "tiles that don't meet",
+        sky: "#000000",
+        broken: ["	layer.tile_set = set", "	layer.tile_set = set\n\tset.tile_size += Vector2i(2, 2)"],
+      },
+      /^A dark line 2 px thick runs along the tiles' edges/,
+    ],
+    [
+      { ...village, name: "a button half outside", setUp: button(1200, "") },
+      /^"Start the game" is \d+% off the screen at 16:9\.$/,
+    ],
+    [
+      {
+        ...village,
+        name: "a text that is cut off",
+        setUp: button(20, 'button.clip_text = true\nbutton.set_deferred("size", Vector2(60, 31))'),
+      },
+      /^"Start the game" is drawn 60x\d+ but needs \d+x\d+: its text is cut off\.$/,
+    ],
+    [
+      { ...village, name: "letters that the font lacks", setUp: button(20, 'button.text = "Play \u265e\u263a"') },
+      /^"Play .*" has letters that its font lacks/,
+    ],
+    [
+      {
+        ...village,
+        name: "a score without a camera, cut off at the edge",
+        setUp: `
+player.get_child(-1).free()
+var score := Label.new()
+score.text = "Score: 1200"
+score.position = Vector2(1240, 10)
+add_child(score)`,
+      },
+      /^"Score: 1200" is \d+% off the screen at 16:9/,
+    ],
+    [
+      {
+        ...village,
+        name: "black bars",
+        setUp: "get_window().content_scale_aspect = Window.CONTENT_SCALE_ASPECT_KEEP",
+      },
+      /^Black bars at 21:9/,
+    ],
+    [{ name: "nothing but a score", script: SCORE }, /^The screen is too dark to read/],
+    [
+      {
+        ...village,
+        name: "a hero in the colours of the grass",
+        setUp: 'player.get_child(1).texture = picture("meadow")',
+      },
+      /^The player is hard to see against what's behind them/,
+    ],
   ],
-  [
-    "tiles that don't meet",
-    {
-      ...village,
-      sky: "#000000",
-      broken: ["	layer.tile_set = set", "	layer.tile_set = set\n\tset.tile_size += Vector2i(2, 2)"],
-    },
-    /^A dark line 2 px thick runs along the tiles' edges/,
-  ],
-  [
-    "a button half outside",
-    { ...village, setUp: button(1200, "") },
-    /^"Start the game" is \d+% off the screen at 16:9\.$/,
-  ],
-  [
-    "a text that is cut off",
-    { ...village, setUp: button(20, 'button.clip_text = true\nbutton.set_deferred("size", Vector2(60, 31))') },
-    /^"Start the game" is drawn 60x\d+ but needs \d+x\d+: its text is cut off\.$/,
-  ],
-  [
-    "black bars",
-    { ...space, setUp: "get_window().content_scale_aspect = Window.CONTENT_SCALE_ASPECT_KEEP" },
-    /^Black bars at 21:9/,
-  ],
-  ["an error that the game reports", { ...space, setUp: 'push_error("no wave left")' }, /no wave left/],
-  ["a game that quits", { ...space, setUp: "get_tree().quit()" }, /^The game quit by itself/],
-])("the report names %s", async (_, options, told) => {
-  const playtest = await play(await smallGame(options), JUMP, told.source.includes("21:9") ? [SHAPES] : []);
-  const problems = problemsIn(playtest);
-  expect(problems).toEqual(expect.arrayContaining([expect.stringMatching(told)]));
-  expect(problems.length).toBeLessThan(4);
+];
+
+test.each(FAULTS.map((games) => [games.map(([{ name }]) => name).join(", "), games] as const))(
+  "the report names %s",
+  async (_, rows) => {
+    const found = (await playAll(rows.map(([game]) => game))).map(problemsIn);
+    const missed = rows.flatMap(([{ name }, told], n) =>
+      found[n]?.some((text) => told.test(text)) && found[n].length < 4 ? [] : [[name, found[n]]],
+    );
+    expect(missed).toEqual([]);
+  },
+);
+
+test.each<[fault: string, code: string, told: RegExp]>([
+  ["an error that the game reports", 'push_error("no wave left")', /no wave left/],
+  ["a game that quits", "get_tree().quit()", /^The game quit by itself/],
+])("the report names %s", async (_, setUp, told) => {
+  expect(problemsIn(await play(await smallGame({ ...space, setUp }), JUMP, []))).toEqual([expect.stringMatching(told)]);
 });
 
 test("the same seed and input give the same game, unless something escapes the seed", async () => {

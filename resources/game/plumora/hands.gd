@@ -3,6 +3,9 @@ extends RefCounted
 
 const OTHER_NAMES := {"esc": "Escape", "return": "Enter", "control": "Ctrl", "pgup": "PageUp", "pgdown": "PageDown"}
 
+## Seconds between two actions that are pressed together: a run comes before its jump.
+const APART := 0.1
+
 ## What is held, and the frame at which it is let go.
 var held: Array[Dictionary] = []
 var mouse := Vector2.ZERO
@@ -50,6 +53,19 @@ func send(event: InputEvent, pressed: bool) -> void:
 	Input.flush_buffered_events()
 
 
+## A press of several actions, "move_right+jump", as presses of their own: one after another, and all let go together.
+static func presses(input: Dictionary) -> Array[Dictionary]:
+	var action: String = input.get("action", "")
+	if not "+" in action or InputMap.has_action(action):
+		return [input]
+	var names := action.split("+", false)
+	var told: Array[Dictionary] = []
+	for n in names.size():
+		var hold: float = input.get("hold", 0.1) + APART * (names.size() - 1 - n)
+		told.append(input.merged({"action": names[n].strip_edges(), "hold": hold}, true))
+	return told
+
+
 ## Why an input does nothing in this game; empty when it can be made.
 static func problem_with(input: Dictionary) -> String:
 	if input.get("action") and not InputMap.has_action(input.action):
@@ -60,7 +76,22 @@ static func problem_with(input: Dictionary) -> String:
 
 
 static func keycode_of(key: String) -> Key:
-	return OS.find_keycode_from_string(OTHER_NAMES.get(key.to_lower(), key))
+	var code := OS.find_keycode_from_string(OTHER_NAMES.get(key.to_lower(), key))
+	if code == KEY_NONE and key.length() == 1: # "!" and "ö" are on some keyboard
+		return key.unicode_at(0) as Key if key.unicode_at(0) < 127 else KEY_UNKNOWN
+	return code
+
+
+## What a key writes into a text field: "a", "A" and "ö" themselves, and F5 or Shift nothing.
+static func letter_of(named: String, key: InputEventKey) -> int:
+	if key.ctrl_pressed or key.alt_pressed or key.meta_pressed:
+		return 0
+	if named.length() == 1:
+		return named.unicode_at(0)
+	if key.keycode < KEY_SPACE or key.keycode > KEY_ASCIITILDE:
+		return 0
+	var letter := char(key.keycode)
+	return (letter if key.shift_pressed else letter.to_lower()).unicode_at(0)
 
 
 func event_of(run: Node, input: Dictionary) -> InputEvent:
@@ -76,6 +107,8 @@ func event_of(run: Node, input: Dictionary) -> InputEvent:
 		key.ctrl_pressed = code & KEY_MASK_CTRL
 		key.shift_pressed = code & KEY_MASK_SHIFT
 		key.alt_pressed = code & KEY_MASK_ALT
+		key.meta_pressed = code & KEY_MASK_META
+		key.unicode = letter_of(input.key, key)
 		return key
 	var at: Variant = input.get("click", input.get("at"))
 	if at is Array and at.size() == 2:

@@ -6,8 +6,9 @@ static func mark_all(run: Node) -> void:
 	run.harness.mark("HASH", {"t": run.time()}.merged(whole(run)))
 
 
-static func whole(run: Node) -> Dictionary:
-	var nodes := nodes_of(run)
+## Without its controls, a game whose texts were changed is still the same.
+static func whole(run: Node, has_controls := true) -> Dictionary:
+	var nodes := nodes_of(run, has_controls)
 	var state := []
 	for key: String in run.harness.probes:
 		state.append([key, str(run.harness.value(key))])
@@ -19,15 +20,15 @@ static func mark_nodes(run: Node) -> void:
 	run.harness.mark("HASH_NODES", {"t": run.time(), "nodes": nodes_of(run)})
 
 
-static func nodes_of(run: Node) -> Dictionary:
+static func nodes_of(run: Node, has_controls := true) -> Dictionary:
 	var nodes := {}
 	for child in run.get_tree().root.get_children():
 		if child != run.harness:
-			add(child, nodes)
+			add(child, nodes, has_controls)
 	return nodes
 
 
-static func add(node: Node, nodes: Dictionary) -> void:
+static func add(node: Node, nodes: Dictionary, has_controls: bool) -> void:
 	var state := [node.get_class()]
 	if node is Node2D:
 		state.append(node.global_transform)
@@ -38,6 +39,7 @@ static func add(node: Node, nodes: Dictionary) -> void:
 	for property: StringName in [&"velocity", &"linear_velocity", &"frame", &"text"]:
 		if property in node:
 			state.append(node.get(property))
-	nodes[str(node.get_path())] = hash(str(state))
+	if has_controls or not node is Control:
+		nodes[str(node.get_path())] = hash(str(state))
 	for child in node.get_children():
-		add(child, nodes)
+		add(child, nodes, has_controls)

@@ -9,6 +9,8 @@ const STILL := 10
 const BUFFERED := 10
 ## So deep, in pixels, the ground is looked for above a thing.
 const DEEPEST := 400
+## What is so few pixels over something stands on it.
+const NEAR := 3.0
 
 var facts: Array[Dictionary] = []
 ## The highest jump that was held to its top, in pixels; 0 when there was none.
@@ -20,6 +22,7 @@ var floor_y := 0.0
 var press := {}
 ## How far over its ground each thing was a moment before the level is measured.
 var gaps := {}
+var drawn_parts := {}
 
 
 func watch(run: Node) -> void:
@@ -37,8 +40,15 @@ func watch(run: Node) -> void:
 	if run.frame == seen_at + SETTLED:
 		facts.back().merge(measure(run))
 		run.last_tick = 0
+	if not has_rested(run) and "camera" in facts.back():
+		facts.back().camera.still = false
 	if player is CharacterBody2D and is_platformer():
 		watch_jump(run, player)
+
+
+## Whether the camera is where it was when the level began: it gets there with the first pictures.
+func has_rested(run: Node) -> bool:
+	return run.camera.moved_at <= seen_at + 2
 
 
 ## The node that knows its size, or what holds the player's start.
@@ -148,10 +158,13 @@ func measure(run: Node) -> Dictionary:
 		)
 		var places := outside.map(func(thing: Node2D) -> Dictionary: return named(thing, {"at": thing.global_position}))
 		told.placements = {"asked": placed.size(), "missing": 0, "outside": places.size(), "outside_list": places}
-	var camera := run.get_viewport().get_camera_2d()
+	var camera := level.get_viewport().get_camera_2d()
 	if camera:
 		var limits := [camera.limit_left, camera.limit_top, camera.limit_right, camera.limit_bottom]
-		told.camera = {"limits": limits, "view": run.get_viewport().get_visible_rect().size / camera.zoom}
+		var view := level.get_viewport().get_visible_rect().size / camera.zoom
+		told.camera = {"limits": limits, "view": view}
+		var shown := Rect2(run.camera.middle - view / 2, view)
+		told.camera.still = has_rested(run) and "bounds" in told and Rect2(told.bounds).grow(1).encloses(shown)
 	if is_platformer():
 		told.grounding = []
 		var now := gaps_under(placed)
@@ -161,44 +174,74 @@ func measure(run: Node) -> Dictionary:
 	return told
 
 
-static func gaps_under(placed: Array[Node]) -> Dictionary:
+func gaps_under(placed: Array[Node]) -> Dictionary:
 	var told := {}
-	for thing in placed:
-		var gap := gap_under(thing)
-		if is_finite(gap):
+	for thing: Node2D in placed:
+		var foot := foot_of(thing)
+		var gap := gap_under(thing, foot) if foot.is_finite() else INF
+		if is_finite(gap) and not (gap > NEAR and stands_on_another(thing, foot)):
 			told[thing] = gap
 	return told
+
+
+## A vase on a table, a ship in the water: near the upper edge of what is under it. What hangs before a tall house still floats.
+func stands_on_another(thing: Node2D, foot: Vector2) -> bool:
+	for item: CanvasItem in level.find_children("*", "CanvasItem", true, false):
+		if item == thing or thing.is_ancestor_of(item) or not item.is_visible_in_tree():
+			continue
+		var box := solid_part(item)
+		var is_over := foot.x > box.position.x and foot.x < box.end.x
+		if is_over and foot.y > box.position.y - NEAR and foot.y < box.position.y + tile_size() / 2:
+			return true
+	return false
+
+
+## The box of what is drawn, or in the way, in the world; empty for what only groups others or waits for touches.
+func solid_part(item: CanvasItem) -> Rect2:
+	var texture := preload("pieces.gd").texture_of(item)
+	var box := Rect2()
+	if texture:
+		var whole := preload("pieces.gd").own_rect(item, texture)
+		var drawn := drawn_part(texture)
+		box = Rect2(whole.position + whole.size * drawn.position, whole.size * drawn.size)
+	elif item is ColorRect or item is TextureRect:
+		box.size = item.size
+	elif not item.get_parent() is Area2D:
+		box = preload("pieces.gd").box_of(item)
+	return item.get_global_transform() * box
 
 
 static func named(thing: Node, more: Dictionary) -> Dictionary:
 	return {"object": str(thing.get_meta("object_key")), "id": str(thing.get_meta("id", thing.name))}.merged(more)
 
 
-## From the lowest drawn pixel of a thing down to the ground, below 0 when it is sunk into it; infinite without either.
-static func gap_under(thing: Node2D) -> float:
-	var sprites := [thing] + thing.find_children("*", "Node2D", true, false)
-	for sprite: Node2D in sprites:
+## The lowest drawn pixel of a thing, in the world; infinite without any.
+func foot_of(thing: Node2D) -> Vector2:
+	for sprite: Node2D in [thing] + thing.find_children("*", "Node2D", true, false):
 		var texture := preload("pieces.gd").texture_of(sprite)
-		if not texture or not sprite.is_visible_in_tree():
-			continue
-		var rect := preload("pieces.gd").own_rect(sprite, texture)
-		var drawn := drawn_part(texture)
-		var bottom: Vector2 = sprite.global_transform * Vector2(rect.get_center().x, lerpf(rect.position.y, rect.end.y, drawn))
-		var space := thing.get_world_2d().direct_space_state
-		var sunk := 0
-		while sunk < DEEPEST and is_in_ground(space, bottom - Vector2(0, sunk + 1)):
-			sunk += 1
-		if sunk > 0:
-			return -sunk
-		var ray := PhysicsRayQueryParameters2D.create(bottom - Vector2(0, 1), bottom + Vector2(0, 2000))
-		for i in 8: # past what stands there itself
-			var hit := space.intersect_ray(ray)
-			if hit.is_empty():
-				break
-			if is_ground(hit.collider):
-				return hit.position.y - bottom.y
-			ray.exclude += [hit.rid]
-		return INF
+		if texture and sprite.is_visible_in_tree():
+			var rect := preload("pieces.gd").own_rect(sprite, texture)
+			var bottom := rect.position.y + rect.size.y * drawn_part(texture).end.y
+			return sprite.global_transform * Vector2(rect.get_center().x, bottom)
+	return Vector2.INF
+
+
+## From there down to the ground, below 0 when it is sunk into it; infinite without any.
+static func gap_under(thing: Node2D, foot: Vector2) -> float:
+	var space := thing.get_world_2d().direct_space_state
+	var sunk := 0
+	while sunk < DEEPEST and is_in_ground(space, foot - Vector2(0, sunk + 1)):
+		sunk += 1
+	if sunk > 0:
+		return -sunk
+	var ray := PhysicsRayQueryParameters2D.create(foot - Vector2(0, 1), foot + Vector2(0, 2000))
+	for i in 8: # past what stands there itself
+		var hit := space.intersect_ray(ray)
+		if hit.is_empty():
+			break
+		if is_ground(hit.collider):
+			return hit.position.y - foot.y
+		ray.exclude += [hit.rid]
 	return INF
 
 
@@ -209,12 +252,15 @@ static func is_in_ground(space: PhysicsDirectSpaceState2D, point: Vector2) -> bo
 	return space.intersect_point(query).any(func(hit: Dictionary) -> bool: return is_ground(hit.collider))
 
 
-## How far down a picture something is drawn, from 0 to 1.
-static func drawn_part(texture: Texture2D) -> float:
-	var image := texture.get_image()
-	if not image or image.is_compressed():
-		return 1
-	return image.get_used_rect().end.y / float(image.get_height())
+## The part of a picture in which something is drawn, as shares of it.
+func drawn_part(texture: Texture2D) -> Rect2:
+	if not texture in drawn_parts:
+		var image := texture.get_image()
+		var is_readable := image != null and not image.is_compressed()
+		var used := Rect2(image.get_used_rect()) if is_readable else Rect2(0, 0, 1, 1)
+		var size := Vector2(image.get_size()) if is_readable else Vector2.ONE
+		drawn_parts[texture] = Rect2(used.position / size, used.size / size)
+	return drawn_parts[texture]
 
 
 ## Whether the player is under the lower edge of the level that was measured last.

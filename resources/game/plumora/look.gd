@@ -1,6 +1,9 @@
 extends RefCounted
 ## What a player sees on the screen, by name, and what can be done with it.
 
+const PLACES := preload("places.gd")
+const NAMING := preload("naming.gd")
+
 ## Nothing has moved for so many frames: then the game rests.
 const REST := 8
 const MOST_THINGS := 60
@@ -16,6 +19,8 @@ var talk := {}
 var pictures := 0
 ## The design's objects by their keys.
 var objects := {}
+## The dialog that has to be answered before anything else takes clicks.
+var asked: Window
 
 
 func listen(run: Node) -> void:
@@ -28,7 +33,7 @@ func listen(run: Node) -> void:
 
 
 func at(run: Node) -> Dictionary:
-	var view: Rect2 = run.screen.whole_picture(run.get_viewport())
+	var view: Rect2 = PLACES.whole_picture(run.get_viewport())
 	var seen := things(run, view)
 	var told := {"picture": view.size, "moving": moving(run), "things": seen.slice(0, MOST_THINGS)}
 	var image: Image = run.screen.picture(run)
@@ -55,109 +60,122 @@ func at(run: Node) -> Dictionary:
 
 ## Everything that has a place on the screen: controls, then what stands in the world.
 func things(run: Node, view: Rect2) -> Array[Dictionary]:
-	var items: Array[CanvasItem] = run.screen.visible_items(run.get_window(), run.harness)
-	var controls: Array[Control] = []
-	for item in items:
-		if item is Control:
-			controls.append(item)
+	var items: Array[CanvasItem] = PLACES.visible_items(run.get_window(), run.harness)
+	var controls := items.filter(func(item: CanvasItem) -> bool: return item is Control)
+	var stacked: Array[CanvasItem] = run.screen.pieces.in_order(controls, true)
+	asked = null
+	for inside: Window in run.get_window().get_embedded_subwindows():
+		if inside.visible and inside.exclusive:
+			asked = inside
 	var told: Array[Dictionary] = []
-	for control in controls:
-		told.append_array(control_as_thing(run, control, controls, view))
-	told.append_array(world(run, items, controls, view))
+	for control: Control in controls:
+		told.append_array(control_as_thing(run, control, stacked, view))
+		told.append_array(entries(run, control, stacked, view))
+	told.append_array(world(run, items, stacked, view))
 	var names := {}
+	for is_text: bool in [false, true]: # a field has the name of the words beside it, and a click means the field
+		for thing in told.filter(func(thing: Dictionary) -> bool: return is_text == (thing.kind == "text")):
+			names[thing.name] = names.get(thing.name, 0) + 1
+			if names[thing.name] > 1:
+				thing.name += "#%d" % names[thing.name]
+	for n in told.size():
+		told[n].rank = [rank_of(told[n]), n]
+	told.sort_custom(func(a: Dictionary, b: Dictionary) -> bool: return a.rank < b.rank)
 	for thing in told:
-		names[thing.name] = names.get(thing.name, 0) + 1
-		if names[thing.name] > 1:
-			thing.name += "#%d" % names[thing.name]
+		thing.erase("rank")
 	return told
 
 
-func control_as_thing(run: Node, control: Control, controls: Array[Control], view: Rect2) -> Array[Dictionary]:
-	var kind := kind_of(control)
-	var rect: Rect2 = run.screen.on_picture(control) * Rect2(Vector2.ZERO, control.size)
-	var shown: Rect2 = run.screen.clipped(control, rect).intersection(view)
+## What matters comes first, since a long list is cut.
+static func rank_of(thing: Dictionary) -> int:
+	if thing.kind == "player":
+		return 0
+	if "at" in thing or "key" in thing or thing.kind in ["enemy", "character", "button", "field"]:
+		return 1
+	return 2 if thing.kind == "text" else 3
+
+
+func control_as_thing(run: Node, control: Control, stacked: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
+	var kind := NAMING.kind_of(control)
+	var rect: Rect2 = PLACES.on_picture(control) * Rect2(Vector2.ZERO, control.size)
+	var shown: Rect2 = PLACES.clipped(control, rect).intersection(view)
 	if kind == "" or not shown.has_area() or run.screen.opacity(control) < 0.05:
 		return []
-	var text := text_of(control)
+	var text: String = run.screen.text_of(control)
 	if kind == "text" and text == "":
 		return []
-	var thing := {"name": name_of(control), "kind": kind, "rect": rounded(rect)}
+	var thing := {"name": NAMING.name_of(control), "kind": kind, "rect": rounded(rect)}
 	if control.has_meta("id"):
 		thing.id = str(control.get_meta("id"))
 	var is_on: bool = control.can_process() and not (control is BaseButton and control.disabled) # a paused one hears nothing
 	if kind in ["button", "field", "area"] and is_on:
-		aim(run, thing, shown, controls, control)
+		aim(run, thing, shown, stacked, control)
+	if kind == "field" and text:
+		thing.text = text.left(60)
 	return [thing]
 
 
-static func kind_of(control: Control) -> String:
-	if control is BaseButton:
-		return "button"
-	if control is LineEdit or control is TextEdit or control is Slider or control is ItemList or control is Tree:
-		return "field"
-	if control is Label or control is RichTextLabel:
-		return "text"
-	if control.mouse_filter != Control.MOUSE_FILTER_IGNORE:
-		if control.gui_input.has_connections() or (control.get_script() and control.has_method("_gui_input")):
-			return "area"
-	return "picture" if control is TextureRect else ""
-
-
-static func name_of(control: Control) -> String:
-	var text := text_of(control)
-	return text.left(60) if text else called(control)
-
-
-## A node that was made without a name has another at every start, so the game's own id for it comes first.
-static func called(node: Node) -> String:
-	return str(node.get_meta("id", node.name))
-
-
-static func text_of(control: Control) -> String:
-	if control is RichTextLabel:
-		return control.get_parsed_text().strip_edges()
-	return control.text.strip_edges() if "text" in control else ""
+func entries(run: Node, control: Control, stacked: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
+	var told: Array[Dictionary] = []
+	for row in NAMING.rows_of(control):
+		var rect: Rect2 = PLACES.on_picture(control) * row.rect
+		var holder: Rect2 = PLACES.on_picture(control) * Rect2(Vector2.ZERO, control.size)
+		var shown: Rect2 = PLACES.clipped(control, rect.intersection(holder)).intersection(view)
+		if row.name and shown.has_area():
+			var thing := {"name": row.name, "kind": "button", "rect": rounded(rect)}
+			if not row.is_off:
+				aim(run, thing, shown, stacked, control)
+			told.append(thing)
+	return told
 
 
 ## Finds a point at which a click reaches the thing, or says that something is in front of it.
-func aim(run: Node, thing: Dictionary, shown: Rect2, controls: Array[Control], target: Node) -> void:
+func aim(run: Node, thing: Dictionary, shown: Rect2, stacked: Array[CanvasItem], target: Node) -> void:
+	if asked and not asked.is_ancestor_of(target):
+		thing.blocked = true
+		return
 	for share: Vector2 in [Vector2(0.5, 0.5), Vector2(0.2, 0.5), Vector2(0.8, 0.5), Vector2(0.5, 0.2), Vector2(0.5, 0.8)]:
 		var point := shown.position + shown.size * share
-		var hit := control_at(run, point, controls)
+		var hit := control_at(run, point, stacked)
 		while hit and hit != target and hit.mouse_filter == Control.MOUSE_FILTER_PASS:
 			hit = hit.get_parent() as Control
-		if hit == target or (not target is Control and not hit):
+		var is_free := not hit or (hit is SubViewportContainer and hit.is_ancestor_of(target))
+		if hit == target or (is_free and not target is Control):
 			thing.at = [roundi(point.x), roundi(point.y)]
 			return
 	thing.blocked = true
 
 
-## The control that the engine gives a click to: the last one in the tree, on the highest layer.
-static func control_at(run: Node, point: Vector2, controls: Array[Control]) -> Control:
-	var found: Control
-	var highest := -1 << 30
-	for control in controls:
-		var layer := control.get_canvas_layer_node()
-		var height := layer.layer if layer else 0
-		if control.mouse_filter != Control.MOUSE_FILTER_IGNORE and height >= highest:
-			var rect: Rect2 = run.screen.on_picture(control) * Rect2(Vector2.ZERO, control.size)
-			if run.screen.clipped(control, rect).has_point(point):
-				found = control
-				highest = height
-	return found
+## The control that the engine gives a click to.
+static func control_at(run: Node, point: Vector2, stacked: Array[CanvasItem]) -> Control:
+	for n in range(stacked.size() - 1, -1, -1):
+		var control: Control = stacked[n]
+		if control.mouse_filter != Control.MOUSE_FILTER_IGNORE:
+			var rect: Rect2 = PLACES.on_picture(control) * Rect2(Vector2.ZERO, control.size)
+			if PLACES.clipped(control, rect).has_point(point):
+				return control
+	return null
 
 
-## What the game draws of its world, the pictures of one thing as one.
-func world(run: Node, items: Array[CanvasItem], controls: Array[Control], view: Rect2) -> Array[Dictionary]:
+## What the game draws of its world: the pictures of one thing as one, and what is no object once a picture, since the ground is
+## laid of hundreds.
+func world(run: Node, items: Array[CanvasItem], stacked: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
+	var pictures: RefCounted = run.screen.pieces
 	var told := {}
-	var pieces: Array = run.screen.pieces.list(items, view).filter(func(piece: Dictionary) -> bool: return "probe" in piece)
-	var pictured := pieces.map(func(piece: Dictionary) -> Node: return owner_of(run.screen.pieces.numbered[piece.probe]))
+	var pieces: Array = pictures.list(items, view).filter(func(piece: Dictionary) -> bool: return "probe" in piece)
+	var pictured := pieces.map(func(piece: Dictionary) -> Node: return pictures.owner_of(pictures.numbered[piece.probe]))
 	for piece: Dictionary in pieces + unpictured(run, items, pictured, view):
-		var node: Node = piece.node if "node" in piece else owner_of(run.screen.pieces.numbered[piece.probe])
+		var item: Node = pictures.numbered.get(piece.get("probe"))
+		var node: Node = piece.node if "node" in piece else pictures.owner_of(item)
+		var is_plain: bool = node == item and piece.get("tex", "") != "" and not is_known(node) and not takes_clicks(node)
+		var place: Variant = piece.tex if is_plain else node
 		var rect: Rect2 = piece.rect
-		if node in told:
-			told[node].rect = told[node].rect.merge(rect)
-			told[node].numbers.append(piece.probe)
+		if place in told:
+			told[place].rect = told[place].rect.merge(rect)
+			told[place].numbers.append(piece.probe)
+			if is_plain:
+				told[place].times = told[place].get("times", 1) + 1
+				told[place].name = piece.tex.get_file().get_basename()
 			continue
 		var thing := {"name": piece.name, "kind": piece.role, "rect": rect, "node": node}
 		if "probe" in piece:
@@ -165,17 +183,17 @@ func world(run: Node, items: Array[CanvasItem], controls: Array[Control], view: 
 		if piece.role == "backdrop":
 			thing.kind = "picture"
 		if not node.name.begins_with("@") or node.has_meta("id"):
-			thing.name = called(node)
+			thing.name = NAMING.called(node)
 		if "object" in piece:
 			thing.key = piece.object
 			if piece.role == "object" and objects.get(piece.object, {}).get("kind") in CHARACTERS:
 				thing.kind = "character"
-		told[node] = thing
+		told[place] = thing
 	for thing: Dictionary in told.values():
 		var shown: Rect2 = thing.rect.intersection(view)
 		if takes_clicks(thing.node):
-			aim(run, thing, shown, controls, thing.node)
-		if thing.kind != "picture" and shown.get_area() < 0.99 * thing.rect.get_area():
+			aim(run, thing, shown, stacked, thing.node)
+		if thing.kind != "picture" and not "times" in thing and shown.get_area() < 0.99 * thing.rect.get_area():
 			thing.shows = shown.get_area() / thing.rect.get_area()
 		thing.rect = rounded(thing.rect)
 		thing.erase("node")
@@ -190,15 +208,15 @@ static func unpictured(run: Node, items: Array[CanvasItem], pictured: Array, vie
 	for node: Node in pictured:
 		is_told[node] = false
 	for item in items:
-		var box := box_of(item)
+		var box: Rect2 = run.screen.pieces.box_of(item)
 		if not box.has_area():
 			continue
-		var node := owner_of(item)
+		var node: Node = run.screen.pieces.owner_of(item)
 		if not node in is_told:
 			is_told[node] = is_known(node) or takes_clicks(node)
 		if not is_told[node]:
 			continue
-		var rect: Rect2 = (run.screen.on_picture(item) * box).abs()
+		var rect: Rect2 = (PLACES.on_picture(item) * box).abs()
 		var found := boxes if item is Polygon2D else bodies
 		found[node] = found[node].merge(rect) if node in found else rect
 	var told: Array[Dictionary] = []
@@ -213,29 +231,8 @@ static func unpictured(run: Node, items: Array[CanvasItem], pictured: Array, vie
 	return told
 
 
-static func box_of(item: CanvasItem) -> Rect2:
-	if item is CollisionShape2D and item.shape:
-		return item.shape.get_rect()
-	var corners: PackedVector2Array = item.polygon if item is Polygon2D or item is CollisionPolygon2D else []
-	var box := Rect2(corners[0], Vector2.ZERO) if corners else Rect2()
-	for corner in corners:
-		box = box.expand(corner)
-	return box
-
-
 static func is_known(node: Node) -> bool:
 	return node.has_meta("object_key") or node.is_in_group("player") or node.is_in_group("enemies")
-
-
-## The thing that a picture belongs to: what was placed, who moves, what can be touched, or the picture itself.
-static func owner_of(item: Node) -> Node:
-	var thing := preload("pieces.gd").thing_of(item) if item else null
-	var node := item
-	while node and not thing:
-		if node is CollisionObject2D or node.is_in_group("player") or node.is_in_group("enemies"):
-			thing = node
-		node = node.get_parent()
-	return thing if thing else item
 
 
 static func takes_clicks(node: Node) -> bool:
@@ -271,11 +268,12 @@ static func rounded(rect: Rect2) -> Array:
 
 ## A move with points in place of names, which it keeps as "on"; or the problem with it.
 func aimed(run: Node, input: Dictionary) -> Dictionary:
-	var problem: String = run.hands.problem_with(input)
-	if problem:
-		return {"problem": problem}
+	for press: Dictionary in run.hands.presses(input):
+		var problem: String = run.hands.problem_with(press)
+		if problem:
+			return {"problem": problem}
 	var done := input.duplicate(true)
-	var seen := things(run, run.screen.whole_picture(run.get_viewport()))
+	var seen := things(run, PLACES.whole_picture(run.get_viewport()))
 	var names := []
 	var targets: Array = done.get("drag", [done.get("click", done.get("move"))])
 	for i in targets.size():
@@ -315,7 +313,7 @@ func watch_moves(run: Node) -> void:
 	if watched != run.frame - 1:
 		places.clear()
 	watched = run.frame
-	for item: CanvasItem in run.screen.visible_items(run.get_window(), run.harness):
+	for item: CanvasItem in PLACES.visible_items(run.get_window(), run.harness):
 		if item is Camera2D or item is Parallax2D:
 			continue
 		var place := [item.position.snappedf(0.1), snappedf(item.modulate.a, 0.01)]
@@ -334,7 +332,7 @@ func moving(run: Node) -> Array[String]:
 		if not is_instance_valid(item) or run.frame - moved[item] >= REST:
 			moved.erase(item)
 			continue
-		var named := name_of(item) if item is Control else called(owner_of(item)) # as in the list of things
+		var named := NAMING.name_of(item) if item is Control else NAMING.called(run.screen.pieces.owner_of(item)) # as in the list of things
 		if not named in names:
 			names.append(named)
 	return names

@@ -1,6 +1,7 @@
 extends RefCounted
 ## The pictures that the game draws: which, where and in what order.
 
+const PLACES := preload("places.gd")
 const BLENDS := ["mix", "add", "sub", "mul", "premul"]
 
 ## Draws whatever has it in one colour, without light and without soft edges.
@@ -45,12 +46,21 @@ func list(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
 	return told
 
 
-## As they are drawn: by canvas layer, then by z index, then by the tree or by who stands lower.
-static func in_order(items: Array[CanvasItem]) -> Array[CanvasItem]:
+## As they are drawn: by canvas layer, then by z index, then by the tree or by who stands lower. What is in a dialog comes over
+## everything else, what is in a container where that is. Clicks go by the layer and the tree alone.
+static func in_order(items: Array[CanvasItem], is_for_clicks := false) -> Array[CanvasItem]:
 	var places := {}
+	var outside := {} # by viewport
 	for n in items.size():
 		var item := items[n]
-		places[item] = plane_of(item) + [lowest(item), n]
+		var viewport := item.get_viewport()
+		if not viewport in outside:
+			var holder: Node = PLACES.holder_of(viewport)
+			outside[viewport] = places.get(holder, [])
+			if holder is Viewport:
+				outside[viewport] = [1 << 30, holder.get_embedded_subwindows().find(viewport)]
+		var plane := plane_of(item)
+		places[item] = outside[viewport] + ([plane[0], n] if is_for_clicks else plane + [lowest(item), n])
 	var sorted := items.duplicate()
 	sorted.sort_custom(func(a: CanvasItem, b: CanvasItem) -> bool: return places[a] < places[b])
 	return sorted
@@ -94,7 +104,7 @@ static func texture_of(item: CanvasItem) -> Texture2D:
 
 
 static func describe(item: Node2D, texture: Texture2D, view: Rect2) -> Dictionary:
-	var to := preload("screen.gd").on_picture(item)
+	var to := PLACES.on_picture(item)
 	var rect := (to * own_rect(item, texture)).abs()
 	var region := region_of(item, texture)
 	var piece := {
@@ -179,11 +189,33 @@ static func thing_of(node: Node) -> Node:
 	return node
 
 
+## The thing that a picture belongs to: what was placed, who moves, what can be touched, or the picture itself.
+static func owner_of(item: Node) -> Node:
+	var thing := thing_of(item) if item else null
+	var node := item
+	while node and not thing:
+		if node is CollisionObject2D or node.is_in_group("player") or node.is_in_group("enemies"):
+			thing = node
+		node = node.get_parent()
+	return thing if thing else item
+
+
+## The box of a shape, for what has no picture.
+static func box_of(item: CanvasItem) -> Rect2:
+	if item is CollisionShape2D and item.shape:
+		return item.shape.get_rect()
+	var corners: PackedVector2Array = item.polygon if item is Polygon2D or item is CollisionPolygon2D else []
+	var box := Rect2(corners[0], Vector2.ZERO) if corners else Rect2()
+	for corner in corners:
+		box = box.expand(corner)
+	return box
+
+
 ## A player whom the game draws by itself is known by their body, wherever they are.
 static func undrawn_player(items: Array[CanvasItem], order: int) -> Array[Dictionary]:
 	for item in items:
 		if item is CollisionShape2D and item.shape and item.get_parent().is_in_group("player"):
-			var rect: Rect2 = preload("screen.gd").on_picture(item) * item.shape.get_rect()
+			var rect: Rect2 = PLACES.on_picture(item) * item.shape.get_rect()
 			return [{"name": item.get_parent().name, "role": "player", "tex": "", "rect": rect.abs(), "order": order}]
 	return []
 
@@ -200,6 +232,9 @@ func picture_of_ids(run: Node) -> Image:
 	for item in others:
 		if item is CanvasModulate:
 			RenderingServer.canvas_set_modulate(item.get_canvas(), Color.WHITE)
+		elif item is SubViewportContainer: # its world tells its own numbers
+			before[item] = item.material
+			item.material = null
 		elif item is Control and item.material: # it colours what is below it
 			RenderingServer.canvas_item_set_visible(item.get_canvas_item(), false) # unseen by the game
 			hidden.append(item)

@@ -1,17 +1,23 @@
 extends Node
 ## One run of the game: what it is given to play, the pictures that are taken, and what it says in the end.
 
+const PLACES := preload("places.gd")
 ## Frames of the game in a second, whatever its own clock does.
 const FPS := 60.0
 ## Outside every screen.
 const UNSEEN := Vector2i(-4000, -4000)
 const ALIVE_USEC := 5_000_000
+## Frames that the camera may take from one room to the next, and until it is seen to move.
+const LONGEST_WAY := 60
+const SETS_OUT := 20
 
 var harness: Node
 var hands := preload("hands.gd").new()
 var sound := preload("sound.gd").new()
 var level := preload("level.gd").new()
 var screen := preload("screen.gd").new()
+var camera := preload("camera.gd").new()
+var drawing := preload("drawing.gd").new()
 var scenario: RefCounted
 var frame := 0
 var seconds := 0.0
@@ -22,6 +28,8 @@ var nodes_at := -1.0
 ## The game has its state and its start.
 var has_begun := false
 var is_over := false
+## Frames for which the next picture has waited.
+var waited := 0
 
 ## Frames of the game that took too long, without those in which this script worked.
 var frames := {"count": 0, "slow": 0, "worst_ms": 0.0}
@@ -54,9 +62,7 @@ func _ready() -> void:
 	if "scenario" in flags: # what it says of its start counts more
 		var told: Dictionary = parsed(FileAccess.get_file_as_string(flags.scenario), {})
 		scenario = preload("scenario.gd").new(self, told.get("steps", []))
-		var own: Dictionary = told.get("start", {})
-		if "scene" in own:
-			get_tree().change_scene_to_file.call_deferred(own.scene)
+		var own: Dictionary = told.get("start", {}) # its scene is the main one already
 		if "level" in own:
 			start = {"level": own.level, "entry": own.get("entry", "")}
 		state.merge(own.get("state", {}), true)
@@ -72,6 +78,12 @@ static func parsed(text: Variant, otherwise: Variant) -> Variant:
 
 func time() -> float:
 	return frame / FPS
+
+
+func watch() -> void:
+	camera.watch(self, get_tree().get_first_node_in_group("player") as Node2D)
+	level.watch(self)
+	sound.watch(self)
 
 
 ## Hands the game its state and the place to begin, once its main scene could say how.
@@ -101,9 +113,16 @@ func enter(start: Dictionary) -> void:
 		push_error("It began where it always does: %s." % problem)
 
 
+## To be called in each frame: what a game does for its players' screens only misleads here.
+func forget_screens() -> void:
+	Engine.max_fps = 0 # or a run takes as long as the play
+	get_tree().physics_interpolation = false # or pictures lag behind what is told of them
+
+
 func _process(_delta: float) -> void:
 	if is_over:
 		return
+	forget_screens()
 	var tick := Time.get_ticks_usec()
 	if last_tick > 0 and frame > 30: # the first frames load
 		note_frame((tick - last_tick) / 1000.0)
@@ -111,8 +130,7 @@ func _process(_delta: float) -> void:
 	if tick - told_at > ALIVE_USEC:
 		told_at = tick
 		harness.mark("ALIVE", {"t": time()})
-	level.watch(self)
-	sound.watch(self)
+	watch()
 
 	for input: Dictionary in inputs.filter(func(input: Dictionary) -> bool: return roundi(input.at * FPS) == frame):
 		hands.play(self, input)
@@ -121,10 +139,10 @@ func _process(_delta: float) -> void:
 		shoot("t%s" % String.num(at))
 	if scenario and has_begun:
 		scenario.advance()
-	if is_soon_shot() and screen.is_moved_by_drawing(get_window()):
+	if not shots.is_empty():
+		screen.watch_texts(self)
 		var since := Time.get_ticks_usec()
-		RenderingServer.force_draw(false, 1 / FPS)
-		if last_tick > 0:
+		if not RenderingServer.render_loop_enabled and drawing.keep_alive(self, until_picture()) and last_tick > 0:
 			last_tick += Time.get_ticks_usec() - since # which isn't the game's time
 	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
 		preload("hashes.gd").mark_all(self)
@@ -132,18 +150,30 @@ func _process(_delta: float) -> void:
 	if roundi(nodes_at * FPS) == frame:
 		preload("hashes.gd").mark_nodes(self)
 
-	if frame >= roundi(seconds * FPS) or (scenario and scenario.is_done):
+	if (frame >= roundi(seconds * FPS) or (scenario and scenario.is_done)) and (shots.is_empty() or is_in_picture()):
 		finish()
 	frame += 1
 
 
-## Whether nothing is drawn but the pictures, and the next one may come within a second.
-func is_soon_shot() -> bool:
-	if RenderingServer.render_loop_enabled or shots.is_empty():
+## The fewest frames until the next picture.
+func until_picture() -> int:
+	var left: int = scenario.soonest_picture() if scenario else 1 << 29
+	for at: float in shots + [seconds]:
+		if frame < roundi(at * FPS):
+			left = mini(left, roundi(at * FPS) - frame)
+	return left
+
+
+## Whether a picture can be taken now. The camera gets to a player who has just come into another room with the next frame, or
+## on a longer way. Any other moment is taken as it is: a flash lasts no longer.
+func is_in_picture() -> bool:
+	var player := get_tree().get_first_node_in_group("player") as Node2D
+	var is_late := player != null and waited < LONGEST_WAY and (waited < SETS_OUT or camera.is_coming)
+	if is_late and not PLACES.frame_of(player.get_viewport()).has_point(PLACES.on_picture(player).origin):
+		waited += 1
 		return false
-	if scenario and scenario.soonest_picture() <= FPS:
-		return true
-	return (shots + [seconds]).any(func(at: float) -> bool: return frame < roundi(at * FPS) and frame >= roundi((at - 1) * FPS))
+	waited = 0
+	return true
 
 
 func note_frame(ms: float) -> void:
@@ -190,11 +220,15 @@ func finish() -> void:
 func shoot_shapes() -> void:
 	var window := get_window()
 	var size := window.size
+	forget_screens()
 	get_tree().paused = true
 	for shape: String in harness.flags.get("aspects", "").split(",", false):
 		var sides := shape.split_floats(":")
 		window.size = Vector2i(roundi(size.y * sides[0] / sides[1]), size.y)
 		for i in 3: # the window changes, then the containers, then what is in them
 			await get_tree().process_frame
+		for seen_by: Camera2D in window.find_children("*", "Camera2D", true, false):
+			if seen_by.is_current(): # it is paused as well, and would keep its place
+				seen_by.force_update_scroll()
 		shoot("aspect_" + shape.replace(":", "_"))
 	window.size = size

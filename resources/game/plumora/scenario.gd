@@ -10,6 +10,7 @@ var step := 0
 var until := -1
 ## Why the last condition was neither true nor false.
 var unclear := ""
+var is_readable := true
 ## The names of the pictures that were taken.
 var taken := {}
 
@@ -34,6 +35,8 @@ func is_played(told: Dictionary) -> bool:
 		"press", "key", "click":
 			run.hands.play(run, told)
 		"shot":
+			if not run.is_in_picture():
+				return false
 			run.shoot(picture_name(told.get("label", "step")))
 		"expect":
 			tell_check("EXPECT", told, is_true(told.expr))
@@ -41,7 +44,7 @@ func is_played(told: Dictionary) -> bool:
 			return has_lasted(told.seconds)
 		"wait_until":
 			if not is_true(told.expr):
-				if not has_lasted(told.timeout):
+				if is_readable and not has_lasted(told.timeout):
 					return false
 				tell_check("TIMEOUT", told, false)
 	return true
@@ -89,9 +92,9 @@ func tell() -> void:
 func is_true(expr: String) -> bool:
 	var expression := Expression.new()
 	var problem := problem_with(expr, expression)
-	unclear = ""
+	unclear = problem
+	is_readable = problem == ""
 	if problem:
-		push_error(problem)
 		return false
 	var result: Variant = expression.execute(run.harness.probes.keys().map(value), self, false)
 	if expression.has_execute_failed(): # a probe may still come

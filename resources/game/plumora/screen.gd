@@ -1,15 +1,24 @@
 extends RefCounted
 ## What is on the screen, in pixels of its picture: controls, drawn pieces, lights, and where pictures meet.
 
+const PLACES := preload("places.gd")
 const ASPECTS := ["ignore", "keep", "keep_width", "keep_height", "expand"]
 ## Where a text is in its label, by the engine's numbers for left, centre, right and fill, and the same downwards.
 const ALIGNED := [0.0, 0.5, 1.0, 0.0]
 const BRIGHT_ENOUGH := 0.6
+## A text that moved within so many frames is on its way. They are looked at every few.
+const LATELY := 30
+const WATCHED := 6
+## They join letters, or choose how one looks: no font has a picture of them.
+const JOINERS := "\u200d\ufe0e\ufe0f"
 const MOST_LIGHTS := 256 # that this renderer draws at once
 
 var pieces := preload("pieces.gd").new()
-## Whether a shader tells the time, by the shader.
-var tells_time := {}
+## What the last moment's picture showed whole, by its instance's id: in no shape of the window may it be off the screen.
+var whole := {}
+## Where each text was lately, by its instance's id, and the frame in which it moved last.
+var texts := {}
+var moved := {}
 
 
 func picture(run: Node) -> Image:
@@ -19,26 +28,13 @@ func picture(run: Node) -> Image:
 	return run.get_viewport().get_texture().get_image()
 
 
-## Whether something moves only by being drawn: particles of the graphics card's, and shaders with a clock.
-func is_moved_by_drawing(window: Window) -> bool:
-	for particles: CanvasItem in window.find_children("*", "GPUParticles2D", true, false):
-		if particles.is_visible_in_tree():
-			return true
-	for item: CanvasItem in window.find_children("*", "CanvasItem", true, false):
-		var material := item.material as ShaderMaterial
-		if material and material.shader and item.is_visible_in_tree():
-			if not material.shader in tells_time:
-				tells_time[material.shader] = RegEx.create_from_string("\\bTIME\\b").search(material.shader.code) != null
-			if tells_time[material.shader]:
-				return true
-	return false
-
-
 func facts(run: Node, shot: String) -> Dictionary:
 	var window: Window = run.get_window()
-	var view := whole_picture(run.get_viewport())
-	var items := visible_items(window, run.harness)
-	var told := controls(items, view)
+	var view := PLACES.whole_picture(run.get_viewport())
+	var items := PLACES.visible_items(window, run.harness)
+	var drawn := pieces.list(items, view)
+	var told := controls(items, run)
+	told.append_array(pushed_out(items, view, run, not shot.begins_with("aspect_")))
 	return {
 		"shot": shot,
 		"t": run.time(),
@@ -47,29 +43,16 @@ func facts(run: Node, shot: String) -> Dictionary:
 		"aspect": ASPECTS[window.content_scale_aspect],
 		"controls": told,
 		"ui": panels(items, view) + told.map(func(control: Dictionary) -> Rect2: return control.rect),
-		"pieces": pieces.list(items, view),
+		"pieces": drawn,
 		"edges": edges(items, view),
 		"scene": scene(run, items),
+		"doing": {
+			"paused": run.get_tree().paused,
+			"menu": has_menu(items, view, drawn.is_empty()),
+			"coming": run.camera.is_coming,
+		},
 		"fallen": run.level.has_fallen(run.get_tree().get_first_node_in_group("player") as Node2D),
 	}
-
-
-## Everything drawn on the game's own screen, in the order of the tree.
-static func visible_items(window: Window, harness: Node) -> Array[CanvasItem]:
-	var items: Array[CanvasItem] = []
-	for node in window.find_children("*", "CanvasItem", true, false):
-		if node.is_visible_in_tree() and node.get_viewport() == window and not harness.is_ancestor_of(node):
-			items.append(node)
-	return items
-
-
-## The picture of a pixel game is smaller than its window.
-static func whole_picture(viewport: Viewport) -> Rect2:
-	return viewport.get_stretch_transform() * viewport.get_visible_rect()
-
-
-static func on_picture(item: CanvasItem) -> Transform2D:
-	return item.get_viewport().get_stretch_transform() * item.get_global_transform_with_canvas()
 
 
 ## The black bars that a window of another shape has when the game keeps its own.
@@ -87,28 +70,45 @@ static func bars(window: Window) -> Dictionary:
 	return {"left": sides.x, "right": sides.x, "top": sides.y, "bottom": sides.y}
 
 
+## Whether the player is asked something: a button over the middle of the picture, or several where there is no world. One in
+## a corner stops the game, and a sheet over the whole screen is part of its look.
+static func has_menu(items: Array[CanvasItem], view: Rect2, is_worldless: bool) -> bool:
+	var middle := Rect2(view.position + view.size / 4, view.size / 2)
+	var buttons := 0
+	for item in items:
+		if item is BaseButton and opacity(item) > 0.05:
+			var rect := PLACES.clipped(item, PLACES.on_picture(item) * Rect2(Vector2.ZERO, item.size))
+			if rect.intersects(middle):
+				return true
+			buttons += int(rect.intersects(view))
+	return is_worldless and buttons > 1
+
+
 ## What the player reads and uses. Only what meets the screen: menus wait outside it, and lists scroll.
-static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]:
+func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 	var told: Array[Dictionary] = []
 	for item in items:
 		if not (item is Label or item is RichTextLabel or item is BaseButton or item is LineEdit or item is Range):
 			continue
 		var control: Control = item
-		var text: String = control.text.strip_edges() if "text" in control else ""
+		var text := text_of(control)
 		if opacity(control) < 0.05 or ((control is Label or control is RichTextLabel) and text == ""):
 			continue
-		var rect := on_picture(control) * text_rect(control)
-		var shown := clipped(control, rect)
-		var inside := shown.intersection(view)
+		var rect := PLACES.on_picture(control) * text_rect(control)
+		var shown := PLACES.clipped(control, rect)
+		var inside := shown.intersection(PLACES.frame_of(control.get_viewport()))
 		if not inside.has_area():
 			continue
 		var facts := {"path": str(control.get_path()), "class": control.get_class(), "rect": rect.abs()}
-		facts.out = 0.0 if is_in_world(control) else 1 - inside.get_area() / shown.get_area()
+		facts.out = 0.0 if is_in_world(control, run) else 1 - inside.get_area() / shown.get_area()
 		if text != "" or control.has_meta("id"):
 			facts.text = text.left(60) if text else str(control.get_meta("id"))
+		var lacks := missing_letters(control, text)
+		if lacks:
+			facts.lacks = lacks
 		var needed := needed_size(control)
 		if needed.x > control.size.x + 1 or needed.y > control.size.y + 1:
-			facts.cut = on_picture(control).get_scale() * needed
+			facts.cut = PLACES.on_picture(control).get_scale() * needed
 		else:
 			var held := held_part(control)
 			if held != rect.abs():
@@ -118,13 +118,59 @@ static func controls(items: Array[CanvasItem], view: Rect2) -> Array[Dictionary]
 	return told
 
 
-## A sign or a name over a head comes into the picture and leaves it as the camera moves.
-static func is_in_world(control: Control) -> bool:
-	var layer := control.get_canvas_layer_node()
-	var camera := control.get_viewport().get_camera_2d()
-	if control is BaseButton or not camera or camera.is_ancestor_of(control):
+## Pictures of lives and coins, and whatever else another shape of the window pushes off the screen, as controls are told.
+func pushed_out(items: Array[CanvasItem], view: Rect2, run: Node, is_moment: bool) -> Array[Dictionary]:
+	var told: Array[Dictionary] = []
+	if is_moment:
+		whole.clear()
+	for item in items:
+		var id := item.get_instance_id()
+		var texture: Texture2D = item.texture if item is TextureRect else pieces.texture_of(item)
+		var text := text_of(item)
+		if (text == "" and not texture) or is_in_world(item, run) or not (is_moment or id in whole):
+			continue
+		var own := pieces.own_rect(item, texture) if item is Node2D else text_rect(item as Control)
+		var rect := PLACES.clipped(item, PLACES.on_picture(item) * own)
+		var out := 1 - rect.intersection(view).get_area() / rect.get_area() if rect.has_area() else 0.0
+		if is_moment and out < 0.01 and rect.has_area() and rect.get_area() < 0.9 * view.get_area():
+			whole[id] = true
+		elif not is_moment and (out > 0.99 or (out > 0.0 and text == "")): # a text that still shows is told already
+			var facts := {"path": str(item.get_path()), "class": item.get_class(), "rect": rect, "out": out}
+			if text or item.name.begins_with("@"):
+				facts.text = text.left(60) if text else pieces.file_of(texture).get_file().get_basename()
+			told.append(facts)
+	return told
+
+
+## What comes into the picture and leaves it as the camera moves: a sign, a name over a head. Without a camera it belongs to a
+## thing of the world, or moves.
+func is_in_world(item: CanvasItem, run: Node) -> bool:
+	var layer := item.get_canvas_layer_node()
+	if item is BaseButton or (layer and not layer.follow_viewport_enabled):
 		return false
-	return not layer or layer.follow_viewport_enabled
+	var camera := item.get_viewport().get_camera_2d()
+	if camera:
+		return not camera.is_ancestor_of(item)
+	return pieces.owner_of(item) != item or run.frame - moved.get(item.get_instance_id(), -LATELY) < LATELY
+
+
+## Texts that rise from whom they belong to are known by that.
+func watch_texts(run: Node) -> void:
+	if run.frame % WATCHED != 0 or run.get_viewport().get_camera_2d():
+		return
+	for type: String in ["Label", "RichTextLabel"]:
+		for text: Control in run.get_window().find_children("*", type, true, false):
+			var id := text.get_instance_id()
+			var place := text.get_global_rect().get_center()
+			if not place.is_equal_approx(texts.get(id, Vector2.INF)) and run.frame > WATCHED:
+				moved[id] = run.frame
+			texts[id] = place
+
+
+static func text_of(item: CanvasItem) -> String:
+	if item is RichTextLabel:
+		return item.get_parsed_text().strip_edges()
+	return item.text.strip_edges() if "text" in item else ""
 
 
 static func opacity(item: CanvasItem) -> float:
@@ -150,32 +196,36 @@ static func text_rect(control: Control) -> Rect2:
 	return Rect2((control.size - text) * aligned, text)
 
 
-## The part of a control's place that the containers round it let through.
-static func clipped(control: Control, rect: Rect2) -> Rect2:
-	var shown := rect.abs()
-	var above := control.get_parent()
-	while above is CanvasItem:
-		if above is Control and above.clip_contents:
-			shown = shown.intersection(on_picture(above) * Rect2(Vector2.ZERO, above.size))
-		above = above.get_parent()
-	return shown
-
-
 ## The part of a text that what holds it has room for: the panel, button or clipping control round it. Lists scroll, and what
 ## only groups others holds nothing.
 static func held_part(control: Control) -> Rect2:
-	var text := (on_picture(control) * text_rect(control)).abs()
+	var text := (PLACES.on_picture(control) * text_rect(control)).abs()
 	var above := control.get_parent() as Control
 	while above and not above is ScrollContainer and (control is Label or control is RichTextLabel):
 		if above.clip_contents or above is Panel or above is PanelContainer or above is Button:
-			var box := (on_picture(above) * Rect2(Vector2.ZERO, above.size)).abs()
-			var line: float = control.get_theme_font_size("font_size") * on_picture(control).get_scale().y
+			var box := (PLACES.on_picture(above) * Rect2(Vector2.ZERO, above.size)).abs()
+			var line: float = control.get_theme_font_size("font_size") * PLACES.on_picture(control).get_scale().y
 			# A name may stand over its box, or on the box's edge.
 			var is_held := box.has_area() and box.grow(1).has_point(text.position + Vector2(0, line / 2))
 			var room := box.grow_individual(2, line / 2, 2, line / 2)
 			return text if not is_held or room.encloses(text) else text.intersection(box)
 		above = above.get_parent() as Control
 	return text
+
+
+## The letters of a text that its font can't write: the player sees boxes. A desktop would borrow them from the system.
+static func missing_letters(control: Control, text: String) -> String:
+	var font := font_of(control)
+	var missing := ""
+	for letter in text:
+		if letter.unicode_at(0) >= 32 and not letter in JOINERS and not letter in missing and not font.has_char(letter.unicode_at(0)):
+			missing += letter
+	return missing
+
+
+static func font_of(control: Control) -> Font:
+	var own: LabelSettings = control.label_settings if control is Label else null
+	return own.font if own and own.font else control.get_theme_font("normal_font" if control is RichTextLabel else "font")
 
 
 static func cuts_text(control: Control) -> bool:
@@ -191,10 +241,9 @@ static func wraps(control: Control) -> bool:
 ## The size of all of a control's text.
 static func string_size(control: Control) -> Vector2:
 	var own: LabelSettings = control.label_settings if control is Label else null
-	var font := own.font if own and own.font else control.get_theme_font("font")
 	var font_size := own.font_size if own else control.get_theme_font_size("font_size")
 	var width := control.size.x if wraps(control) else -1.0
-	return font.get_multiline_string_size(control.text, HORIZONTAL_ALIGNMENT_LEFT, width, font_size)
+	return font_of(control).get_multiline_string_size(control.text, HORIZONTAL_ALIGNMENT_LEFT, width, font_size)
 
 
 ## The size that a control's text needs when the control cuts it off, or nothing.
@@ -212,7 +261,7 @@ static func panels(items: Array[CanvasItem], view: Rect2) -> Array[Rect2]:
 	var rects: Array[Rect2] = []
 	for item in items:
 		if item is Panel or item is PanelContainer or item is ColorRect or item is TextureRect or item is NinePatchRect:
-			var rect := (on_picture(item) * Rect2(Vector2.ZERO, item.size)).intersection(view)
+			var rect := (PLACES.on_picture(item) * Rect2(Vector2.ZERO, item.size)).intersection(view)
 			if rect.has_area() and rect.get_area() < 0.9 * view.get_area():
 				rects.append(rect)
 	return rects
@@ -232,16 +281,18 @@ static func edges(items: Array[CanvasItem], view: Rect2) -> Dictionary:
 		elif item is Parallax2D:
 			var layer := {"depth": item.name, "boxes": []}
 			for sprite in item.find_children("*", "Sprite2D", true, false):
-				layer.boxes.append((on_picture(sprite) * sprite.get_rect()).abs())
+				layer.boxes.append((PLACES.on_picture(sprite) * sprite.get_rect()).abs())
 			if item.repeat_size.x > 0:
-				layer.repeat = item.repeat_size.x * on_picture(item).get_scale().x
+				layer.repeat = item.repeat_size.x * PLACES.on_picture(item).get_scale().x
 			told.get_or_add("backdrop", []).append(layer)
 	return told
 
 
 ## A layer's grid on the screen, with the lines that have tiles on both sides: along the ground's surface a line is right.
 static func tiles_of(layer: TileMapLayer, view: Rect2) -> Dictionary:
-	var to := on_picture(layer)
+	var to := PLACES.on_picture(layer)
+	if absf(to.x.y) + absf(to.y.x) > 0.01: # seen from a corner, its edges are no rows and columns
+		return {}
 	var tile := to.get_scale() * Vector2(layer.tile_set.tile_size)
 	var used := Rect2(layer.get_used_rect())
 	var box := Rect2(to.origin + used.position * tile, used.size * tile).intersection(view)

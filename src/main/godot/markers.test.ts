@@ -24,6 +24,7 @@ test("markers are told from the game's own lines", () => {
   expect(parseRunOutput(events).events.map(({ type }) => type)).toEqual(
     Array.from({ length: 50 }, (_, n) => `e${n + 10}`),
   );
+  expect(parseRunOutput(`${events}\n${events}`).eventCounts).toMatchObject({ e0: 2, e59: 2 });
 });
 
 test("a crash is read with where the scripts were", () => {

@@ -26,6 +26,8 @@ type Payload = Record<string, unknown>;
 export type ParsedRun = {
   /** The last 50. */
   events: Payload[];
+  /** How often each kind of event came in the whole run. */
+  eventCounts: Record<string, number>;
   runs: Payload[];
   expects: Payload[];
   timeouts: Payload[];
@@ -86,8 +88,12 @@ export function parseRunOutput(output: string): ParsedRun {
   const times = lines.map((line) => Number(/"t":(-?\d+(?:\.\d+)?)/.exec(line)?.[1] ?? -1));
   const lastT = times.reduce((latest, t) => Math.max(latest, t), -1);
   const seed = all("SEED")[0]?.seed;
+  const events = all("EVENT");
+  const eventCounts = new Map<string, number>();
+  for (const { type } of events) eventCounts.set(`${type}`, (eventCounts.get(`${type}`) ?? 0) + 1);
   return present({
-    events: all("EVENT").slice(-50),
+    events: events.slice(-50),
+    eventCounts: Object.fromEntries(eventCounts),
     runs: all("RUN"),
     expects: all("EXPECT"),
     timeouts: all("TIMEOUT"),

@@ -77,7 +77,8 @@ export const pictureJobs = {
   exportIcon,
   exportSound,
   lookTarget: onPng(lookTarget),
-  boardSheet: async (pngs: readonly Uint8Array[]) => encodePng(boardSheet(await Promise.all(pngs.map(decodePng)))),
+  boardSheet: async (pngs: readonly Uint8Array[], cell?: number) =>
+    encodePng(boardSheet(await Promise.all(pngs.map(decodePng)), cell)),
 };
 
 export type PictureJobs = typeof pictureJobs;

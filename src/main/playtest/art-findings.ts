@@ -91,7 +91,11 @@ function reasonOf(
     return fault("the area's main light never falls on it (its light mask leaves out layer 2)");
   }
   if (exported && !exported.fitted) return { isFault: false, reason: "the export doesn't fit it to the game's look" };
-  return { isFault: false, reason: "its picture is far from the game's look, so redraw it in that look" };
+  return {
+    isFault: false,
+    reason:
+      "its picture is far from the game's look. Leave it if it's meant to be seen, or else redraw it in that look",
+  };
 }
 
 /** Drawn as it is, though there is a light map for it. Without lights in the scene the game doesn't say. */

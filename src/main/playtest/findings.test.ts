@@ -391,9 +391,7 @@ test.each<[string, Told, string[]]>([
     "a title on a dark panel",
     {
       pictures: [{ ...shot, exposure: { p5: 40, p95: 46, dark: 0 } }],
-      screens: [
-        { shot: shot.shot, controls: [{ path: "/root/Title/Start", class: "Button", rect: [540, 370, 200, 40] }] },
-      ],
+      screens: [{ shot: shot.shot, doing: { paused: false, menu: true, coming: false } }],
     },
     [],
   ],
@@ -572,7 +570,7 @@ test.each<[string, Told, string[]]>([
     [],
   ],
   [
-    "a scenario that ran without an error and proved nothing",
+    "a scenario that ran without an error, what it could work out first",
     {
       scenario: {
         finished: false,
@@ -586,8 +584,8 @@ test.each<[string, Told, string[]]>([
     },
     [
       'The check "hp == 2" failed at 1.5s.',
-      `The check "player.hp == 1" failed at 3s, since it can't be worked out: Invalid named index 'player' (a probe "player.hp" is read as player_hp).`,
       `"the boss dies" didn't come about: the scenario gave up waiting at 9s.`,
+      `The check "player.hp == 1" failed at 3s, since it can't be worked out: Invalid named index 'player' (a probe "player.hp" is read as player_hp).`,
       "The 10 seconds were up before the scenario's last step: give it more, or fewer steps.",
     ],
   ],
@@ -613,6 +611,53 @@ test.each<[string, Told, string[]]>([
     [
       "A dark band 4 px thick runs along the tiles' edges, across 100% of the screen (20 levels darker than either side, at y 640). (the terrain's tiles)",
     ],
+  ],
+  [
+    "joints, which run between the tiles' edges as well, and a real seam in a faint grain",
+    {
+      screens: [
+        { edges: { tiles: { origin: [0, 0], size: [64, 64] } } },
+        { shot: "t002", edges: { tiles: { origin: [0, 0], size: [64, 64] } } },
+      ],
+      pictures: [
+        {
+          ...shot,
+          seams: [{ axis: "row", from: 128, to: 128, step: -40, along: [0, 1279] }],
+          lines: [{ axis: "row", from: 160, to: 160, step: -38, along: [0, 1200] }],
+        },
+        {
+          ...shot,
+          shot: "t002",
+          seams: [{ axis: "col", from: 128, to: 128, step: -40, along: [0, 719] }],
+          lines: [{ axis: "col", from: 160, to: 160, step: -12, along: [0, 719] }],
+        },
+      ],
+    },
+    [expect.stringMatching(/^A dark line 1 px thick runs along the tiles' edges.* at x 128\)/)],
+  ],
+  [
+    "a floor of many pieces with one picture",
+    {
+      screens: [
+        {
+          edges: {},
+          pieces: [0, 1, 2].map((n) => ({
+            name: `grass_${n}`,
+            role: "object",
+            tex: "res://assets/grass.png",
+            rect: [0, 64 * n, 1280, 64],
+            order: n,
+          })),
+        },
+      ],
+      pictures: [
+        {
+          ...shot,
+          seams: [64, 128].map((from) => ({ axis: "row", from, to: from, step: -20, along: [0, 1279] }) as const),
+        },
+      ],
+    },
+    [expect.stringMatching(/^A dark line .* along the \w+ of grass/)],
   ],
 ])("%s", (_, told, expected) => {
   const problems = playtestFindings(playtest(told)).filter(({ kind }) => kind === "problem");

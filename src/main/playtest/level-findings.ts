@@ -86,7 +86,7 @@ function cameraFindings({ bounds, camera }: LevelFacts, where: string): Finding[
     { side: "top", over: past(top, y - top), isLarger: height > viewHeight },
     { side: "bottom", over: past(bottom, bottom - (y + height)), isLarger: height > viewHeight },
   ]
-    .filter(({ over, isLarger }) => isLarger && over > TOLERANCE_PX)
+    .filter(({ over, isLarger }) => isLarger && over > TOLERANCE_PX && !camera.still)
     .map(({ side, over }) =>
       Number.isFinite(over) ? `${Math.round(over)} px past the ${side} edge` : `past the ${side} edge (no limit there)`,
     );

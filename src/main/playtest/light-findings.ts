@@ -4,14 +4,14 @@ import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
 import { counted, listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
 import { type Finding, nameOf, percent, plural } from "./finding.ts";
-import type {
-  AreaFacts,
-  LevelFacts,
-  LightFacts,
-  Playtest,
-  PlaytestDesign,
-  ScreenFacts,
-  ShotMeasure,
+import {
+  type AreaFacts,
+  isPlay,
+  type LevelFacts,
+  type LightFacts,
+  type Playtest,
+  type PlaytestDesign,
+  type ShotMeasure,
 } from "./record.ts";
 
 /** The Lab distance above which two colours differ. */
@@ -157,20 +157,21 @@ const FRAME_DARKER = 8;
 const PLAYER_DE = 10;
 const PLAYER_DL = 6;
 
-/** Only buttons and texts, with nothing of the world: a dark panel is its look, and no light falls on it. */
-function isMenu({ controls = [], pieces = [] }: ScreenFacts): boolean {
-  return pieces.length === 0 && controls.some(({ class: type }) => type === "Button");
-}
-
 /** Plain drawings on a plain ground, and ships in space: whatever is there is seen, however little of the picture it covers. */
 function isSeenWell({ marks, pieces }: ShotMeasure): boolean {
   const seen = pieces.filter(({ around }) => Math.abs(around.dL) >= SEEN_L);
   return marks >= SEEN_SHARE && seen.length >= pieces.length / 2;
 }
 
+/** The pictures that show the game being played: a menu has a look of its own, and lies over the rest. */
+export function playedPictures({ pictures = [], screens }: Pick<Playtest, "pictures" | "screens">): ShotMeasure[] {
+  const others = new Set(screens.filter((screen) => !isPlay(screen)).map(({ shot }) => shot));
+  return pictures.filter(({ shot }) => !others.has(shot));
+}
+
 /** Whether a player can see what the screenshots show. */
 export function pictureFindings({ pictures: taken = [], frame, facts, screens }: Playtest): Finding[] {
-  const pictures = taken.filter(({ shot }) => !screens.some((screen) => screen.shot === shot && isMenu(screen)));
+  const pictures = playedPictures({ pictures: taken, screens });
   const last = pictures.at(-1);
   if (!last) return [];
   const shown = levelAt(facts?.levels ?? [], screens, last.shot);

@@ -117,7 +117,14 @@ const LevelFacts = z.object({
   tile: reported(z.number().positive()),
   bounds: reported(Rect),
   /** `limits` are left, top, right and bottom; from 9,000,000 on there is none. */
-  camera: reported(z.object({ limits: Rect, view: Size })),
+  camera: reported(
+    z.object({
+      limits: Rect,
+      view: Size,
+      /** It never moved since the level began, and shows nothing outside it. */
+      still: z.boolean().optional(),
+    }),
+  ),
   placements: reported(
     z.object({
       asked: count,
@@ -187,6 +194,8 @@ const Control = z.object({
   out: z.number().optional(),
   /** The size that its text needs, when it doesn't fit. */
   cut: Size.optional(),
+  /** The letters that its font can't write. */
+  lacks: z.string().optional(),
 });
 
 /** Whether a control is there to be read, and nothing else. */
@@ -230,6 +239,8 @@ export const ScreenFacts = z.object({
   aspect: reported(z.string()),
   controls: listOf(Control),
   pieces: listOf(PieceFacts),
+  /** Whether the game stands still, asks something, or has its camera on the way to the player. */
+  doing: reported(z.object({ paused: z.boolean(), menu: z.boolean(), coming: z.boolean() })),
   /** The player is below the level. */
   fallen: reported(z.boolean()),
   scene: reported(
@@ -252,6 +263,11 @@ export type PieceMeasure = Pick<PieceFacts, "name" | "id" | "object" | "role" | 
 
 export type Cover = Pick<PieceFacts, "name" | "id" | "object" | "role" | "layer" | "rect"> & { share: number };
 
+/** Whether a picture shows the game's world as it is played, so that its light and its player can be judged by it. */
+export function isPlay({ doing }: ScreenFacts): boolean {
+  return !doing?.paused && !doing?.menu;
+}
+
 /** What a screenshot shows. */
 export type ShotMeasure = {
   shot: string;
@@ -261,6 +277,8 @@ export type ShotMeasure = {
   marks: number;
   play: LabStats | null;
   seams: Seam[];
+  /** Lines like them, also shorter ones: the joints of a wall are as long as its stones are piled. */
+  lines?: Seam[];
   pieces: PieceMeasure[];
   /** What covers the player, by the share of them that it hides. */
   player?: { name: string; around: PieceMeasure["around"]; rect: PieceFacts["rect"]; covered: Cover[] };

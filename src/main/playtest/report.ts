@@ -3,7 +3,7 @@ import { counted } from "../../shared/words.ts";
 import { artFindings } from "./art-findings.ts";
 import { type Finding, plural, shape } from "./finding.ts";
 import { levelFindings, sceneFindings } from "./level-findings.ts";
-import { lightFindings, pictureFindings } from "./light-findings.ts";
+import { lightFindings, pictureFindings, playedPictures } from "./light-findings.ts";
 import type { Playtest } from "./record.ts";
 import { playerOffFindings, replayFindings, runFindings, scenarioFindings, screenFindings } from "./run-findings.ts";
 import { heardFindings, soundFindings } from "./sound-findings.ts";
@@ -51,7 +51,7 @@ function playtestChecked(playtest: Playtest, findings = playtestFindings(playtes
   const judgedBy = [
     (levels.some(({ light }) => light && light.area_node !== false) || screens.some(({ scene }) => scene?.lights)) &&
       "the area",
-    frame?.play && pictures.length > 0 && "the style frame",
+    frame?.play && playedPictures({ pictures, screens }).length > 0 && "the style frame",
   ].filter((part) => typeof part === "string");
   if (judgedBy.length > 0 && !failed.has("light")) passed.push(`the light, against ${judgedBy.join(" and ")}`);
   if (pictures.length > 0 && !failed.has("art")) {

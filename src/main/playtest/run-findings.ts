@@ -2,7 +2,15 @@ import { round1 } from "../../shared/numbers.ts";
 import type { Fields } from "../../shared/record.ts";
 import { isMoment } from "../godot/markers.ts";
 import { type Finding, percent, shape } from "./finding.ts";
-import { isLabel, isPicture, type PieceFacts, type Playtest, type RunEnding, type ScreenFacts } from "./record.ts";
+import {
+  isLabel,
+  isPicture,
+  isPlay,
+  type PieceFacts,
+  type Playtest,
+  type RunEnding,
+  type ScreenFacts,
+} from "./record.ts";
 
 /** How the run went: its end, its errors, whether it stutters. */
 export function runFindings({ finished, ended, seconds, errors, facts }: Playtest): Finding[] {
@@ -49,19 +57,23 @@ function unfinished({ how, at, signal, backtrace = [] }: RunEnding, seconds: num
 export function scenarioFindings({ scenario, finished, seconds }: Playtest): Finding[] {
   if (!scenario) return [];
   const { startProblem, expects, timeouts } = scenario;
-  const texts = [
-    ...(startProblem ? [`The scenario began where the game always does: ${startProblem}.`] : []),
-    ...expects
-      .filter(({ ok }) => !ok)
-      .map((check) => `The check "${check.label}" failed at ${check.t}s${whyOf(check)}.`),
-    ...timeouts.map(
-      (check) => `"${check.label}" didn't come about: the scenario gave up waiting at ${check.t}s${whyOf(check)}.`,
-    ),
+  const problem = (text: string, severity: Finding["severity"] = 2): Finding => {
+    return { area: "run", kind: "problem", severity, text };
+  };
+  const failed = (text: string, check: Fields) =>
+    problem(`${text} at ${check.t}s${whyOf(check)}.`, check.unclear === undefined ? 3 : 2);
+  return [
+    ...(startProblem ? [problem(`The scenario began where the game always does: ${startProblem}.`)] : []),
+    ...expects.filter(({ ok }) => !ok).map((check) => failed(`The check "${check.label}" failed`, check)),
+    ...timeouts.map((check) => failed(`"${check.label}" didn't come about: the scenario gave up waiting`, check)),
     ...(finished && !scenario.finished
-      ? [`The ${round1(seconds)} seconds were up before the scenario's last step: give it more, or fewer steps.`]
+      ? [
+          problem(
+            `The ${round1(seconds)} seconds were up before the scenario's last step: give it more, or fewer steps.`,
+          ),
+        ]
       : []),
   ];
-  return texts.map((text) => ({ area: "run", kind: "problem", text }));
 }
 
 /** A condition that can't be worked out says nothing about the game. */
@@ -125,9 +137,13 @@ export function screenFindings({ screens }: Playtest): Finding[] {
       if (share >= BARS_SHARE)
         add(`bars:${at}`, at, `Black bars at ${at}: ${where}, ${percent(share)}% of the screen. ${why}`);
     }
-    for (const { path, text, class: type, out = 0, cut, rect } of controls) {
-      if (passing.has(path)) continue;
+    for (const { path, text, class: type, out = 0, cut, lacks, rect } of controls) {
       const name = text ? `"${text.replace(/\s+/g, " ")}"` : lastName(path) || type;
+      if (lacks) {
+        const letters = `${name} has letters that its font lacks (${[...lacks].slice(0, 12).join(" ")})`;
+        add(`lacks:${lacks}`, path, `${letters}: players see boxes with codes there.`);
+      }
+      if (passing.has(path)) continue;
       if (out >= OFF_SHARE) add(`off:${path}:${at}`, path, `${name} is ${percent(out)}% off the screen at ${at}.`);
       else if (cut) {
         const sizes = `${name} is drawn ${rect[2]}x${rect[3]} but needs ${cut[0]}x${cut[1]}`;
@@ -166,6 +182,7 @@ export function playerOffFindings({ screens }: Playtest): Finding[] {
   let worst = { share: 0, side: "", shot: "", fallen: false };
   const moments = screens.filter(({ shot }) => isMoment(shot));
   for (const [n, screen] of moments.entries()) {
+    if (!isPlay(screen) || screen.doing?.coming) continue;
     const isBack = moments.slice(n + 1).some(({ fallen, pieces = [] }) => fallen === false && pieces.some(isPlayer));
     if (screen.fallen && isBack) continue; // the game does something with who falls
     const players = (screen.pieces ?? []).filter(isPlayer);

@@ -27,6 +27,9 @@ const MIN_SHOWN = 300;
 const MOST_PIXELS = 4_000_000;
 const LEAST_COVER = 0.05;
 
+/** Half as long, as a share of the picture, as what counts as a seam. */
+const SHORT_LINE = 0.125;
+
 /** Who owns each pixel of a screenshot: an index into its pieces, or one of these. */
 type Owners = Int32Array;
 const NOBODY = -1;
@@ -117,13 +120,15 @@ export function measureShot(
     const mask = probe ? maskOf(piece, texture) : masks[index];
     player = { name, around, rect, covered: covering(shot, owners, pieces, mask, index) };
   }
+  const seams = findSeams(shot);
   return {
     shot: screen.shot,
     size: [shot.width, shot.height],
     exposure: exposure(shot),
     marks: marksOn(shot, screen),
     play: lookTarget(shot),
-    seams: findSeams(shot),
+    seams,
+    ...(seams.length > 0 && { lines: findSeams(shot, { run: SHORT_LINE }) }),
     pieces: measured,
     ...(player && { player }),
   };

@@ -2,6 +2,8 @@ import type { Seam } from "../imaging/measures/seams.ts";
 import { type Finding, percent, wordsOf } from "./finding.ts";
 import type { PieceFacts, Playtest, ScreenFacts } from "./record.ts";
 
+type Found = { place: SeamPlace; seam: Seam; size: [number, number]; strength: number; isDrawn: boolean };
+
 /** A seam must run along so much of a span to belong to it. */
 const SEAM_COVER = 0.5;
 const SIDE_COVER = 0.6;
@@ -19,25 +21,29 @@ type SeamPlace = {
   where: string;
   /** The picture whose edge it is. */
   tex?: string;
+  /** What is laid of pieces whose edges these are: lines inside it are drawn there. */
+  area?: Rect;
 };
 
 /** Straight lines through the picture where two drawn things meet, each told by where it shows most. */
 export function seamFindings({ pictures = [], screens, design }: Playtest): Finding[] {
-  const strongest = new Map<string, { place: SeamPlace; seam: Seam; size: [number, number]; strength: number }>();
-  for (const { shot, size, seams } of pictures) {
+  const strongest = new Map<string, Found>();
+  for (const { shot, size, seams, lines = seams } of pictures) {
     const screen = screens.find((screen) => screen.shot === shot);
     if (!screen) continue;
-    for (const seam of seams) {
-      if (Math.abs(seam.step) < LEAST_STEP) continue;
-      const place = inUi(seam, screen.ui ?? []) ? null : seamPlace(seam, screen, ...size);
-      if (!place) continue;
-      const strength = Math.abs(seam.step) * (seam.along[1] - seam.along[0]);
+    const isInGame = (seam: Seam) => !inUi(seam, screen.ui ?? []);
+    const drawn = lines.filter((line) => isInGame(line) && !seamPlace(line, screen, ...size));
+    for (const seam of seams.filter(isInGame)) {
+      const place = seamPlace(seam, screen, ...size);
+      if (!place || Math.abs(seam.step) < LEAST_STEP) continue;
+      const strength = Math.abs(seam.step) * length(seam);
       const before = strongest.get(place.key);
-      if (!before) strongest.set(place.key, { place, seam, size, strength });
-      else if (strength > before.strength) Object.assign(before, { place, seam, size, strength });
+      if (before && strength <= before.strength) continue;
+      const isDrawn = drawn.some((line) => place.area && isLikeIt(line, seam, place.area));
+      strongest.set(place.key, { place, seam, size, strength, isDrawn });
     }
   }
-  return [...strongest.values()].map(({ place, seam, size }) => {
+  return [...strongest.values()].map(({ place, seam, size, isDrawn }) => {
     const { axis, from, to, step, along } = seam;
     const thick = to - from + 1;
     const share = percent((along[1] - along[0] + 1) / (axis === "row" ? size[0] : size[1]));
@@ -45,11 +51,24 @@ export function seamFindings({ pictures = [], screens, design }: Playtest): Find
     const difference = `${Math.abs(Math.round(step))} levels ${step > 0 ? "lighter" : "darker"} than either side`;
     const at = `at ${axis === "row" ? "y" : "x"} ${from}`;
     const text = `A ${line} runs ${place.text}, across ${share}% of the screen (${difference}, ${at}).`;
-    // A plank or a block that was cut out has straight edges, and often an outline: they may be meant to show.
+    // A plank or a block that was cut out has straight edges, and often an outline: they may be meant to show. So do the
+    // joints of a wall, which run inside its tiles as well.
     const own = design?.assets.get(place.tex ?? "");
-    if (own?.cutout || own?.block) return { area: "art", kind: "note", where: place.where, text };
+    if (own?.cutout || own?.block || isDrawn) return { area: "art", kind: "note", where: place.where, text };
     return { area: "art", kind: "problem", severity: 2, where: place.where, text };
   });
+}
+
+function length({ along }: Seam): number {
+  return along[1] - along[0];
+}
+
+/** Whether a line inside an area looks like the seam at an edge there. A faint grain is no excuse for a real one. */
+function isLikeIt(line: Seam, seam: Seam, area: Rect): boolean {
+  const { along, across } = extents(area, seam.axis);
+  const isInside = line.from > across[0] + 2 && line.to < across[1] - 3 && cover(line.along, ...along) > 0;
+  const isAsClear = line.step / seam.step >= 0.5 && length(line) >= 0.5 * length(seam);
+  return line.axis === seam.axis && isInside && isAsClear;
 }
 
 /** The share of a span that a seam runs along. */
@@ -128,6 +147,7 @@ function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height: numbe
         key: `tiles:${axis}`,
         text: "along the tiles' edges",
         where: "the terrain's tiles",
+        area: box as Rect,
         ...(tex && { tex }),
       };
     }
@@ -150,8 +170,9 @@ function pieceEdge({ axis, from, along: run }: Seam, pieces: readonly PieceFacts
     const side = [across[0], across[1] - 1].findIndex((line) => Math.abs(from - line) <= 2);
     if (!isAlong || side < 0) continue;
     const text = `along the ${sides[side]} of ${wordsOf(name)}, where its picture is cut off straight`;
-    const owner = object ?? name;
-    return { key: `piece:${owner}:${sides[side]}`, text, where: id === undefined ? tex : `${owner} (${id})`, tex };
+    const where = id === undefined ? tex : `${object ?? name} (${id})`;
+    // The ground is laid of many pieces with one picture, each with a name of its own.
+    return { key: `piece:${object ?? tex}:${sides[side]}`, text, where, tex, area: rect };
   }
   return null;
 }

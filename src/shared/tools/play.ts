@@ -56,8 +56,14 @@ const PLAY_DO_INPUT = z.object({
   at: PlayPoint.optional().describe("click, drag, hover: instead of a name, a point [x, y] in the picture"),
   to: z.string().max(160).optional().describe("drag: the name of the thing to drop it on"),
   to_at: PlayPoint.optional().describe("drag: instead, the point [x, y] to drop it at"),
-  key: z.string().max(40).optional().describe("key: Space, Enter, Escape, A, Left…"),
-  action: z.string().max(60).optional().describe("press: one of the game's input actions, as play_start lists them"),
+  key: z.string().max(40).optional().describe("key: Space, Enter, Escape, A, Left…; in a text field also a, ö or !"),
+  action: z
+    .string()
+    .max(60)
+    .optional()
+    .describe(
+      'press: one of the game\'s input actions, as play_start lists them, or several held together, in the order they are pressed: "move_right+jump"',
+    ),
   hold: z.number().min(0).max(10).optional().describe("click, key, press: seconds held (default 0.1)"),
   seconds: z
     .number()
@@ -132,6 +138,8 @@ export const PLAY_TOOLS = [
     description: [
       "Makes one move in the game that play_start started: click a thing, by its name from the screen list or at a point in the picture; drag it; press a key or an input action; point at it; or wait.",
       "After a click, a key or a drag the game runs on until things stop moving, 4 seconds at most (longer with a wait, or until a condition holds). Then you see the screen again, with what happened since.",
+      'Where something always moves, as in most action games, until: "true" gives you the turn back as soon as the key is let go.',
+      'Hold several actions together with action: "move_right+jump", which is a running jump. In a text field, each key writes its letter.',
       "A name that isn't on the screen does nothing, and the reply says what can be clicked.",
     ].join(" "),
     input: PLAY_DO_INPUT,

@@ -43,6 +43,8 @@ export class OutsideBuild {
   #starting: Promise<GameWorkspace> | null = null;
   /** Who has called and isn't done, with the time of the last call: the build goes on until the last of them is. */
   readonly #callers = new Map<string, number>();
+  /** Looks whether those whom somebody left the build to have gone without a word. */
+  #lookAgain: NodeJS.Timeout | undefined;
 
   constructor(project: OpenProject, content: GameContent) {
     this.#project = project;
@@ -57,6 +59,7 @@ export class OutsideBuild {
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
   ensureExternalWorkspace(agent = SOMEBODY, request?: string): Promise<GameWorkspace> {
     this.#callers.set(agentKey(agent), Date.now());
+    clearTimeout(this.#lookAgain); // whoever works on has the build for themselves, and its twenty minutes
     const ready = this.#build?.workspace;
     if (ready && !this.#content.updating) {
       const isResting = this.#project.session.build.state !== "building";
@@ -201,7 +204,14 @@ export class OutsideBuild {
   /** An agent is done. What others are at goes on. */
   #leave(agent: Agent, state: "idle" | "ok"): void {
     this.#callers.delete(agentKey(agent));
-    if (!this.#isWanted()) this.#end(state);
+    this.#onceSilent(() => this.#end(state));
+  }
+
+  /** Does it as soon as nobody works on the game: at once, or when those who have called last don't call again. */
+  #onceSilent(over: () => void): void {
+    clearTimeout(this.#lookAgain);
+    if (this.#isWanted()) this.#lookAgain = setTimeout(() => this.#onceSilent(over), SILENT_MS).unref();
+    else over();
   }
 
   #isWanted(): boolean {
@@ -215,9 +225,10 @@ export class OutsideBuild {
    */
   rest(run: RunRef): void {
     this.#callers.delete(agentKey({ run }));
-    if (this.#isWanted()) return;
-    if (this.buildOpen) this.#tellOver("stopped");
-    else this.#end("idle");
+    this.#onceSilent(() => {
+      if (this.buildOpen) this.#tellOver("stopped");
+      else this.#end("idle");
+    });
   }
 
   stopBuild(): void {
@@ -243,6 +254,7 @@ export class OutsideBuild {
   }
 
   #drop(): void {
+    clearTimeout(this.#lookAgain);
     clearTimeout(this.#build?.idle);
     this.#build = null;
   }

@@ -1,15 +1,17 @@
+import { readFile, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { z } from "zod";
 import type { Design } from "../../../shared/design/design.ts";
 import type { RUN_GAME_INPUT } from "../../../shared/tools/build.ts";
 import type { StateInput } from "../../../shared/tools/play.ts";
-import { placeInside, removeData } from "../../games/files.ts";
+import { exists, placeInside, removeData } from "../../games/files.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
-import type { Finding } from "../../playtest/finding.ts";
+import { type Finding, shape } from "../../playtest/finding.ts";
 import { measurePlaytest } from "../../playtest/measure.ts";
 import type { Playtest } from "../../playtest/record.ts";
 import { checkReplay, hashArgs, playToEnd, runEnding } from "../../playtest/replay.ts";
 import { formatPlaytest, playtestFindings } from "../../playtest/report.ts";
-import { gameOutput, isMoment, parseRunOutput } from "../markers.ts";
+import { gameOutput, isMoment, type MarkedShot, parseRunOutput } from "../markers.ts";
 import type { Shot, WorkspaceRun } from "../runs/play.ts";
 import {
   buildRunArgs,
@@ -29,7 +31,11 @@ export type PlayResult = WorkspaceRun & {
   report: string;
   findings: Finding[];
   seed: number;
+  /** The end of the run in windows of other shapes, side by side. */
+  shapes?: { names: string[]; path: string };
   events: Record<string, unknown>[];
+  /** How often each kind of event came. */
+  eventCounts: Record<string, number>;
   /** The run's log. */
   runs: Record<string, unknown>[];
   scenario?: ScenarioResult;
@@ -48,6 +54,10 @@ export async function playGame(
   pictures: Pick<PicturePool, "run">,
 ): Promise<PlayResult> {
   const scenario = request.scenario && validScenario(request.scenario, request);
+  const scene = scenario?.start?.scene;
+  if (scene !== undefined && !(await exists(join(workspace.dir, scene.replace("res://", ""))))) {
+    throw new Error(`The scenario isn't valid: start.scene: there is no ${scene}`);
+  }
   const scenarioPath = scenario && (await writeScenario(workspace.dir, scenario));
   try {
     return await play(workspace, request, design, pictures, scenario, scenarioPath);
@@ -76,7 +86,8 @@ async function play(
     ...(screenshots.length > 0 && { aspects: ASPECTS }),
     ...(scenarioPath !== undefined && { scenarioPath }),
   });
-  const options = { seconds, screenshots, extraArgs, ...(inputs && { inputs }) };
+  const scene = scenario?.start?.scene;
+  const options = { seconds, screenshots, extraArgs, scene, ...(inputs && { inputs }) };
 
   const run = await playToEnd(workspace, { ...options, extraArgs: [...extraArgs, ...(replay ? hashArgs() : [])] });
   const markers = parseRunOutput(run.raw);
@@ -95,6 +106,7 @@ async function play(
     ...(replay && run.finished && (await checkReplay(workspace, options, run))),
   };
   const title = request.scenario?.title ?? start;
+  const shapes = await otherShapes(playtest.screens, shots, pictures);
   return {
     ...run,
     report: formatPlaytest(playtest, title ? { title } : {}),
@@ -104,8 +116,10 @@ async function play(
       .filter(({ name }) => isMoment(name))
       .slice(0, MOST_SHOTS)
       .map(({ t, path }): Shot => ({ t, path })),
+    ...(shapes && { shapes }),
     seed: markers.seed ?? seed,
     events: markers.events,
+    eventCounts: markers.eventCounts,
     runs: markers.runs,
     ...(played && { scenario: played }),
   };
@@ -115,6 +129,32 @@ async function play(
 async function ownOf<Shown extends { path: string }>(game: string, shown: readonly Shown[]): Promise<Shown[]> {
   const places = await Promise.all(shown.map(({ path }) => placeInside(game, path)));
   return shown.filter((_, index) => places[index] !== null);
+}
+
+const SHAPE_PIXELS = 560;
+
+/** What players with other screens see, in one small picture: what is measured there are only texts and buttons. */
+async function otherShapes(
+  screens: Playtest["screens"],
+  shots: readonly MarkedShot[],
+  pictures: Pick<PicturePool, "run">,
+): Promise<PlayResult["shapes"]> {
+  const own = screens.find(({ shot }) => shot === "end");
+  const others = screens.flatMap(({ shot, window }) => {
+    const path = shots.find(({ name }) => name === shot)?.path;
+    const name = shape(window);
+    return !isMoment(shot) && path !== undefined && own && name !== shape(own.window) ? [{ name, path }] : [];
+  });
+  const [first] = others;
+  if (!first) return undefined;
+  try {
+    const files = await Promise.all(others.map(({ path }) => readFile(path)));
+    const path = join(dirname(first.path), "shapes.png");
+    await writeFile(path, await pictures.run("boardSheet", files, SHAPE_PIXELS));
+    return { names: others.map(({ name }) => name), path };
+  } catch {
+    return undefined; // a picture that can't be read is one less to look at
+  }
 }
 
 function validScenario(told: NonNullable<PlayRequest["scenario"]>, { seconds, screenshots }: PlayRequest): Scenario {

@@ -15,6 +15,11 @@ export type EngineProject = {
   config(): Promise<GameConfig>;
 };
 
+type HiddenOptions = EngineOptions & {
+  /** The scene to begin with. The game's own main scene then never starts. */
+  scene?: string | undefined;
+};
+
 /**
  * Starts the engine for the studio and not for the user: what the game saves goes to an empty folder of this run alone, and
  * its window never takes the keyboard from whoever is typing.
@@ -22,14 +27,16 @@ export type EngineProject = {
 export async function startHidden(
   project: EngineProject,
   args: readonly string[],
-  options: EngineOptions = {},
+  { scene, ...options }: HiddenOptions = {},
 ): Promise<EngineProcess> {
   const { name } = await project.config();
   project.signal?.throwIfAborted(); // or the folder would stay
   const folder = await mkdtemp(join(tmpdir(), "plumora-run-"));
   const { env, saves } = dataFolder(folder, name);
   await mkdir(saves, { recursive: true });
-  await writeFile(join(saves, RUN_SETTINGS), "[display]\n\nwindow/size/no_focus=true\n");
+  const settings = ["[display]", "", "window/size/no_focus=true"];
+  if (scene !== undefined) settings.push("", "[application]", "", `run/main_scene=${JSON.stringify(scene)}`);
+  await writeFile(join(saves, RUN_SETTINGS), `${settings.join("\n")}\n`);
   const { godot, signal } = project;
   const engine = startGodot(godot.exe, args, { ...options, signal, env: { ...options.env, ...env } });
   void engine.closed.then(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})); // temporary
@@ -39,7 +46,7 @@ export async function startHidden(
 export async function runHidden(
   project: EngineProject,
   args: readonly string[],
-  { timeoutMs, ...options }: EngineOptions & { timeoutMs: number },
+  { timeoutMs, ...options }: HiddenOptions & { timeoutMs: number },
 ): Promise<EngineResult> {
   return (await startHidden(project, args, options)).finish(timeoutMs);
 }

@@ -28,6 +28,10 @@ export type LiveThing = {
   at?: Point;
   blocked?: boolean;
   shows?: number;
+  /** What is written in a field. */
+  text?: string;
+  /** How often the picture is drawn: the ground is laid of many. */
+  times?: number;
   rect: [x: number, y: number, width: number, height: number];
 };
 

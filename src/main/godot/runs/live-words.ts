@@ -69,11 +69,16 @@ export function describeLook(look: LiveLook, answer?: Pick<LiveAnswer, "t" | "fr
   const place = ({ rect }: LiveThing) => `[${rect.join(", ")}]`;
   const key = (thing: LiveThing) => (thing.key ? ` (${thing.key})` : "");
   const share = ({ shows }: LiveThing) => (shows === undefined ? "" : `, ${Math.round(shows * 100)}% showing`);
+  const written = ({ text }: LiveThing) => (text === undefined ? "" : `, "${text}" is written there`);
+  const often = ({ times }: LiveThing) => (times === undefined ? "" : `, ${times} times`);
 
   if (clickable.length === 0) lines.push("Nothing on the screen takes clicks now.");
   list(
     "Clickable (click by name, or at its point):",
-    clickable.map((thing) => `"${thing.name}" ${thing.kind}${key(thing)} at [${thing.at?.join(", ")}]${share(thing)}`),
+    clickable.map(
+      (thing) =>
+        `"${thing.name}" ${thing.kind}${key(thing)} at [${thing.at?.join(", ")}]${share(thing)}${written(thing)}`,
+    ),
   );
   names(
     "Can't be clicked now (something in front takes the clicks)",
@@ -95,11 +100,11 @@ export function describeLook(look: LiveLook, answer?: Pick<LiveAnswer, "t" | "fr
   const world = rest.filter(({ kind }) => WORLD.has(kind));
   list(
     "In the world:",
-    world.map((thing) => `${thing.kind} "${thing.name}"${key(thing)} at ${place(thing)}${share(thing)}`),
+    world.map((thing) => `${thing.kind} "${thing.name}"${key(thing)}${often(thing)} at ${place(thing)}${share(thing)}`),
   );
   const pictures = rest.filter(({ kind }) => PICTURES.has(kind));
   if (pictures.length > 0)
-    lines.push(`Pictures: ${pictures.map((thing) => `"${thing.name}" ${place(thing)}`).join(", ")}.`);
+    lines.push(`Pictures: ${pictures.map((thing) => `"${thing.name}"${often(thing)} ${place(thing)}`).join(", ")}.`);
   if (more) lines.push(`(${more} more things not listed.)`);
   if (player) {
     lines.push(`The player is at [${player.at.join(", ")}]${player.state ? ` (${player.state})` : ""} in the world.`);

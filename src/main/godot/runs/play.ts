@@ -17,6 +17,8 @@ export type RunOptions = {
   inputs?: readonly object[];
   /** Seconds of the run at which to take a picture. */
   screenshots?: readonly number[];
+  /** The scene to begin with, instead of the game's main one. */
+  scene?: string | undefined;
   /** More flags for the harness. */
   extraArgs?: readonly string[];
 };
@@ -88,7 +90,8 @@ export async function playRun(project: EngineProject, options: RunOptions): Prom
   const timeoutMs = (seconds + MARGIN_SECONDS) * 1000;
 
   const key = spareKey(dir, drawing ? "rendering" : "headless");
-  const spare = isWarm ? takeSpare(key, args, await projectStamp(dir)) : null;
+  const { scene } = options; // an engine that waits has loaded the main one
+  const spare = isWarm && scene === undefined ? takeSpare(key, args, await projectStamp(dir)) : null;
   let recording = spare?.recording;
   let result: EngineResult;
   if (spare) {
@@ -99,10 +102,10 @@ export async function playRun(project: EngineProject, options: RunOptions): Prom
     project.signal?.removeEventListener("abort", engine.kill);
   } else {
     recording = await recordingFile(project, "run");
-    result = await runHidden(project, [...args, ...recordArgs(recording), "--", ...flags], { env, timeoutMs });
+    result = await runHidden(project, [...args, ...recordArgs(recording), "--", ...flags], { env, timeoutMs, scene });
     if (process.platform === "win32" && drawing && !result.output.includes("PLUMORA_")) {
       const other = result.args.map((arg) => (arg === "opengl3" ? "d3d12" : arg)); // the driver may not know OpenGL
-      result = await runHidden(project, other, { env, timeoutMs });
+      result = await runHidden(project, other, { env, timeoutMs, scene });
     }
   }
   if (isWarm) await startSpare(project, key, args, env);

@@ -1,7 +1,7 @@
 /** The game's own code: its files and settings, checking it, and playing it by script. */
 
 import { toolOk } from "../../../shared/tools/tool.ts";
-import { counted } from "../../../shared/words.ts";
+import { counted, listed } from "../../../shared/words.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { OpenProject } from "../../godot/builds/open-project.ts";
 import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
@@ -90,12 +90,17 @@ export const GAME_CODE_HANDLERS: Pick<
 
   async run_game(request, { deps, game, caller, signal }) {
     const run = await deps.builds.of(game).build.runExternal(request, caller, signal);
-    const { report, seed, finished, errors, output, events, runs, findings, screenshots } = run;
+    const { report, seed, finished, errors, output, events, eventCounts, runs, findings, screenshots, shapes } = run;
     const scenario = run.scenario && { scenario: summaryOf(run.scenario) };
-    const told = { seed, finished, errors, output, events: events.slice(-TOLD_EVENTS), runs, ...scenario };
+    const last = events.slice(-TOLD_EVENTS);
+    const told = { seed, finished, errors, output, events: last, eventCounts, runs, ...scenario };
     const images = screenshots.map(({ t, path }) => {
       return { path, label: `screenshot at ${t}s`, pixel: false, max: SHOT_PIXELS };
     });
+    if (shapes) {
+      const label = `the end of the run in windows of ${listed(shapes.names)}`;
+      images.push({ path: shapes.path, label, pixel: false, max: 2 * SHOT_PIXELS });
+    }
     const labels = images.length > 0 ? `Images in order: ${images.map(({ label }) => label).join(", ")}` : "";
     const text = [report, JSON.stringify(told), labels].filter(Boolean).join("\n");
     return { ...toolOk(text, { seed, findings, events, runs, ...scenario }), images };

@@ -16,7 +16,7 @@ run_game
 - Prove what you changed. A mechanic: expect over probes (the enemy's health falls after an attack). A level: cross it, with screenshots. A sound: do what sets it off.
 
 Live play
-- play_start, then play_do, one move at a time: click a thing by its name, press a key, drag. After each move you see the screen, and the game stands still while you think.
+- play_start, then play_do, one move at a time: click a thing by its name, press a key, drag, or hold actions together (move_right+jump). After each move you see the screen, and the game stands still while you think.
 - Play a whole stretch as a player would (title, a level, a talk), then play_stop. After a fix, play_start from the last session comes back to the same spot.
 
 Reading it

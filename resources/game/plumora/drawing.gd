@@ -1,0 +1,51 @@
+extends RefCounted
+## Nothing is drawn that nobody looks at, but for what lives by being drawn: particles of the graphics card's, shaders with a
+## clock, and what sleeps until it is seen.
+
+## Between pictures that nobody sees, every sixth will do: more than the time of six the engine doesn't take at once.
+const APART := 6
+const FPS := 60.0
+## Some particles live for minutes.
+const LONGEST := 20.0
+
+## Whether a shader tells the time, by the shader.
+var tells_time := {}
+
+
+## To be called in each frame, with the frames until the next picture. Whether it drew.
+func keep_alive(run: Node, until_picture: int) -> bool:
+	var is_near := until_picture <= FPS
+	if not is_near and run.frame % APART != 0:
+		return false
+	if until_picture > frames_needed(run.get_window()):
+		return false
+	RenderingServer.force_draw(false, (1 if is_near else APART) / FPS)
+	return true
+
+
+## The same where nobody knows when the next picture comes.
+func keep_some_alive(run: Node) -> void:
+	if run.frame % APART == 0 and frames_needed(run.get_window()) >= 0:
+		RenderingServer.force_draw(false, APART / FPS)
+
+
+## For how many frames before a picture the game has to be drawn; -1 when it's the same without.
+func frames_needed(window: Window) -> int:
+	if not window.find_children("*", "VisibleOnScreenNotifier2D", true, false).is_empty():
+		return 1 << 30
+	var needed := -1
+	for particles: GPUParticles2D in window.find_children("*", "GPUParticles2D", true, false):
+		if particles.is_visible_in_tree():
+			needed = maxi(needed, ceili(clampf(particles.lifetime / maxf(particles.speed_scale, 0.01), 1, LONGEST) * FPS))
+	return needed if needed >= 0 or not has_clock(window) else int(FPS)
+
+
+func has_clock(window: Window) -> bool:
+	for item: CanvasItem in window.find_children("*", "CanvasItem", true, false):
+		var material := item.material as ShaderMaterial
+		if material and material.shader and item.is_visible_in_tree():
+			if not material.shader in tells_time:
+				tells_time[material.shader] = RegEx.create_from_string("\\bTIME\\b").search(material.shader.code) != null
+			if tells_time[material.shader]:
+				return true
+	return false
