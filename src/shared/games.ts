@@ -24,7 +24,10 @@ export type GameListing = {
   pitch?: string;
   palette?: string[];
   objects?: number;
+  /** The account keeps it, or has begun to. */
   kept?: true;
+  /** The account doesn't have all of it yet. */
+  halfSent?: true;
   archived?: true;
 };
 

@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { existsSync } from "node:fs";
 import { readdir, readFile, rm, utimes, writeFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { promisify } from "node:util";
 import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
@@ -156,6 +156,16 @@ test("what an AI app changes by several calls at once is all there", async () =>
   ]);
   expect(await ask("read_file", { path })).toBe("var hp := 3\nvar speed := 9\n");
   expect(await ask("read_file", { path: "project.godot" })).toMatch(/^hurt=[\s\S]*clear_color=Color\(1, 1, 1, 1\)/m);
+});
+
+test("an AI can call a file by its full path, and writes nowhere else", async () => {
+  await using fox = await toolsOfFox();
+  const { ask, session } = fox;
+  const write = (path: string) => ask("write_file", { path, content: "var hp := 1\n" });
+  expect(await write(join(session.dir, "game", "main.gd"))).toBe("Wrote game/main.gd.");
+  expect(await write("/game/main.gd")).toMatch(/^Wrote/);
+  expect(await write(join(dirname(session.dir), "main.gd"))).toContain("outside the project");
+  expect((await ask("list_files")).match(/main\.gd/g)).toHaveLength(1);
 });
 
 test("no AI replaces what the user or another AI wrote in a file since it saw it", async () => {

@@ -1,3 +1,4 @@
+import { createHash } from "node:crypto";
 import { ZodError } from "zod";
 import { AccountAnswer, type AccountStatus, PlanCatalog } from "../../shared/account.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -8,6 +9,13 @@ import type { Account, Settings } from "../settings/settings.ts";
 const ANSWER_LIMIT_MS = 15_000;
 const GOODBYE_LIMIT_MS = 10_000;
 const SIGNED_OUT = "This computer was signed out of the account. Sign in again.";
+
+/** Tells accounts apart in files that are passed on with a game, where nobody's address belongs. */
+export function accountMark({ server, email }: Pick<Account, "server"> & Partial<Account>): string | undefined {
+  if (!email) return undefined;
+  const name = `${server.replace(/\/+$/, "")} ${email.toLowerCase()}`;
+  return createHash("sha256").update(name).digest("hex").slice(0, 16);
+}
 
 type Asked = { token?: string; body?: object; limitMs?: number; signal?: AbortSignal };
 

@@ -19,7 +19,8 @@ const open: OpenSessions[] = [];
 beforeEach(async () => {
   server = await startAccountServer();
   folder = await mkdtemp(join(tmpdir(), "sync-"));
-  account = { server: server.url, ...server.visitors.signIn(server.visitors.people.credits as never) };
+  const { token } = server.visitors.signIn(server.visitors.people.credits as never);
+  account = { server: server.url, token, email: "ada@example.com" };
 });
 afterEach(async () => {
   server.trouble.gone = false;
@@ -147,6 +148,52 @@ test("a picture that was drawn over one that had just come isn't replaced by it,
   expect(`${kept().files.get("img_a.png")}`).toBe("second, drawn over the first");
 });
 
+test("what two computers wrote in one text before they had exchanged is on both", async () => {
+  const one = await computer("one");
+  const pitch = (body: string) => ({ type: "section.upsert", title: "Pitch", body }) as const;
+  const nell = (bio: string, more = {}) =>
+    ({ type: "character.upsert", character: { id: "ch_nell", key: "nell", name: "Nell", bio, ...more } }) as const;
+  const texts = ({ session: { design } }: typeof one) => [
+    ...design.concept.map(({ body }) => body),
+    design.characters[0]?.bio,
+  ];
+  for (const edit of [pitch("A fox runs."), nell("She keeps the lamp.")]) await one.session.edit(edit);
+  await one.watch.run();
+  const two = await computer("two", kept());
+
+  for (const edit of [pitch("A fox runs.\n\nFrom one."), nell("She keeps the old lamp.")]) await one.session.edit(edit);
+  for (const edit of [pitch("From two.\n\nA fox runs."), nell("She keeps the lamp. At night.", { color: "#aa0000" })])
+    await two.session.edit(edit);
+  for (const { watch } of [one, two, one]) await watch.run();
+  expect(texts(one)).toEqual(["From two.\n\nA fox runs.\n\nFrom one.", "She keeps the old lamp. At night."]);
+  expect(two.session.design).toEqual(one.session.design);
+  expect(two.watch.status).not.toHaveProperty("notes");
+
+  // Where both changed the same words, one of them is told; what the other has removed meanwhile comes back.
+  await one.session.edit(nell("She keeps the broken lamp. At night."));
+  await one.session.edit({ type: "section.upsert", title: "Pitch", body: "A fox sleeps." });
+  await two.session.edit(nell("She keeps the red lamp. At night."));
+  await two.session.edit({ type: "section.remove", id: two.session.design.concept[0]?.id as string });
+  for (const { watch } of [one, two]) await watch.run();
+  expect(texts(two)).toEqual(["A fox sleeps.", "She keeps the red lamp. At night."]);
+  expect(two.watch.status).toMatchObject({
+    notes: [expect.stringContaining("is back"), expect.stringContaining("broken")],
+  });
+  await one.watch.run();
+  expect(two.session.design).toEqual(one.session.design);
+
+  // An older studio has exchanged the game since: nobody knows what both had agreed on.
+  const ledger = JSON.parse(await readFile(syncFile(two.session.dir), "utf8"));
+  await writeFile(syncFile(two.session.dir), JSON.stringify({ ...ledger, texts: undefined }));
+  await one.session.edit(pitch("One."));
+  await two.session.edit(pitch("Two."));
+  for (const { watch } of [one, two]) await watch.run();
+  expect(texts(two)[0]).toBe("One.");
+  expect(two.watch.status).toMatchObject({
+    notes: [expect.stringMatching(/^"Pitch" was changed on another computer/)],
+  });
+});
+
 test("what got to the account although its answer was lost isn't sent again over newer work", async () => {
   const one = await computer("one");
   const two = await computer("two", kept());
@@ -272,12 +319,18 @@ test("a game that was removed from the account counts as kept no more, and can b
   const one = await computer("one");
   const isKept = async () => (await one.store.list())[0]?.kept === true;
   const copy = kept();
+  expect(await readFile(syncFile(one.session.dir), "utf8")).not.toContain("ada@");
   server.trouble.fails = { address: /sync/, status: 404 }; // as a proxy does
   await one.watch.run();
   server.trouble.fails = null;
   expect([one.watch.status?.state, await isKept()]).toEqual(["error", true]);
 
-  server.games.clear();
+  const [mine, { token }] = [account, server.visitors.signIn(server.visitors.people.credits as never)];
+  server.games.clear(); // as another account sees it
+  account = { server: server.url, token, email: "ben@example.com" };
+  await one.watch.run();
+  expect(one.watch.status).toMatchObject({ error: "This game is kept in another account." });
+  account = mine;
   await one.watch.run();
   expect(one.watch.status).toMatchObject({ error: expect.stringContaining("doesn't keep this game any more") });
   expect(await isKept()).toBe(false);
@@ -289,6 +342,20 @@ test("a game that was removed from the account counts as kept no more, and can b
   await one.watch.run();
   await one.watch.keep();
   expect([kept().name, await isKept()]).toEqual(["Untitled game", true]);
+});
+
+test("a game whose sending was cut short isn't whole in the account, and goes on there", async () => {
+  const one = await computer("one");
+  const id = await one.store.create();
+  const session = await one.sessions.session(id);
+  const listed = async () => (await one.store.list()).find((game) => game.id === id);
+  server.trouble.fails = { address: /sync/, status: 500 };
+  await expect(watchOf(session).keep()).rejects.toThrow();
+  expect(await listed()).toMatchObject({ kept: true, halfSent: true });
+  server.trouble.fails = null;
+  await watchOf(session).run();
+  expect(await listed()).toMatchObject({ kept: true });
+  expect(await listed()).not.toHaveProperty("halfSent");
 });
 
 test("pictures that other programs change in place are found when the game is shown again", async () => {

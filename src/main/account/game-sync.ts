@@ -9,6 +9,7 @@ import {
   syncBase,
   syncEntities,
   syncStep,
+  syncTexts,
 } from "../../shared/entities/sync.ts";
 import type { EditOrigin } from "../../shared/history.ts";
 import { DesignFile } from "../games/design-file.ts";
@@ -16,6 +17,8 @@ import { writeJson, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import type { ProjectSession } from "../session/project-session.ts";
+import { accountMark } from "./account.ts";
+import { gaveWay, hasWritten, joinTexts } from "./both-wrote.ts";
 import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
 import {
   afterCutShort,
@@ -77,13 +80,14 @@ export async function syncOnce(
   const api = gamesApi(account, options.signal);
   const state = await readSyncState(session.dir);
   if (!state) throw new SyncError(400, "not_kept", "This game isn't kept in your account.");
-  if (bare(state.server) !== bare(account.server)) {
-    throw new SyncError(400, "other_server", "This game is kept in another account.");
-  }
+  const elsewhere = new SyncError(400, "other_account", "This game is kept in another account.");
+  if (bare(state.server) !== bare(account.server)) throw elsewhere;
+  const mark = accountMark(account);
   try {
-    return await exchange(session, api, state, options);
+    return await exchange(session, api, state, { ...options, mark });
   } catch (error) {
     if (!(error instanceof SyncError && error.status === 404)) throw error;
+    if (mark && state.account && mark !== state.account) throw elsewhere;
     // Alone that proves nothing: a proxy or a server that is being moved answers so, too.
     const isGone = state.gone || !(await api.list()).some(({ id }) => id === state.game);
     if (!isGone) throw error;
@@ -97,7 +101,7 @@ async function exchange(
   session: ProjectSession,
   api: GamesApi,
   found: SyncState,
-  options: SyncOptions,
+  { mark = found.account, ...options }: SyncOptions & { mark: string | undefined },
 ): Promise<SyncResult> {
   const { game } = found;
   const last = await options.ledgers.of(game);
@@ -111,7 +115,7 @@ async function exchange(
     const known = await api.exchange(game, { base: ledger.state.rev, changes: [] });
     ledger.state = afterCutShort(ledger.state, here(), pictures, known);
   }
-  const { rev, entities, files } = ledger.state;
+  const { rev, files } = ledger.state;
 
   const news = [...pictures].filter(([name, [, , hash]]) => files[name] !== hash);
   const uploads = hashesOf(news);
@@ -123,9 +127,15 @@ async function exchange(
   });
 
   const warnings: string[] = [];
+  if (hasWritten(here(), ledger.state)) {
+    const known = await api.exchange(game, { base: rev, changes: [] });
+    const { notes, ...agreed } = await joinTexts(session, ledger.state, known, fromAccount());
+    ledger.state = { ...ledger.state, ...agreed };
+    warnings.push(...notes);
+  }
   const step = await syncStep({
     design: () => session.design,
-    base: entities,
+    base: ledger.state.entities,
     rev,
     async send(body) {
       const pieces = body.changes.map(({ key, json }) => [key, json === null ? null : hashText(json)] as const);
@@ -133,7 +143,7 @@ async function exchange(
       const answer = await api.exchange(game, body);
       return isLate ? withRemovals(answer, Object.keys(here()), body.changes) : answer;
     },
-    beforeApply: ({ rev, base }) => ledger.note({ next: { rev, entities: base } }),
+    beforeApply: ({ rev, base, texts }) => ledger.note({ next: { rev, entities: base, texts } }),
     async apply(edit) {
       const applied = await session.applyEdits((live) => [edit(live)], fromAccount());
       if (!applied.ok) throw cantOpen(applied.error);
@@ -147,8 +157,10 @@ async function exchange(
   const known = new Set(theirs.map(({ name }) => name));
   const missing = theirs.filter(({ name, hash }) => pictures.get(name)?.[2] !== hash);
   await ledger.note({
+    account: mark,
     rev: step.rev,
     entities: step.base,
+    texts: step.texts,
     next: undefined,
     // All that is here has been uploaded: where the account has another one by now, that one is the newer.
     files: { ...files, ...hashesOf([...pictures].filter(([name]) => known.has(name))) },
@@ -166,6 +178,7 @@ async function exchange(
     fetching: undefined,
   });
   const { sent, received } = step;
+  warnings.push(...step.lost.map(gaveWay));
   if (received > 0 && last && !isOwn && found.rev < last.rev) warnings.push(BACK);
   return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size, warnings };
 }
@@ -244,7 +257,8 @@ export async function keepInAccount(
   if (!state || state.gone) {
     const game = await gamesApi(account, options.signal).create(session.design.title);
     const { server } = account;
-    await writeSyncState(session.dir, { game, server: bare(server), rev: 0, entities: {}, files: {}, seen: {} });
+    const ledger = { game, server: bare(server), account: accountMark(account), rev: 0 };
+    await writeSyncState(session.dir, { ...ledger, entities: {}, files: {}, seen: {} });
   }
   return syncOnce(session, account, options);
 }
@@ -278,11 +292,14 @@ async function fetchInto(folder: string, account: AccountAccess, game: string): 
   const pictures = await localPictures(folder, {});
   const now = new Date().toISOString();
   await writeJson(dataPath(folder, "project.json"), { version: 2, createdAt: now, updatedAt: now, costUsd: 0 });
+  const agreed = baseFromEntities(design, entities);
   await writeSyncState(folder, {
     game,
     server: bare(account.server),
+    account: accountMark(account),
     rev,
-    entities: baseFromEntities(design, entities),
+    entities: agreed,
+    texts: syncTexts(syncEntities(design), agreed),
     files: hashesOf(pictures),
     seen: Object.fromEntries(pictures),
     syncedAt: now,

@@ -7,7 +7,7 @@ import { reasonOf } from "./account.ts";
 const ANSWER_LIMIT_MS = 120_000;
 const PICTURE_LIMIT_MS = 300_000;
 
-export type AccountAccess = Pick<Account, "server" | "token">;
+export type AccountAccess = Pick<Account, "server" | "token"> & Partial<Account>;
 
 /** What keeps a game from being exchanged with the account, as a sentence for the user. */
 export class SyncError extends Error {

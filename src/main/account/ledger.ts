@@ -3,6 +3,7 @@ import { readdir, readFile, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { z } from "zod";
 import { hashText } from "../../shared/entities/canonical.ts";
+import { isWritten } from "../../shared/entities/join-pieces.ts";
 import type { SyncBase } from "../../shared/entities/sync.ts";
 import { isProjectId } from "../../shared/games.ts";
 import { readJson, writeText } from "../games/files.ts";
@@ -20,6 +21,8 @@ const SyncState = z.looseObject({
   /** The account's id of the game, and the server that keeps it. */
   game: z.string(),
   server: z.string(),
+  /** The mark of the account that had the game last. */
+  account: z.string().optional().catch(undefined),
   /** Each ledger that a computer writes has another one. */
   id: z.string().optional().catch(undefined),
   /** The hash of the design's file when this was written. A cloud drive may bring the two in any order. */
@@ -32,6 +35,8 @@ const SyncState = z.looseObject({
   rev: z.number(),
   entities: z.record(z.string(), z.string()).catch({}),
   files: z.record(z.string(), z.string()).catch({}),
+  /** The texts that both sides agreed on, to bring together what each writes from then on. Older studios leave them as they were. */
+  texts: z.record(z.string(), z.string()).optional().catch(undefined),
   /** The pictures whose hash is known, so that only those that changed are read again. */
   seen: z.record(z.string(), Seen).catch({}),
   syncedAt: z.string().optional().catch(undefined),
@@ -44,7 +49,11 @@ const SyncState = z.looseObject({
   fetching: z.record(z.string(), z.string()).optional().catch(undefined),
   /** What counts as agreed once the account's changes are in the game's design. */
   next: z
-    .object({ rev: z.number(), entities: z.record(z.string(), z.string()) })
+    .object({
+      rev: z.number(),
+      entities: z.record(z.string(), z.string()),
+      texts: z.record(z.string(), z.string()).optional(),
+    })
     .optional()
     .catch(undefined),
 });
@@ -207,9 +216,14 @@ export function afterCutShort(
     if (sent === null) delete known[name];
     else known[name] = sent;
   };
+  const texts = { ...state.texts };
   for (const { key, json } of changes) {
-    compare(agreed.entities, key, here[key] ?? null, json === null ? null : hashText(json));
+    const hash = json === null ? null : hashText(json);
+    // Where others have written on, it may have got there or not: then both texts are joined, on what was agreed before.
+    if (isWritten(key) && json !== null && hash !== underway[key]) continue;
+    compare(agreed.entities, key, here[key] ?? null, hash);
+    if (isWritten(key) && json !== null) texts[key] = json;
   }
   for (const { name, hash } of files) compare(agreed.files, name, pictures.get(name)?.[2] ?? null, hash);
-  return { ...state, ...agreed };
+  return { ...state, ...agreed, texts };
 }

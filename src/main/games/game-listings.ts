@@ -12,7 +12,7 @@ const PITCH_LENGTH = 240;
 const PALETTE_SHOWN = 6;
 
 /** Raised whenever a listing made from the same files would come out differently. */
-const NOTES_VERSION = 2;
+const NOTES_VERSION = 3;
 const Notes = z.object({
   version: z.literal(NOTES_VERSION),
   games: z.record(z.string(), z.object({ stamp: z.string(), listing: z.custom<GameListing>().nullable() })),
@@ -111,15 +111,17 @@ async function describe(id: string, dir: string, project: unknown): Promise<Game
     pitch: pitchOf(design.design, PITCH_LENGTH),
     palette: style.palette.slice(0, PALETTE_SHOWN),
     objects: board.length,
-    ...((await isKept(dir)) ? { kept: true } : {}),
+    ...(await keptIn(dir)),
     ...(recordOf(project).archived === true ? { archived: true } : {}),
   };
 }
 
-/** Whether the account has the game, as far as is known. */
-async function isKept(dir: string): Promise<boolean> {
-  const ledger = await readJson(dataPath(dir, "sync.json")).catch(() => ({})); // another program holds it
-  return ledger !== null && recordOf(ledger).gone !== true;
+/** Whether the account has the game, as far as is known. Its ledger has no number before all of it was sent. */
+async function keptIn(dir: string): Promise<Pick<GameListing, "kept" | "halfSent">> {
+  const ledger = await readJson(dataPath(dir, "sync.json")).catch(() => ({ rev: 1 })); // another program holds it
+  const { gone, rev } = recordOf(ledger);
+  if (ledger === null || gone === true) return {};
+  return { kept: true, ...(!(Number(rev) > 0) && { halfSent: true }) };
 }
 
 async function updatedAt(dir: string, project: unknown): Promise<string> {

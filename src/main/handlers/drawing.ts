@@ -141,7 +141,7 @@ export function outcomesReport(
     outcome.ok ? [] : { name: nameOf(id), error: plumoraNames(outcome.error) },
   );
   const lines = failed.map(({ name, error }) => `${name} failed: ${error}`);
-  const good = made.length - failed.length;
+  const good = new Set(made.flatMap(({ id, ok }) => (ok ? id : []))).size; // an animation is made from several sides
   const text = [`Made ${counted(good, noun)}.`, ...lines, ...(good > 0 ? [look] : [])].join("\n");
   return toolOk(text, failed.length > 0 ? { failed } : undefined);
 }

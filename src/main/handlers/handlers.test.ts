@@ -157,6 +157,37 @@ describe("a page of the Story", () => {
     ]);
   });
 
+  test("has one Behaviour however that is spelt, and where an older one has two, the one that says something counts", async () => {
+    const panel = (id: string, title: string, body = "") => ({ id, title, kind: "text", body }) as const;
+    const panels = [panel("p_1", "Behaviour"), panel("p_2", "behavior", "It dives.")];
+    const lore = toldGame.lore.map((one) => (one.key === "grey_gull" ? { ...one, panels } : one));
+    const circles = `It circles, then dives. ${"It hates the light. ".repeat(5)}`;
+    const write = (key: string, more = {}): [string, object] => [
+      "write_lore",
+      { key, panels: [{ title: "Behavior", body: circles }], ...more },
+    ];
+    const gull = {
+      name: "Grey Gull",
+      kind: "creature",
+      humanoid: false,
+      description: "Dives.",
+      imagePrompt: "A gull.",
+    };
+    const { said, design } = await calls(
+      { ...toldGame, lore },
+      ["read_content", { kind: "lore", key: "grey_gull" }],
+      write("grey_gull"),
+      write("crab", { name: "Crab", kind: "creature", description: circles, looks: "Red." }),
+      ["add_objects", { objects: [gull] }],
+    );
+    const behaviours = (key: string) =>
+      design.lore
+        .find((entry) => entry.key === key)
+        ?.panels.flatMap((one) => (one.kind === "text" && /behavi/i.test(one.title) ? one.body : []));
+    expect([behaviours("grey_gull"), behaviours("crab")]).toEqual([["", circles], [circles]]);
+    expect(said.at(-1)).toContain("Behaviour: It circles, then dives.");
+  });
+
   test.each([
     [{ title: "Fears", body: "", rows: [] }, '"Fears" is a new panel: give it a kind (text, fields, links or bars)'],
     [{ title: "backstory", body: "", rows: [] }, '"backstory" is a text panel: write its body, not rows'],
@@ -466,6 +497,10 @@ describe("what an AI gets to see", () => {
     expect(outcomesReport([design], [outcome], "image", "")).toMatchObject({
       text: expect.stringContaining("Runway/Apron failed: Drivane 2.0 is busy"),
     });
+    const sides = ["a_peck", "a_peck", "a_peck"].map((id) => ({ id, ok: true }) as const);
+    expect(outcomesReport([design], sides, "animation", "")).toMatchObject({
+      text: expect.stringMatching(/^Made 1 animation\./),
+    });
   });
 
   test("is what the user has selected, in the game on the screen", async () => {
@@ -479,6 +514,12 @@ describe("what an AI gets to see", () => {
     const output = await studio.call("get_selection");
     expect(output).toMatchObject({ data: { open: true, selection: [{ id: "n_vial" }] } });
     expect(told(output)).toContain('Selected object: "Red Vial" (id n_vial)');
+    game.context = { tab: "blueprints", page: "story", selection: [] };
+    const story = "The user is on the Story page (Design tab).\nNothing is selected.";
+    expect(await studio.call("get_selection")).toMatchObject({
+      text: story,
+      data: { tab: "blueprints", page: "story" },
+    });
   });
 
   test("is which models make the art, and it can change them when the user wants that", async () => {

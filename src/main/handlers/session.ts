@@ -37,10 +37,13 @@ export const SESSION_HANDLERS: Pick<
   async list_games(_, { deps, openGame }) {
     const games = await deps.store.list();
     if (games.length === 0) return toolOk("No games yet. Make one with new_game.");
-    const lines = games.map(({ id, title, updatedAt, hasGame, error }) => {
+    const lines = games.map(({ id, title, updatedAt, hasGame, error, details }) => {
       const open = id === openGame?.id ? " (open)" : "";
       const changed = updatedAt.slice(0, 16).replace("T", " ");
-      const state = error ? " (can't be opened: its design file is damaged)" : hasGame ? ", playable" : "";
+      const why = details?.includes("made by a newer")
+        ? "a newer Plumora Engine made it"
+        : "its design file is damaged";
+      const state = error ? ` (can't be opened: ${why})` : hasGame ? ", playable" : "";
       return `- ${id}${open}: "${title}", changed ${changed}${state}`;
     });
     return toolOk(["Games (the open one is marked):", ...lines].join("\n"));

@@ -24,7 +24,7 @@ import {
 } from "./message.ts";
 import { tellOf } from "./other-game.ts";
 import type { Reply } from "./replies.ts";
-import { newRunFor, runFor, type SavedSession, saveSession, sessionFile, type ThreadAgent } from "./thread-agent.ts";
+import { newRunFor, runFor, type SavedSession, saveSession, type ThreadAgent } from "./thread-agent.ts";
 import { cutAt, firstHints } from "./wiki-hints.ts";
 
 const TITLE_CHARS = 80;
@@ -230,7 +230,7 @@ class Talk {
     const { sessionId } = run;
     if (!sessionId || (this.#saved?.sessionId === sessionId && this.#saved.seen === seen)) return;
     this.#saved = { sessionId, seen };
-    void saveSession(sessionFile(project, reply.chat.threadId, engine), this.#saved);
+    void saveSession(project, reply.chat.threadId, engine, this.#saved);
   }
 }
 

@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
@@ -14,7 +14,7 @@ import { ThreadStore } from "../chats/thread-store.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import { answerCard, answerQuestion, runChat, sendAiChat, steerAiChat } from "./chats.ts";
 import { designSyncOf } from "./design-sync.ts";
-import { warmAiChat } from "./thread-agent.ts";
+import { runFor, warmAiChat } from "./thread-agent.ts";
 
 let folder: string;
 let agents: Agents;
@@ -139,10 +139,18 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
   test("goes on in the same conversation after a restart, and tells it anew where the agent has lost it", async () => {
     await agents.plan({ say: "Hello there." });
     await say("I am Ada").over;
+    const write = async (body: string) =>
+      (await studio.call("write_concept_section", { title: "Enemies", body }, { name: engine, run: CHAT })).ok;
+    expect(await write("A wolf.")).toBe(true);
     await studio.deps.sessions.close("light");
+    const { store, sessions } = studio.deps;
+    await cp(store.dir("light"), store.dir("copy"), { recursive: true });
+    expect((await runFor(studio.deps, await sessions.session("copy"), "main")).saved).toBeUndefined();
+    await sessions.close("copy");
     await agents.plan({ say: "You are Ada." });
     await say("Who am I?").over;
     expect(await lastHeard()).toMatchObject({ resumed: expect.any(String), text: expect.not.stringContaining("Ada") });
+    expect(await write("Wolves.")).toBe(true);
 
     await studio.deps.sessions.close("light");
     await rm(join(folder, "conversations"), { recursive: true });
@@ -155,6 +163,7 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
     expect(heard?.text).toContain(
       "User: I am Ada\nAssistant: Hello there.\nUser: Who am I?\nAssistant: You are Ada.\n\n---",
     );
+    expect(await write("Bears.")).toBe(false); // it has never seen the wolves
     expect(await thread()).toHaveLength(6);
   });
 

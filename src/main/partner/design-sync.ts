@@ -10,6 +10,7 @@ import { AGENTS, findEngine, prepareRun, startRun } from "../engines/agents.ts";
 import type { EngineRun } from "../engines/run.ts";
 import { inPlainWords } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
+import { forget } from "../session/known-to-agents.ts";
 import { type Change, type Companion, type ProjectSession, registerStateSlice } from "../session/project-session.ts";
 import { parseSyncReply, syncGuide, syncTask } from "./sync-task.ts";
 
@@ -117,6 +118,7 @@ export class DesignSync implements Companion {
       mcp: { url: mcp.url ?? "", token: mcp.agentToken, run: runHeader(id, "sync") },
       ...AGENTS[engine].background,
     });
+    await forget(this.#session, { projectId: id, threadId: "sync" });
     if (this.#stop.signal.aborted) throw new Error("Stopped.");
     const run = startRun(options);
     this.#run = run;

@@ -3,8 +3,7 @@ import { readFile } from "node:fs/promises";
 import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import type { Design } from "../../shared/design/design.ts";
-import { type ChatContext, describeContext } from "../../shared/entities/chat-context.ts";
-import { tabName } from "../../shared/entities/collections.ts";
+import { type ChatContext, describeContext, placeName } from "../../shared/entities/chat-context.ts";
 import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
 import { pricedText } from "../../shared/planning/prices.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -43,7 +42,7 @@ export function chatFrame(title: string, id: string): string {
 
 /** What the user looks at, as the line that begins each message. */
 export function contextBlock(design: Design, context: ChatContext): string {
-  const looks = `The user is looking at the ${tabName(context.tab)} tab.`;
+  const looks = `The user is looking at the ${placeName(context)}.`;
   const block = [looks, describeContext(design, context)].filter(Boolean).join("\n\n");
   return `[${block.replace(/\n+/g, " ")}]`;
 }

@@ -5,7 +5,7 @@
  */
 import { hostname } from "node:os";
 import { recordOf } from "../../shared/record.ts";
-import { type Agent, agentKey } from "../chats/agent-runs.ts";
+import { type Agent, agentKey, type RunRef } from "../chats/agent-runs.ts";
 import { readText, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
 import type { ProjectSession } from "./project-session.ts";
@@ -47,6 +47,15 @@ export async function knownTo(game: ProjectSession, agent: Agent): Promise<(what
   };
 }
 
+/** What was started for this begins a conversation anew: it knows nothing of what an earlier one has seen. */
+export async function forget(game: ProjectSession, run: RunRef): Promise<void> {
+  const agents = await agentsOf(game);
+  const [here, there] = [`${hostname()} `, ` ${agentKey({ run })}`];
+  const forgotten = [...agents.keys()].filter((key) => key.startsWith(here) && key.endsWith(there));
+  for (const key of forgotten) agents.delete(key);
+  if (forgotten.length > 0) await save(game, agents);
+}
+
 export async function learn(game: ProjectSession, agent: Agent, news: Readonly<Record<string, string>>): Promise<void> {
   const agents = await agentsOf(game);
   const key = keyOf(agent);
@@ -55,6 +64,10 @@ export async function learn(game: ProjectSession, agent: Agent, news: Readonly<R
   agents.delete(key);
   agents.set(key, { ...before, ...news });
   for (const old of [...agents.keys()].slice(0, -MOST_AGENTS)) agents.delete(old);
+  await save(game, agents);
+}
+
+async function save(game: ProjectSession, agents: ReadonlyMap<string, Known>): Promise<void> {
   if (game.refusal !== null) return;
   await writeText(fileOf(game), () => JSON.stringify(Object.fromEntries(agents))).catch(() => {}); // as when it can't be read
 }

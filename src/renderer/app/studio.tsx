@@ -42,6 +42,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
   const accountSync = useBlueprintState(({ project }) => project.accountSync);
   const build = useBlueprintState(({ project }) => project.build);
   const tab = useBlueprintState(({ place }) => place.tab);
+  const page = useBlueprintState(({ place }) => place.segments[place.tab]);
   const playing = useBlueprintState((state) => state.playing);
   const goingTo = useBlueprintState((state) => state.goingTo);
   const selected = useBlueprintState((state) => state.selected);
@@ -50,7 +51,7 @@ function StudioBody({ onHome }: { onHome(): void }) {
   const ai = ENGINES[useSettings().ai.engine].name;
 
   useEffect(() => selection.show(playing ? "game" : "blueprints"), [selection, playing]);
-  usePublishSelection("blueprints", { refs: selected });
+  usePublishSelection("blueprints", { refs: selected, page });
   useEffect(playControls.reset, []);
   useEffect(() => void loadMotionLibrary(), []);
 

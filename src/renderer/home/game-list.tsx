@@ -191,7 +191,7 @@ const Row = memo(function Row(props: CardProps) {
       {doing === SENDING ? (
         <span className={styles.sending}>{doing}</span>
       ) : (
-        game.kept && <Cloud className={styles.kept} aria-label="Kept in your account" />
+        game.kept && !game.halfSent && <Cloud className={styles.kept} aria-label="Kept in your account" />
       )}
       {(error || game.error) && <CircleAlert className={styles.alert} aria-label="Something is wrong" />}
     </Card>

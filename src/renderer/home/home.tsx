@@ -94,7 +94,7 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
     const yes = await confirm({
       title: `Move “${titleOf(game)}” to the ${TRASH}?`,
       lines: ["its design, art, levels and builds go with it"],
-      note: `${game.kept ? "Your account keeps its design and pictures, not its code, sounds and chats. " : ""}You can put it back from the ${TRASH}.`,
+      note: `${inAccount(game)}You can put it back from the ${TRASH}.`,
       confirm: `Move to ${TRASH}`,
       danger: true,
     });
@@ -205,6 +205,12 @@ export function Home({ projectsDir, onOpen, onNew }: HomeProps) {
       )}
     </div>
   );
+}
+
+/** What is left of a game that is deleted here. */
+function inAccount({ kept, halfSent }: GameListing): string {
+  if (halfSent) return "It's still being sent to your account, which doesn't have all of it yet. ";
+  return kept ? "Your account keeps its design and pictures, not its code, sounds and chats. " : "";
 }
 
 function Loading() {

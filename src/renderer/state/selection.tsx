@@ -5,6 +5,7 @@ import type { WorkspaceTab } from "../../shared/entities/collections.ts";
 /** What the views of one tab say is selected there. */
 type TabSelection = {
   refs: readonly SelectionRef[];
+  page?: ChatContext["page"];
   levelId?: string;
   viewport?: ChatContext["viewport"];
 };
@@ -35,9 +36,10 @@ export function createSelectionStore() {
   }
 
   function current(tab: WorkspaceTab): ChatContext {
-    const { refs, levelId = get("levels").levelId, viewport } = get(tab);
+    const { refs, page, levelId = get("levels").levelId, viewport } = get(tab);
     return {
       tab,
+      ...(page && { page }),
       ...(levelId === undefined ? {} : { levelId }),
       selection: refs.slice(0, MOST_REFS).map((ref) => ({ ...ref, label: ref.label.slice(0, LONGEST_LABEL) })),
       ...(viewport === undefined ? {} : { viewport }),

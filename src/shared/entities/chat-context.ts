@@ -1,6 +1,14 @@
 import { z } from "zod";
 import type { Design } from "../design/design.ts";
-import { collectionOf, WorkspaceTab } from "./collections.ts";
+import { collectionOf, tabName, WorkspaceTab } from "./collections.ts";
+
+const PAGES = {
+  concept: "Game document (Design tab)",
+  style: "Style page (Design tab)",
+  story: "Story page (Design tab)",
+  objects: "Objects page (Library tab)",
+  sounds: "Sounds page (Library tab)",
+} as const;
 
 export const SelectionRef = z
   .object({
@@ -24,6 +32,10 @@ export type SelectionRef = z.infer<typeof SelectionRef>;
 export const ChatContext = z
   .object({
     tab: WorkspaceTab,
+    page: z
+      .enum(Object.keys(PAGES) as [keyof typeof PAGES])
+      .optional()
+      .describe("The page that is open there"),
     levelId: z.string().optional().describe("The open level"),
     selection: z.array(SelectionRef).max(24).default([]).describe("Selected things"),
     viewport: z
@@ -38,6 +50,11 @@ export const ChatContext = z
   })
   .describe("What the user is looking at");
 export type ChatContext = z.infer<typeof ChatContext>;
+
+/** Where the user is, as a name for the AI partner. */
+export function placeName({ tab, page }: Pick<ChatContext, "tab" | "page">): string {
+  return page ? PAGES[page] : `${tabName(tab)} tab`;
+}
 
 /** What the user has selected, told to the AI partner; empty when none of it is in the design. */
 export function describeContext(design: Design, context: ChatContext): string {

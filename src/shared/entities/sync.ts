@@ -7,6 +7,7 @@ import { grouped } from "../design/lookup.ts";
 import { isRecord } from "../record.ts";
 import { canonicalJson, frozenHash, hashText, sameJson } from "./canonical.ts";
 import { type Collection, collections, type Keyed, keyNote, parseTargetKey, targetKey } from "./collections.ts";
+import { isWritten, joinPieces } from "./join-pieces.ts";
 
 /**
  * A design cut into the pieces that the account exchanges: "node:<id>" for an entity, "order:node" for the ids of a
@@ -16,6 +17,12 @@ export type SyncEntities = Map<string, unknown>;
 
 /** What both sides last agreed on: the hash of each piece. */
 export type SyncBase = Record<string, string>;
+
+/**
+ * The pieces that people write texts in, as both sides last agreed on them. They are canonical JSON, and one counts only while
+ * its hash is the one in the base.
+ */
+export type SyncTexts = Record<string, string>;
 
 /** A piece as canonical JSON; null when it is gone. */
 export type SyncChange = { key: string; json: string | null };
@@ -32,6 +39,11 @@ export function syncEntities(design: Design): SyncEntities {
 
 export function syncBase(entities: SyncEntities): SyncBase {
   return Object.fromEntries([...entities].map(([key, value]) => [key, frozenHash(value)]));
+}
+
+export function syncTexts(entities: SyncEntities, base: SyncBase): SyncTexts {
+  const written = [...entities].filter(([key, value]) => isWritten(key) && base[key] === frozenHash(value));
+  return Object.fromEntries(written.map(([key, value]) => [key, canonicalJson(value)]));
 }
 
 /** What the other side of `base` has to be told. */
@@ -136,7 +148,7 @@ export type SyncExchange = {
   rev: number;
   send: (body: { base: number; changes: (SyncChange & { at: number })[] }) => Promise<unknown>;
   /** Hears what both sides will have agreed on once the received values are applied. It can note that down first. */
-  beforeApply?: (agreed: { rev: number; base: SyncBase }) => Promise<void>;
+  beforeApply?: (agreed: { rev: number; base: SyncBase; texts: SyncTexts }) => Promise<void>;
   /** Makes the edit for the design that it finds when its turn comes, so that no change of the user's is lost to it. */
   apply: (edit: (live: Design) => SyncEdit) => Promise<{ ok: boolean; error?: string }>;
 };
@@ -177,22 +189,47 @@ export async function syncStep({ design, base, rev, send, beforeApply, apply }: 
     if (json === null) delete nextBase[key];
     else nextBase[key] = hashText(json);
   }
-  if (received.size === 0) return { rev: answer.rev, base: nextBase, sent: changes.length, received: 0, answer };
+  const result = { rev: answer.rev, base: nextBase, sent: changes.length, received: 0, answer, lost: [] as string[] };
+  if (received.size === 0) return { ...result, texts: syncTexts(sent, nextBase) };
 
   // Another version may have fields that this one leaves out or adds: that is no change to be sent back.
   const agreed = revalidate(applySyncEntities(sentDesign, Object.fromEntries(received)).design, sentDesign);
-  if (agreed.ok) Object.assign(nextBase, asReceived(received, syncEntities(agreed.design)));
-  await beforeApply?.({ rev: answer.rev, base: nextBase });
+  const settled = agreed.ok ? syncEntities(agreed.design) : sent;
+  if (agreed.ok) Object.assign(nextBase, asReceived(received, settled));
+  const texts = syncTexts(settled, nextBase);
+  await beforeApply?.({ rev: answer.rev, base: nextBase, texts });
 
-  let taken = 0;
   const applied = await apply((live) => {
     const now = syncEntities(live);
-    const untouched = [...received].filter(([key]) => sameJson(now.get(key), sent.get(key)));
-    taken = untouched.length;
-    return { type: "sync.apply", entities: Object.fromEntries(untouched) };
+    const taken = [...received].flatMap(([key, value]) => {
+      if (sameJson(now.get(key), sent.get(key))) return [[key, value]];
+      const both = bothWrote(live, key, sent.get(key), now.get(key), value);
+      result.lost.push(...(both?.lost ?? []));
+      return both ? [[key, both.value]] : [];
+    });
+    result.received = taken.length;
+    return { type: "sync.apply", entities: Object.fromEntries(taken) };
   });
   if (!applied.ok) throw new Error(applied.error || "the account's copy couldn't be opened");
-  return { rev: answer.rev, base: nextBase, sent: changes.length, received: taken, answer };
+  return { ...result, texts };
+}
+
+/**
+ * What two computers have written in one piece since they `agreed` on it, with the words of theirs that gave way to mine.
+ * Nothing where that can't be: one of them has removed it, or the texts are too long for one.
+ */
+export function bothWrote(
+  live: Design,
+  key: string,
+  agreed: unknown,
+  mine: unknown,
+  theirs: unknown,
+): { value: unknown; lost: string[] } | undefined {
+  if (!isWritten(key) || mine === undefined || theirs === null) return undefined;
+  const lost: string[] = [];
+  const value = joinPieces(agreed, mine, theirs, lost);
+  const { design } = applySyncEntities(live, { [key]: value });
+  return revalidate(design, live).ok ? { value, lost } : undefined;
 }
 
 /**

@@ -68,11 +68,13 @@ export function storyEcho(design: Design, added: AddedObjects): string {
     const character = link.kind === "character" ? byKey(design.characters).get(link.key) : undefined;
     const entry = character ?? byKey(design.lore).get(link.key);
     if (!entry) return [];
-    const behaviour = entry.panels.find(({ kind, title }) => kind === "text" && /behaviou?r/i.test(title));
+    const behaviour = entry.panels
+      .flatMap((panel) => (panel.kind === "text" && /behaviou?r/i.test(panel.title) ? panel.body.trim() : []))
+      .find(Boolean);
     const says = [
       clip("bio" in entry ? entry.bio : entry.description),
       detailsOf(entry.panels),
-      behaviour?.kind === "text" && behaviour.body.trim() ? `Behaviour: ${clip(behaviour.body)}` : "",
+      behaviour ? `Behaviour: ${clip(behaviour)}` : "",
     ];
     return [`- ${object.name}: ${says.filter(Boolean).join(" · ")}`];
   });

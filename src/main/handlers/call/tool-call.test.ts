@@ -1,7 +1,9 @@
+import { writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { Character } from "../../../shared/design/records/story.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import type { ToolOutput } from "../../../shared/tools/tool.ts";
+import { dataPath } from "../../games/game-folder.ts";
 import type { McpCaller } from "../handler.ts";
 import { smallStudio } from "../testing/small-studio.ts";
 import { toldGame } from "../testing/told-game.ts";
@@ -58,6 +60,15 @@ describe("the game that a call works on", () => {
     expect([await opened(mine), await opened(another)]).toEqual(["light", undefined]);
     expect(told(await studio.call("get_design", {}, another))).toMatch(/^No game is open\. Call list_games/);
     expect((await studio.call("list_skills", {}, another)).ok).toBe(true);
+  });
+
+  test.each([
+    ["{", "its design file is damaged"],
+    ['{ "version": 4 }', "a newer Plumora Engine made it"],
+  ])("isn't one whose design file says %s, and the list tells why", async (file, why) => {
+    await using studio = await smallStudio({ light: smallGame });
+    await writeFile(dataPath(studio.deps.store.dir("light"), "design.json"), file);
+    expect(told(await studio.call("list_games"))).toContain(`(can't be opened: ${why})`);
   });
 
   test("follows a chat to the game that it makes, while the window stays at the chat's own", async () => {

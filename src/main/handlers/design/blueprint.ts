@@ -3,8 +3,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import { lintDesign } from "../../../shared/design/lint.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
-import { type ChatContext, describeContext } from "../../../shared/entities/chat-context.ts";
-import { tabName } from "../../../shared/entities/collections.ts";
+import { type ChatContext, describeContext, placeName } from "../../../shared/entities/chat-context.ts";
 import { hasOwnStyle } from "../../../shared/look/look-in-use.ts";
 import type { AttentionAction, AttentionInput, AttentionItem } from "../../../shared/planning/attention.ts";
 import { earlierConcepts } from "../../../shared/planning/concepts.ts";
@@ -93,11 +92,11 @@ export function versionText({ id, source, createdAt }: ImageRef): string {
 
 /** What the user has open and selected in the window. What was deleted since is left out. */
 export function selectionReport(design: Design, context: ChatContext): { text: string; data: object } {
-  const { tab, levelId, selection } = context;
+  const { tab, page, levelId, selection } = context;
   const selected = selection.filter((one) => describeContext(design, { ...context, selection: [one] }) !== "");
   return {
-    text: `The user is on the ${tabName(tab)} tab.\n${describeContext(design, context) || "Nothing is selected."}`,
-    data: { tab, ...(levelId !== undefined && { levelId }), selection: selected },
+    text: `The user is on the ${placeName(context)}.\n${describeContext(design, context) || "Nothing is selected."}`,
+    data: { tab, ...(page && { page }), ...(levelId !== undefined && { levelId }), selection: selected },
   };
 }
 

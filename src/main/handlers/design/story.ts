@@ -126,14 +126,22 @@ function writePanels(
   writes: readonly PanelWrite[] = [],
   removed: readonly string[] = [],
 ): Panel[] | string {
-  const panels = current.filter(({ title }) => !removed.some((one) => sameName(one, title)));
+  const gone = removed.flatMap((title) => titled(current, title));
+  const panels = current.filter((panel) => !gone.includes(panel));
   for (const write of writes) {
-    const index = panels.findIndex(({ title }) => sameName(title, write.title));
+    const index = panels.indexOf(titled(panels, write.title)[0] as Panel);
     const panel = writtenPanel(write, panels[index]);
     if (typeof panel === "string") return panel;
     panels.splice(index < 0 ? panels.length : index, 1, panel);
   }
   return panels;
+}
+
+/** The panels of a title, or of the same one as it is spelt elsewhere: "Behavior" is the page's "Behaviour". */
+function titled(panels: readonly Panel[], wanted: string): Panel[] {
+  const spelt = (title: string) => title.replace(/(behavi)our/i, "$1or");
+  const exact = panels.filter(({ title }) => sameName(title, wanted));
+  return exact.length > 0 ? exact : panels.filter(({ title }) => sameName(spelt(title), spelt(wanted)));
 }
 
 function writtenPanel(write: PanelWrite, found: Panel | undefined): Panel | string {

@@ -1,13 +1,15 @@
 /** The game's own code: its files and settings, checking it, and playing it by script. */
-
+import { realpath } from "node:fs/promises";
+import { dirname, isAbsolute, join, relative, sep } from "node:path";
 import { toolOk } from "../../../shared/tools/tool.ts";
 import { counted, listed } from "../../../shared/words.ts";
-import { inPlainWords } from "../../games/files.ts";
+import { exists, inPlainWords } from "../../games/files.ts";
 import type { OpenProject } from "../../godot/builds/open-project.ts";
 import type { OutsideBuild } from "../../godot/builds/outside-build.ts";
 import type { SeenFiles } from "../../godot/builds/seen-files.ts";
 import type { ScenarioResult } from "../../godot/runs/scenario.ts";
 import type { GameWorkspace } from "../../godot/workspace.ts";
+import type { ProjectSession } from "../../session/project-session.ts";
 import type { ToolContext, ToolHandlers } from "../handler.ts";
 
 const LOGGED_ERRORS = 8;
@@ -30,13 +32,15 @@ export const GAME_CODE_HANDLERS: Pick<
     return toolOk((await workspace.listFiles()).join("\n"));
   },
 
-  async read_file({ path }, call) {
+  async read_file({ path: given }, call) {
     const { workspace, seen } = await underWay(call);
+    const path = await inProject(call.game, given);
     return toolOk(await seen.read(call.caller, path, () => workspace.readFile(path)));
   },
 
-  async write_file({ path, content }, call) {
+  async write_file({ path: given, content }, call) {
     const { build, project, workspace, seen } = await underWay(call);
+    const path = await inProject(call.game, given);
     const did = `Wrote ${path}`;
     await orLogged(
       build,
@@ -50,8 +54,9 @@ export const GAME_CODE_HANDLERS: Pick<
     return toolOk(`${did}.`);
   },
 
-  async edit_file({ path, find, replace }, call) {
+  async edit_file({ path: given, find, replace }, call) {
     const { build, project, workspace, seen } = await underWay(call);
+    const path = await inProject(call.game, given);
     const did = `Edited ${path}`;
     await orLogged(
       build,
@@ -62,8 +67,9 @@ export const GAME_CODE_HANDLERS: Pick<
     return toolOk(`${did}.`);
   },
 
-  async delete_file({ path }, call) {
+  async delete_file({ path: given }, call) {
     const { build, project, workspace, seen } = await underWay(call);
+    const path = await inProject(call.game, given);
     const did = `Deleted ${path}`;
     await project.exclusive(() => seen.remove(call.caller, path, () => workspace.deleteFile(path)));
     await written(build, did);
@@ -120,6 +126,21 @@ async function underWay({ deps, game, caller, signal }: ToolContext): Promise<{
   const { build, project, seen } = deps.builds.of(game);
   await build.ensureExternalWorkspace(caller);
   return { build, project, workspace: await project.ready(signal), seen };
+}
+
+/**
+ * A file of the game by its full path on this computer, too. AIs also begin paths in the project with a slash: those stay what
+ * they are, unless their folder is one of the computer's that the project doesn't have.
+ */
+async function inProject({ dir }: ProjectSession, given: string): Promise<string> {
+  if (!isAbsolute(given)) return given;
+  for (const folder of [dir, await realpath(dir)]) {
+    const path = relative(folder, given);
+    if (!path.startsWith("..") && !isAbsolute(path)) return path.split(sep).join("/");
+  }
+  const folder = dirname(given);
+  if ((await exists(folder)) && !(await exists(join(dir, folder)))) throw new Error(`${given}: outside the project`);
+  return given;
 }
 
 async function orLogged(build: OutsideBuild, did: string, work: Promise<void>): Promise<void> {
