@@ -66,7 +66,7 @@ export const { design: TAUGHT_DESIGN } = loadDesignValue(
             sheet: { ...RAT_SHEET, id: "rat", hands: [{ x: 60, y: 44, angle: 45, source: "user" }] },
           },
           {
-            ...{ id: "a_2", name: "Attack", use: true, fps: 10, loop: false, events: [{ frame: 2, type: "hit" }] },
+            ...{ id: "a_2", name: "Bite", use: true, fps: 10, loop: false, events: [{ frame: 2, type: "hit" }] },
             sheet: { ...RAT_SHEET, id: "bite", frames: 5 },
           },
         ],
@@ -186,7 +186,7 @@ export const TAUGHT_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "player_cell == 11", timeout: 1 },
     { do: "wait_until", expr: "seen('bitten')", timeout: 1 },
-    { do: "expect", expr: "rat_shows == 'attack'" },
+    { do: "expect", expr: "rat_shows == 'bite'" },
     { do: "wait_until", expr: "rat_shows == 'idle' and count('bitten') == 1", timeout: 1 },
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "seen('talk_started')", timeout: 1 },

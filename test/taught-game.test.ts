@@ -66,7 +66,7 @@ const FIGHTER = `
 	strike.hit.connect(func(bat: Node2D) -> void: struck.append(roundi(bat.position.x - position.x)))
 	strike.rotation = -PI / 2
 	add_child(strike)
-	strike.start.call_deferred("attack_up")
+	strike.start.call_deferred("bite_up")
 	var harness := get_node("/root/PlumoraHarness")
 	harness.probe("struck", func() -> Array: return struck)
 	harness.probe("shows", func() -> String: return sprite.animation)
@@ -97,7 +97,7 @@ test("seen from above, an attack shows and lands ahead, also when it is drawn fr
   };
   const steps = [
     { do: "wait", seconds: 0.1 },
-    { do: "expect", expr: "shows == 'attack'" },
+    { do: "expect", expr: "shows == 'bite'" },
     { do: "wait", seconds: 0.6 },
     { do: "expect", expr: "shows == 'idle' and struck == [0]" },
   ];
@@ -109,12 +109,13 @@ func _ready() -> void:
 	var main := get_node("/root/Main")
 	var cell := func() -> Vector2i: return main.level.cell_at(main.player.position)
 	get_node("/root/PlumoraHarness").probe("cell", cell)
+	get_node("/root/PlumoraHarness").probe("path", func() -> String: return main.level.rows[2])
 `;
 
 const ISLE = `
 ############
 #..........#
-#..P...T...#
+#..P..gTg..#
 #..........#
 ############`;
 
@@ -123,6 +124,7 @@ test("isometric: a cell that is pointed at is found on the turned floor, and its
   const ours = {
     "game/level.gd": `${files["game/level.gd"]}`
       .replace("ISOMETRIC := false", "ISOMETRIC := true")
+      .replace("FLOORS := {}", 'FLOORS := {"g": "plank"}')
       .replace(/OBJECTS := .*/, 'OBJECTS := {"T": "tree"}'),
     "game/main.gd": `${files["game/main.gd"]}`.replace("game/player.gd", "game/topdown_player.gd"),
     "game/things/tree.gd": ISLANDER,
@@ -130,7 +132,7 @@ test("isometric: a cell that is pointed at is found on the turned floor, and its
   };
   const steps = [
     { do: "wait", seconds: 0.1 },
-    { do: "expect", expr: "cell == Vector2i(3, 2)" },
+    { do: "expect", expr: "cell == Vector2i(3, 2) and path == '#.....ggg..#'" }, // no hole under the tree
     { do: "press", action: "move_up", hold: 2 }, // to the upper corner, along its side
     { do: "wait", seconds: 2 },
     { do: "expect", expr: "cell == Vector2i(1, 1)" },
@@ -205,6 +207,125 @@ test("two things at once: a blow and the steering, a landing and the facing, a t
     ...[wait(0.2), expects("title and not stands_still"), press("ui_accept"), wait(0.5), expects("not title")],
   ];
   await played({ ...files, ...ours }, { start: { level: "ring" }, steps }, ["--headless"]);
+});
+
+/** A dog that goes through a passage as high as itself, and falls down a shaft behind it. */
+const DIVER = `extends Node
+
+var main: Node
+
+func _ready() -> void:
+	await get_tree().process_frame
+	main = get_tree().current_scene
+	main.go_to("shaft")
+	await get_tree().create_timer(0.5).timeout
+	var camera: Camera2D = main.get_node("Camera")
+	var before := camera.get_screen_center_position().y
+	Input.action_press("jump")
+	await seen(0.9)
+	print("a jump moves the picture by ", roundi(camera.get_screen_center_position().y - before))
+	Input.action_release("jump")
+	await get_tree().physics_frame
+	Input.action_press("jump")
+	await seen(0.35)
+	main.player.velocity.y = PlumoraScale.JUMP_VELOCITY
+	print("a double jump is seen: ", await seen(1.0))
+	Input.action_press("move_right")
+	print("a fall is seen: ", await seen(5.0), ", to row ", roundi(main.player.position.y / PlumoraScale.TILE))
+	get_tree().quit()
+
+## Whether the player was on the screen all the time.
+func seen(seconds: float) -> bool:
+	var always := true
+	for i in int(seconds * 60):
+		await get_tree().physics_frame
+		var at: Vector2 = get_viewport().get_canvas_transform() * main.player.position
+		always = always and at.y > PlumoraScale.PLAYER_SIZE.y and at.y < get_viewport().get_visible_rect().size.y * 0.95
+	return always
+`;
+
+const SHAFT = [
+  ...Array(14).fill("#.....................#"),
+  "#........##############",
+  "#..P..................#",
+  ...Array(40).fill("#############....######"),
+  ...Array(3).fill("#.....................#"),
+  "#############....######",
+];
+
+/** What a script prints that runs beside the taught game. */
+async function toldBeside({ files, script }: { files: Project; script: string }): Promise<string[]> {
+  const { "project.godot": settings, ...game } = files as Record<string, string>;
+  const ours = {
+    "project.godot": `${settings}`.replace("[display]", 'Beside="*res://beside.gd"\n\n[display]'),
+    "beside.gd": script,
+  };
+  const { lines } = await runGame({ ...game, ...ours }, { args: ["--headless", "--fixed-fps", "60"], limitMs: 60_000 });
+  return lines.slice(lines.findIndex((line) => line.startsWith("Build")) + 1).filter((line) => line !== "");
+}
+
+test("the picture keeps still in a plain jump, and follows a longer way; a dog goes where there is room for one", async () => {
+  const board = TAUGHT_DESIGN.board.map((object) => (object.key === "hero" ? { ...object, cells: 0.8 } : object));
+  const scale = { view: "close", player: { w: 2 }, movement: { jumpHeight: 4 } };
+  const { files } = await taughtGame({ ...TAUGHT_DESIGN, board, style: Style.parse({ camera: "side", scale }) });
+  expect(await toldBeside({ files: { ...files, "game/levels/shaft.txt": SHAFT.join("\n") }, script: DIVER })).toEqual([
+    "a jump moves the picture by 0",
+    "a double jump is seen: true",
+    "a fall is seen: true, to row 59",
+  ]);
+});
+
+const TELLER = `extends Node
+
+func _ready() -> void:
+	await get_tree().process_frame
+	Dialogue.line_shown.connect(func(_who: String, text: String) -> void: print(text))
+	Dialogue.start("stranger")
+	Dialogue.next()
+	Dialogue.next()
+	await Dialogue.ended
+
+	for key: String in ["rain", "step"]:
+		Audio.sounds[key] = Audio.sounds.cave_music.merged({"loop": key == "rain"}, true)
+	var rain := Audio.play("rain")
+	for i in 9:
+		Audio.play("step")
+	print("it rains: ", rain.playing)
+	rain.stop()
+	print("it rains again: ", Audio.play("rain") == rain)
+
+	var main := get_tree().current_scene
+	print("ways in: ", main.go_to("cellar"), " ", main.go_to("nowhere"), " ", main.player.position.x < 2 * PlumoraScale.TILE)
+	get_tree().quit()
+`;
+
+const STRANGER = {
+  start: [
+    { if: "met == 0", go: "first" },
+    { who: "mira", say: "You again." },
+  ],
+  first: [
+    { who: "mira", say: "Who are you?", go: "name" },
+    { who: "mira", say: "Never said." },
+  ],
+  name: [{ who: "mira", say: "I'm Mira.", go: "round" }],
+  round: [{ go: "round" }],
+};
+
+test("talks jump and end, rain goes on under footsteps, and a level is entered by whatever way there is", async () => {
+  const { files } = await taughtGame();
+  const ours = {
+    "game/dialogue/stranger.json": JSON.stringify(STRANGER),
+    "game/levels/cellar.txt": "......\n.1..2.\n######",
+    "game/levels/nowhere.txt": "......\n######",
+  };
+  expect(await toldBeside({ files: { ...files, ...ours }, script: TELLER })).toEqual([
+    "Who are you?",
+    "I'm Mira.",
+    "it rains: true",
+    "it rains again: true",
+    "ways in: true false true",
+  ]);
 });
 
 /** Shows a text in the menus' font and in the engine's own, and tells what each lacks of it. */
@@ -333,7 +454,7 @@ async function answers(): Promise<string[]> {
     const told = own.reduce((left, { name }) => left.replaceAll(name, ""), text);
     return told.match(/"(?:[^"\\\n]|\\.)*"|`(?:[^`\\]|\\.)*`/g) ?? [];
   });
-  return quoted.filter((text) => text.includes(" ")).map((text) => text.replace(/\$\{[^}]*\}|\\n/g, " "));
+  return quoted.filter((text) => text.includes(" ")).map((text) => text.replace(/\$\{[^}]*(?:\}|$)|\\n/g, " "));
 }
 
 /** Names that the texts make up as examples, and a few that no list of the engine's has. */

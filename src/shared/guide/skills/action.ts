@@ -196,6 +196,7 @@ What playtests need (the report of run_game is only as good as this)
 
 Style
 - Typed GDScript, small scripts that talk through signals instead of reaching across the tree. Build scenes in code or as simple .tscn files, whichever you get right.
+- What moves does so in _physics_process, tweens too (set_process_mode(Tween.TWEEN_PROCESS_PHYSICS)). Moved in _process, it shakes on fast screens.
 - check_game after every few files: it compiles everything and names each error's file and line.
 - With the user, speak of the game's code and the game engine, never of Godot or GDScript.`,
   },
@@ -288,9 +289,8 @@ What makes it feel right
 - Tune jump height and time to the top (set_scale: jumpHeight, timeToApex), never gravity: it follows from them.
 - Hang: while the vertical speed near the top is under 2 cells a second, halve gravity. Jumps become easier to aim.
 - Weight: a landing squashes the figure; puff some dust, too.
-- Whatever moves does so in _physics_process, tweens too (TWEEN_PROCESS_PHYSICS): the engine draws what lies between two steps on fast screens, and what moves in _process shakes there.
 
-One-way platforms lie on physics layer 2, their shapes with one_way_collision. On one (get_last_slide_collision() names it), down with jump drops through in place of the jump: set_collision_mask_value(2, false) for 0.2 s. On solid ground it stays a jump.
+One-way platforms lie on physics layer 2, their shapes with one_way_collision. On one (the collider of get_last_slide_collision() is on that layer), down with jump drops through in place of the jump: set_collision_mask_value(2, false) for 0.2 s. On solid ground it stays a jump.
 
 Abilities (those of the design, with its numbers in PlumoraScale.ABILITIES)
 - Double jump: in the air, set velocity.y to JUMP_VELOCITY again, or a little less; once for each landing.
@@ -448,6 +448,7 @@ A held weapon follows the hand that the art has marked. Add it to the wielder's 
 
     static func create(key: String) -> Held:
     	var held := Held.new()
+    	held.physics_interpolation_mode = PHYSICS_INTERPOLATION_MODE_OFF # it keeps to the picture of the hand
     	held.item = Art.objects[key]
     	if held.item.png and held.item.grip: # null until the item is drawn
     		held.texture = load(held.item.lit if held.item.lit else held.item.png)
@@ -546,20 +547,23 @@ Check: a scenario that walks up to an enemy, presses attack, and expects its hea
     			ahead = move_toward(ahead, signf(player.velocity.x) * view.x / 6, delta * view.x / 3)
     		if player.is_on_floor():
     			ground = at.y
-    		var to := minf(ground, at.y + lift)
+    		var lag := player.velocity.y / SPEED # by which the smoothing is behind
+    		var to := ground
     		if at.y > ground:
-    			to = at.y + player.velocity.y / SPEED # ahead of a fall, since the smoothing lags behind it
+    			to = at.y + maxf(lag, 0)
+    		elif at.y + lift < ground:
+    			to = at.y + lift + minf(lag, 0)
     		height = to if position_smoothing_enabled else lerpf(height, to, 1 - exp(-SPEED * delta))
     		at = Vector2(at.x + roundf(ahead), height - view.y / 6)
     	position = at if position_smoothing_enabled else at.round()
 
 - Following: position_smoothing_speed 5 to 8; higher is tighter.
 - Look-ahead: a sixth of the view the way the player goes, reached in half a second, so that turning round doesn't jolt.
-- Height in a platformer: never follow a jump. The camera waits until the player lands on another floor, or falls below a line near the bottom of the screen. One that bobs with every jump is the commonest cause of a bad feel.
+- Height in a platformer: never follow a jump. The camera waits until the player lands on another floor, falls below the one they left, or gets higher than a plain jump. One that bobs with every jump is the commonest cause of a bad feel.
 - Limits are the edges of the level or room, so that nothing beyond it shows; going to another room moves them, or eases the camera across.
 - Framing: in a platformer the player stands a little below the centre, since what is ahead and above matters more; from above, in the centre.
 - Shake: a small random offset that dies within 0.1 to 0.3 s, for big moments only.
-- Pixel art: zoom by whole numbers, and round the position to whole pixels, so that pixels stay square.
+- Pixel art: zoom by whole numbers, and keep to whole pixels, or the player jumps to and fro by one.
 - Look up the camera of the game that this one is like (search_wiki): how far it leads, how fast it follows, what it does in jumps.
 
 Check: screenshots while running and jumping. A moving player never comes near the edge of the screen.`,

@@ -27,7 +27,7 @@ func _physics_process(_delta: float) -> void:
 	var way := (hero.position - position) / PlumoraScale.TILE
 	if strike.time < 0 and way.x > 0 and way.length() < REACH and not has_bitten:
 		has_bitten = true
-		strike.start()
+		strike.start("bite")
 
 
 ## Where the sword ends, in px from the rat's feet.
