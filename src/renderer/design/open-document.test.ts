@@ -104,6 +104,11 @@ function setup(concept = [section("Gameplay", "Run."), section("Audio", "Drums."
       const { start, end } = placeOf(line);
       view.dispatch(state.tr.insertText(text, start, end));
     },
+    /** The user takes out a whole line. */
+    remove(line: string): void {
+      const { start, end } = placeOf(line);
+      paper.editor.view.dispatch(paper.editor.state.tr.delete(start - 1, end + 1));
+    },
     leave: () => paper.editor.emit("blur", {} as never),
     stored: () => design.concept.map(({ title, body }) => `${title}: ${body}`),
     shown: () => paper.editor.getText({ blockSeparator: " " }).replace(/\s+/g, " ").trim(),
@@ -317,6 +322,33 @@ test("Ctrl+Z keeps the cursor in its part when others have written the user's li
   editor.view.dispatch(editor.state.tr.insertText(" Hello."));
   await wait(1000);
   expect(game.stored()).toEqual(["Gameplay: Foxes sneak about. Hello.", "Audio: Drums."]);
+});
+
+test("a step back brings nothing that the history has brought back already", async () => {
+  const game = setup([section("Gameplay", "Run.\n\nJump.\n\nClimb.")]);
+  game.remove("Jump.");
+  await wait(1000);
+  game.others("Gameplay", "Run.\n\nJump.\n\nClimb."); // as an undo of that step does
+  game.paper.editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()).toEqual(["Gameplay: Run.\n\nJump.\n\nClimb."]);
+});
+
+test("a step back takes along nothing that others wrote inside the user's words", async () => {
+  const game = setup();
+  game.type("Run.", "\nFoxes jump.");
+  await wait(1000);
+  game.others("Gameplay", "Run.\n\nFoxes often jump.\n\nWolves bite.");
+  game.paper.editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()[0]).toBe("Gameplay: Run.\n\nFoxes often jump.\n\nWolves bite.");
+
+  game.type("Drums.", " And a harp.");
+  await wait(1000);
+  game.others("Audio", "Drums. And quietly a harp.");
+  game.paper.editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()[1]).toMatch(/^Audio: Drums\. ?quietly$/);
 });
 
 test("whose words gave way to the user's is told, once", async () => {

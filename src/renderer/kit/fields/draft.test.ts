@@ -253,6 +253,29 @@ test("what the user and others write in one text at once stays, and comes into t
   expect(texts()[0]).toBe("She sings.\n\nHe rows at dusk.\n\nTheirs.");
 });
 
+test("what others wrote before a text was joined with it never takes its place, however late the joined one arrives", async () => {
+  let now = "One.";
+  const host = () => ({
+    value: now,
+    joins: true,
+    async onSave(_: string, joined: (now: string) => string) {
+      now = joined(now); // which the field hears of later
+      return undefined;
+    },
+  });
+  const draft = openDraft(host());
+  draft.show();
+  draft.enter();
+  draft.type("One. Mine.");
+  now = "Theirs.\n\nOne.";
+  draft.update(host());
+  draft.leave();
+  await vi.advanceTimersByTimeAsync(100);
+  expect(draft.getState().text).toContain("Mine.");
+  draft.update(host());
+  expect(draft.getState()).toMatchObject({ text: "Theirs.\n\nOne. Mine.", other: undefined });
+});
+
 test("a letter that was typed and taken back leaves others' text as it is", async () => {
   const { draft, others, texts } = openJoining("A fox.");
   draft.type("A foxx.");

@@ -154,7 +154,9 @@ function startDraft(first: DraftHost) {
   }
 
   function joinedWith(now: string, sending: Sending): string {
-    const base = last?.stored !== undefined && same(now, last.stored) ? last.text : get().saved;
+    const { saved, value, known } = get();
+    const base = last?.stored !== undefined && same(now, last.stored) ? last.text : saved;
+    set({ known: [...known, value, now].slice(-MOST_KNOWN) }); // older than what is stored now, whenever it arrives
     const { text, lost } = same(now, base) ? { text: sending.text, lost: [] } : joinText(base, sending.text, now);
     last = Object.assign(sending, { stored: text, gaveWay: lost.length > 0 ? now : undefined });
     return text;
@@ -195,7 +197,8 @@ function startDraft(first: DraftHost) {
     set({ ahead: undefined });
     if (same(text, value)) return; // whoever stores a text may trim it: that takes no blank from under the caret
     const isUsers = entered !== undefined && text !== entered && known.includes(text);
-    const isIn = isUsers && host.joins && same(joinText(entered, text, value).text, value);
+    const isStored = last?.text === text && last.stored !== undefined && same(last.stored, value);
+    const isIn = isUsers && host.joins && (isStored || newWords(`${entered} ${value}`, text) === 0);
     set({
       text: value,
       saved: value,
@@ -204,6 +207,7 @@ function startDraft(first: DraftHost) {
       entered: text === entered ? value : isIn ? joinText(text, entered, value).text : entered,
       ...(isUsers && !isIn ? { other: text, isOwn: true } : other === value ? { other: undefined } : { other, isOwn }),
     });
+    last = undefined; // the user goes on from here
   }
 
   const draft = {
