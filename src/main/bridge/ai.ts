@@ -10,7 +10,7 @@ import { makeMcpb } from "../engines/apps/mcpb.ts";
 import { addToApp, appStates, type Connection, copyableTexts, removeFromApp } from "../engines/apps/outside-apps.ts";
 import { cancelSignIn, signIn } from "../engines/sign-in.ts";
 import { bridgeScript, connectionFiles, startMcp } from "../mcp/connection.ts";
-import { stopDesignSyncs } from "../partner/design-sync.ts";
+import { designSyncPossible, stopDesignSyncs } from "../partner/design-sync.ts";
 import { boolean } from "./arguments.ts";
 import { tellSettings } from "./settings.ts";
 
@@ -52,8 +52,10 @@ export function registerAi(deps: Deps): void {
   bridge.handle("mcp:info", [], info);
   bridge.handle("mcp:setEnabled", [boolean("the connection")], async (enabled) => {
     await settings.setMcpEnabled(enabled);
-    if (enabled) await start();
-    else {
+    if (enabled) {
+      await start();
+      await designSyncPossible(deps);
+    } else {
       // Without their tools the studio's own agents would only go on spending the user's plan.
       await Promise.all([deps.replies.stopIn(), stopDesignSyncs(deps), mcp.stop()]);
       await rm(connectionFiles(paths.userData).info, { force: true });

@@ -317,6 +317,10 @@ test("a game that the agent opens is shown once its reply has ended, if the user
   await plan();
   await say("Open the other").over;
   expect(opened()).toHaveLength(1);
+  await agents.plan({ call: "open_game", input: { game: "other" } }, { fail: "You've hit your session limit." });
+  await say("Open it again").over;
+  const { messages } = await conversationIn(other.threads, "main");
+  expect(messages.at(-1)?.parts.at(-1)).toMatchObject({ type: "data-continue", data: { kind: "stuck" } });
 });
 
 test("a reply that is cut short says what the user pays for all the same", async () => {

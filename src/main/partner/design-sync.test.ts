@@ -8,7 +8,13 @@ import { emptyDesign } from "../../shared/design/load.ts";
 import type { DesignSyncState } from "../../shared/games.ts";
 import { type SmallStudio, smallStudio } from "../handlers/testing/small-studio.ts";
 import type { ProjectSession } from "../session/project-session.ts";
-import { type DesignSync, designSyncAutomatic, designSyncOf, stopDesignSyncs } from "./design-sync.ts";
+import {
+  type DesignSync,
+  designSyncAutomatic,
+  designSyncOf,
+  designSyncPossible,
+  stopDesignSyncs,
+} from "./design-sync.ts";
 import { parseSyncReply } from "./sync-task.ts";
 
 let folder: string;
@@ -95,6 +101,16 @@ test("by itself it begins when the user has left the document, or has written no
   expect(run).toHaveBeenCalledTimes(1);
   await sync.leftDesign();
   expect(run).toHaveBeenCalledTimes(2);
+});
+
+test("what was written while the connection for AIs was off has its turn once it is on", async () => {
+  const { url } = studio.deps.mcp;
+  await studio.deps.mcp.stop();
+  await write("A lighthouse.");
+  expect(sync.state?.state).toBe("off");
+  await studio.deps.mcp.start(Number(new URL(url ?? "").port));
+  await designSyncPossible(studio.deps);
+  expect(sync.state).toEqual({ state: "waiting" });
 });
 
 test.each([

@@ -201,9 +201,18 @@ export async function stopDesignSyncs({ sessions }: Pick<Deps, "sessions">): Pro
 }
 
 /** The setting has become "auto": what waits for the user is now done without them. */
-export async function designSyncAutomatic({ sessions }: Pick<Deps, "sessions">): Promise<void> {
+export function designSyncAutomatic(deps: Pick<Deps, "sessions">): Promise<void> {
+  return scheduleThose(deps, "waiting");
+}
+
+/** The agents have the studio's tools again: what was written meanwhile still has its turn. */
+export function designSyncPossible(deps: Pick<Deps, "sessions">): Promise<void> {
+  return scheduleThose(deps, "off");
+}
+
+async function scheduleThose({ sessions }: Pick<Deps, "sessions">, state: DesignSyncState["state"]): Promise<void> {
   for (const session of await sessions.all()) {
     const sync = syncs.get(session);
-    if (sync?.state?.state === "waiting") sync.scheduleDesignSync();
+    if (sync?.state?.state === state) sync.scheduleDesignSync();
   }
 }

@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import type { ChatMessage, ReplyChunk } from "../../shared/chats.ts";
+import { recordOf } from "../../shared/record.ts";
 import type { Deps } from "../app/deps.ts";
 import { conversationIn } from "../chats/conversation.ts";
 import type { ProjectSession } from "../session/project-session.ts";
@@ -32,6 +33,7 @@ async function write(game: ProjectSession, note: Reply, { asked, reply, changese
   await conversation.begin([{ id: randomUUID(), role: "user", parts: [words] }]);
   note.beginIn(conversation);
   const text = String(reply.parts.findLast(({ type, text }) => type === "text" && text)?.text ?? "");
+  const stuck = reply.parts.findLast(({ type, data }) => type === "data-continue" && recordOf(data).kind === "stuck");
   const metadata = { ...(reply.metadata as object), threadId: THREAD, changesetIds };
   const id = "told";
   const chunks = [
@@ -39,6 +41,7 @@ async function write(game: ProjectSession, note: Reply, { asked, reply, changese
     { type: "text-start", id },
     { type: "text-delta", id, delta: text },
     { type: "text-end", id },
+    ...(stuck ? [{ type: "data-continue", data: stuck.data }] : []),
     { type: "finish", messageMetadata: metadata },
   ] as ReplyChunk[];
   for (const chunk of chunks) note.push(chunk);
