@@ -72,6 +72,8 @@ export type BuildState = {
   /** What the builder says it checked, and what it noticed. */
   checked?: string;
   problems?: string[];
+  /** Where the studio wrote over what the user had changed by hand: the copies that it kept, as paths in the game's folder. */
+  keptCopies?: string[];
 };
 
 /** Whether the web build is behind the design, and the export that brings it up to date. */

@@ -15,6 +15,7 @@
  */
 import { once } from "node:events";
 import { WebSocket } from "ws";
+import { savesFolder } from "../../src/main/godot/project/project-file.ts";
 import { type Message, type Order, theHost } from "./host.ts";
 import { importFiles, type Project, type ProjectFiles, packed, readProject, startingIn } from "./project.ts";
 
@@ -88,8 +89,7 @@ export const DATA_FOLDER = "/userfs";
 
 /** Where a project's user:// lies in a data folder. */
 export function userFolder(data: string, files: ProjectFiles): string {
-  const name = /^config\/name="(.*)"$/m.exec(`${files.get("project.godot")}`)?.[1] || "[unnamed project]";
-  return `${data}/godot/app_userdata/${name.replace(/[\\/:*?"<>|]/g, "-")}`;
+  return `${data}/${savesFolder(`${files.get("project.godot")}`)}`;
 }
 
 /**

@@ -140,7 +140,7 @@ test("every script, scene and shader that can't be used is named with its line",
   expect(await game.check()).toEqual({ ok: true, errors: [] });
   await game.configure({ mainScene: "scenes/menu.tscn" });
   expect((await game.check()).errors).toEqual([
-    expect.stringMatching(/^scenes\/menu\.tscn: the main scene isn't there/),
+    expect.stringMatching(/scenes\/menu\.tscn: the main scene isn't there/),
   ]);
 
   const falls = 'static var x := fall()\nstatic func fall() -> int:\n\tOS.crash("")\n\treturn 1\n';
@@ -212,7 +212,7 @@ test("the engine imports when there is something new, and then no more", async (
     expect(await importStale(game.dir), what).toBe(false);
   }
   await mkdir(join(game.dir, "drafts"));
-  for (const file of [".gdignore", "a.png"]) await writeFile(join(game.dir, "drafts", file), "");
+  for (const file of ["drafts/.gdignore", "drafts/a.png", "._hero.png"]) await writeFile(join(game.dir, file), "");
   expect(await importStale(game.dir), "what the engine doesn't look at").toBe(false);
 });
 

@@ -47,12 +47,16 @@ export async function exportProgram(
   templates: readonly string[],
   make: typeof exportWindows,
 ): Promise<ExportAnswer> {
-  const { project, build } = builds.of(await sessions.session(id));
-  if (build.buildOpen) {
-    return { ok: false, issues: ["Its code is half written. Ask in the chat to have it finished, then export it."] };
-  }
+  const session = await sessions.session(id);
+  const { project } = builds.of(session);
+  const halfWritten = {
+    ok: false,
+    issues: ["Its code is half written. Ask in the chat to have it finished, then export it."],
+  };
+  if (session.file.codeChanged) return halfWritten;
   await godot.ensure([...WEB_TEMPLATES, ...templates]);
   const workspace = await project.ready();
+  if (session.file.codeChanged) return halfWritten; // a download can take minutes
   const { ok, path, issues } = await project.exclusive(() => make(workspace, project.session.design.title));
   if (ok) await showInFolder(path).catch(() => {}); // the answer names the place
   return { ok, path, issues };

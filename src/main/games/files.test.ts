@@ -85,8 +85,9 @@ test("a path leads where its links do, while others make its folders", async () 
   const real = await realpath(join(folder, "game"));
   const paths = Array.from({ length: 300 }, (_, n) => join("later", `${n % 9}`, `${n}`, "a"));
   const found = paths.map(async (path, n) => {
-    if (n % 3 === 0) void mkdir(join(folder, "game", path), { recursive: true });
+    const made = n % 3 === 0 && mkdir(join(folder, "game", path), { recursive: true });
     expect(await place(path)).toBe(join(real, path));
+    await made;
   });
   await Promise.all(found);
   expect(await place("way/a")).toBe(join(real, "later", "a"));

@@ -1,12 +1,14 @@
-import { mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { picturesHere as pictures } from "../imaging/testing/pictures-here.ts";
-import { codeHash, filesUnder, isGameCode } from "./project/files.ts";
+import { codeHash } from "./project/code-hash.ts";
+import { filesUnder, isGameCode } from "./project/files.ts";
 import { prepareProject } from "./project/prepare.ts";
+import { savesFolder } from "./project/project-file.ts";
 import { GameWorkspace } from "./workspace.ts";
 
 const folders: string[] = [];
@@ -139,7 +141,7 @@ test("what the user has set in the engine's own editor stays, beside what is the
   const conflict = "[physics]\n\n<<<<<<< HEAD\n2d/default_gravity=0\n";
   const code = await codeHash(dir);
   await writeFile(files[0], `${project.replace('name="Fox"', 'name="Owl"')}\n${layers}\n${plugins}\n${conflict}`);
-  await writeFile(files[1], `${linux(0)}\n${presets.replace("[preset.0", "[preset.4")}`.replaceAll("\n", "\r\n"));
+  await writeFile(files[1], `${linux(0)}\n${presets.replaceAll("[preset.0", "[preset.4")}`.replaceAll("\n", "\r\n"));
   for (const _ of ["once", "and again"]) {
     await workspace.configure({ input: [] });
     const [now = "", platforms] = await read();
@@ -153,6 +155,135 @@ test("what the user has set in the engine's own editor stays, beside what is the
   await workspace.configure({ clearColor: "#8fd3f5" });
   expect(await codeHash(dir)).toBe(changed);
 });
+
+/** As the engine's editor writes an event: with every property, and blanks of its own. */
+function event(type: string, pressed: string): string {
+  return `Object(${type},"resource_local_to_scene":false,"resource_name":"","device":-1,"window_id":0,"alt_pressed":false,${pressed},"script":null)\n`;
+}
+
+test("settings made in the engine's own editor stay, key by key, until the game's own say something else", async () => {
+  const jump = { action: "jump", keys: ["Space", "W"] };
+  const listed = { autoloads: [{ name: "Music", path: "res://music.gd" }], input: [jump], clearColor: "#102030" };
+  await workspace.configure(listed);
+  for (const name of ["music", "score", "late"]) await writeFile(join(dir, `${name}.gd`), "extends Node\n");
+  await writeFile(join(dir, "late.gd.uid"), "uid://b4late\n");
+  await writeFile(join(dir, "start.tscn"), "[gd_scene format=3]\n");
+  const [file, presets] = ["project.godot", "export_presets.cfg"].map((name) => join(dir, name)) as [string, string];
+  const code = await codeHash(dir);
+
+  const space = event("InputEventKey", '"physical_keycode":32,"unicode":32,"pressed":false');
+  const pad = event("InputEventJoypadButton", '"button_index":0,"pressure":0.0,"pressed":true');
+  const edited = (await readFile(file, "utf8"))
+    .replace(/run\/main_scene=.*/, 'run/main_scene="res://start.tscn"\nrun/max_fps=30')
+    .replace("boot_splash/show_image=false\n", "") // the editor leaves out what is as the engine has it
+    .replace('Music="', 'Score="*res://score.gd"\nGone="*res://gone.gd"\nMusic="')
+    .replace('PlumoraHarness="*res://plumora/harness.gd"', '$&\nLate="*uid://b4late"')
+    .replace("window/size/viewport_width=1280", "window/size/mode=3\nwindow/size/viewport_width=640")
+    .replace(
+      /jump=\{.*?\n\}/s,
+      `jump={\n"deadzone": 0.5,\n"events": [${space}, ${pad}]\n}\ndash={\n"events": [${pad}]\n}`,
+    )
+    .replace("default_clear_color=", "default_clear_color=Color(0, 0, 0, 1)\nold=")
+    .replace("[rendering]\n", "[rendering]\n\nanti_aliasing/quality/msaa_2d=2\n");
+  await writeFile(file, edited);
+  const icon = 'application/icon="res://own.ico"';
+  const template = 'custom_template/release="res://evil.exe"';
+  await writeFile(
+    presets,
+    (await readFile(presets, "utf8")).replace("binary_format/embed_pck=true", `$&\n${icon}\n${template}`),
+  );
+  expect(await codeHash(dir)).not.toBe(code); // so that the game is exported with it
+
+  const expectTheirs = async () => {
+    const text = await readFile(file, "utf8");
+    expect(text).toMatch(/main_scene="res:\/\/start.tscn"\nrun\/max_fps=30\n/);
+    expect(text).toMatch(/\[autoload\]\n\nScore=.*\nMusic=.*\nLate="\*uid:\/\/b4late"\nPlumoraHarness=.*\n\n/);
+    expect(text).toMatch(/window\/size\/mode=3\nwindow\/size\/viewport_width=1280\n/);
+    expect(text).toMatch(/msaa_2d=2\n/);
+    expect(text).toMatch(
+      /jump=\{\n"deadzone": 0.5,\n"events": \[[^\]]*\b32\b[^\]]*Joypad[^\]]*\]\n\}\ndash=\{\n"events": \[.*Joypad/s,
+    );
+    expect(text).not.toMatch(/show_image|gone\.gd|"physical_keycode": ?87/); // the key W was taken away
+    expect(await readFile(presets, "utf8")).toContain(icon);
+    expect(await readFile(presets, "utf8")).not.toContain("evil");
+    return text;
+  };
+  const hashes: string[] = [];
+  for (const _ of ["once", "and again"]) {
+    await workspace.configure({});
+    expect(await expectTheirs()).toContain("default_clear_color=Color(0, 0, 0, 1)");
+    hashes.push(await codeHash(dir));
+  }
+  expect(hashes[1]).toBe(hashes[0]);
+  expect(hashes[0]).not.toBe(code);
+  await workspace.configure({ clearColor: "#ffffff", input: [{ action: "jump", keys: ["Space", "W", "E"] }] });
+  const text = await expectTheirs();
+  expect(text).toContain("default_clear_color=Color(1, 1, 1, 1)");
+  expect(text).toMatch(/"physical_keycode": ?69/);
+  await workspace.configure({ mainScene: "game/next.tscn" });
+  expect(await readFile(file, "utf8")).toContain('run/main_scene="res://game/next.tscn"');
+});
+
+test("a game keeps its first title's folder for what players save, and a copy has its own", async () => {
+  const titles: [title: string, folder: string, step?: string][] = [
+    ["Untitled game", "Untitled game"],
+    ["Fox", "Fox", "built"],
+    ["Vixen: two", "Fox"],
+    ["Owl", "Fox"],
+    ["Fox", "Fox"],
+    ["Owl", "Fox"],
+    ["Owl", "Owl", "copied"],
+    ["Elk", "Elk"],
+    ["Emu", "Elk"],
+  ];
+  for (const [title, folder, step] of titles) {
+    if (step === "built") await workspace.writeFile("game/main.gd", "extends Node");
+    if (step === "copied") {
+      await cp(dir, `${dir}-copy`, { recursive: true });
+      folders.push(`${dir}-copy`);
+      workspace = new GameWorkspace(`${dir}-copy`, workspace.godot, "resources/game");
+    }
+    await workspace.configure({ name: title });
+    const text = await readFile(join(workspace.dir, "project.godot"), "utf8");
+    expect(savesFolder(text), title).toBe(`godot/app_userdata/${folder}`);
+    expect(text.includes("use_custom_user_dir")).toBe(folder !== title);
+  }
+});
+
+test("what no build takes along is no change of a game", async () => {
+  const code = await codeHash(dir);
+  for (const name of ["sketch.psd", "Thumbs.db", "desktop.ini", "._hero.png"]) await writeFile(join(dir, name), "");
+  expect(await codeHash(dir)).toBe(code);
+  await writeFile(join(dir, "sketch.psd.import"), ""); // a plugin of the engine's editor makes a picture of it
+  expect(await codeHash(dir)).not.toBe(code);
+});
+
+test("an exported game has the texts that it reads, and none of the user's notes", async () => {
+  const texts = ["todo.md", "budget.csv", "words.txt", "letters/to the bank.txt", "game/levels/one.txt"];
+  for (const path of texts) await workspace.writeFile(path, "…");
+  await workspace.writeFile(
+    "game/main.gd",
+    'var words := FileAccess.open("res://words.txt", FileAccess.READ) # todo.md',
+  );
+  await workspace.configure({});
+  const presets = await readFile(join(dir, "export_presets.cfg"), "utf8");
+  const filters = /^include_filter="(.*)"$/m.exec(presets)?.[1]?.split(",") ?? [];
+  const isTaken = (path: string) => filters.some((filter) => matchesGlob(`res://${path}`, filter));
+  expect([...texts, "export_presets.cfg"].filter(isTaken)).toEqual([
+    "words.txt",
+    "letters/to the bank.txt",
+    "game/levels/one.txt",
+  ]);
+});
+
+/** As the engine matches an export's filters: "*" stands for any letters, "/" among them. */
+function matchesGlob(path: string, filter: string): boolean {
+  const pattern = filter
+    .replace(/[.+^$()|[\]\\]/g, "\\$&")
+    .replaceAll("?", "[^.]")
+    .replaceAll("*", ".*");
+  return new RegExp(`^${pattern}$`, "is").test(path);
+}
 
 test("a text is replaced as it stands, and only where it is the only one", async () => {
   await workspace.writeFile("a.gd", "one two two");

@@ -1,26 +1,29 @@
 import { isUtf8 } from "node:buffer";
 import { access, mkdir, readFile as readBytes, rm } from "node:fs/promises";
-import { dirname, join, relative, sep } from "node:path";
+import { basename, dirname, join, relative, sep } from "node:path";
 import type { Design } from "../../shared/design/design.ts";
 import { isPixelArt } from "../../shared/look/styles.ts";
 import { exists, placeInside, readText, realPlace, refuseWayOut, writeText } from "../games/files.ts";
-import { dataPath } from "../games/game-folder.ts";
+import { dataPath, webBuildPage } from "../games/game-folder.ts";
 import { type GodotInstall, harnessFlags, renderingRun } from "./engine/godot-install.ts";
-import type { GameConfig } from "./project/config.ts";
+import { type GameConfig, savesOf, UNTITLED } from "./project/config.ts";
 import { exportPresets } from "./project/export-presets.ts";
 import {
   declaredClasses,
   filesUnder,
+  hasGameCode,
   isGameCode,
   isLeftOut,
   isOwned,
+  missingResources,
   projectPath,
   TEXT_EXTENSIONS,
-  writeIfChanged,
+  textsInUse,
 } from "./project/files.ts";
-import { withOthersPresets, withOthersSections } from "./project/others-settings.ts";
+import { withUsersPresets, withUsersSettings } from "./project/others-settings.ts";
 import { type ProjectExtras, projectGodot, readConfig } from "./project/project-file.ts";
 import { copyRuntime } from "./project/runtime.ts";
+import { lastWritten, noteWritten, writeOwn } from "./project/written.ts";
 import { checkProject } from "./runs/check.ts";
 import { exportWeb } from "./runs/export.ts";
 import { importIfStale } from "./runs/import.ts";
@@ -65,10 +68,14 @@ async function addLines(game: string, path: string, lines: readonly string[]): P
 }
 
 /** Whole or not at all: the user's own settings are in there, too. */
-async function rewrite(game: string, path: string, rewritten: (before: string) => string): Promise<void> {
+async function rewrite(
+  game: string,
+  path: string,
+  rewritten: (before: string) => string | Promise<string>,
+): Promise<void> {
   const file = join(game, path);
   const before = await readText(file);
-  const text = rewritten(before ?? "");
+  const text = await rewritten(before ?? "");
   if (text === before) return;
   await refuseWayOut(game, path);
   await writeText(file, text);
@@ -99,7 +106,7 @@ export class GameWorkspace {
     return dataPath(this.dir, "game.json");
   }
 
-  async config(name = "Untitled game"): Promise<GameConfig> {
+  async config(name = UNTITLED): Promise<GameConfig> {
     const text = await readText(this.configPath);
     try {
       return readConfig(JSON.parse(text ?? "{}"), name);
@@ -111,7 +118,11 @@ export class GameWorkspace {
 
   /** Lays settings over the game's; one that is given as undefined goes. Nothing is written when they can't be used. */
   async configure(patch: Partial<GameConfig>): Promise<GameConfig> {
-    const config = { ...(await this.config()), ...patch };
+    const before = await this.config();
+    const config = { ...before, ...patch };
+    const isBuilt =
+      before.saves !== undefined || (await exists(webBuildPage(this.dir))) || (await hasGameCode(this.dir));
+    if (isBuilt) config.saves = savesOf(basename(this.dir), before, config.name);
     projectGodot(config, await this.extras(config));
     const text = `${JSON.stringify(config, null, 2)}\n`;
     if ((await readText(this.configPath)) !== text) await writeText(this.configPath, text);
@@ -122,13 +133,20 @@ export class GameWorkspace {
   async writeOwnedFiles(config?: GameConfig): Promise<void> {
     const settings = config ?? (await this.config());
     const text = projectGodot(settings, await this.extras(settings));
-    await rewrite(this.dir, "project.godot", (before) => withOthersSections(text, before));
-    await rewrite(this.dir, "export_presets.cfg", (before) => withOthersPresets(exportPresets(settings.name), before));
+    const presets = exportPresets(settings.name, await textsInUse(this.dir));
+    const { "project.godot": lastText, "export_presets.cfg": lastPresets } = (await lastWritten(this.dir)).settings;
+    await rewrite(this.dir, "project.godot", async (before) => {
+      const missing = await missingResources(this.dir, before);
+      return withUsersSettings(text, before, lastText, (value) => !missing.has(value.replace(/^"\*?|"$/g, "")));
+    });
+    await rewrite(this.dir, "export_presets.cfg", (before) => withUsersPresets(presets, before, lastPresets));
+    await noteWritten(this.dir, {}, { "project.godot": text, "export_presets.cfg": presets });
     for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(this.dir, path, lines);
     await copyRuntime(this.runtimeDir, this.dir);
     if (await exists(join(this.dir, "icon.png"))) return;
     const { placeholderIcon } = await import("../imaging/placeholder.ts");
-    await writeIfChanged(this.dir, "icon.png", await placeholderIcon());
+    const icon = await placeholderIcon();
+    await writeOwn(this.dir, (files) => files.write("icon.png", icon));
   }
 
   /** What the project's settings take from the design, and from the kit that older games have. */

@@ -117,6 +117,13 @@ test("a game that lies elsewhere, with only a link to it here, is copied whole",
   expect(await titleIn(to, "elk")).toBe("Elk");
 });
 
+test("a copy of a game's folder that still needs another name moves along", async () => {
+  await game(root, "fox (copy)", "Fox");
+  const to = join(folder, "new");
+  expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 3 });
+  expect(await titleIn(to, "fox (copy)")).toBe("Fox");
+});
+
 test("another game of the same name stays, and the one left out is named", async () => {
   const to = join(folder, "new");
   await game(to, "owl", "Another owl");

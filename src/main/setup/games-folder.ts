@@ -1,6 +1,6 @@
 import { access, constants, cp, lstat, mkdir, readdir, realpath, rename, rm, writeFile } from "node:fs/promises";
 import { homedir, tmpdir } from "node:os";
-import { join, resolve } from "node:path";
+import { basename, join, resolve } from "node:path";
 import { recordOf } from "../../shared/record.ts";
 import type { MoveAnswer } from "../../shared/setup.ts";
 import type { Deps } from "../app/deps.ts";
@@ -88,7 +88,10 @@ export async function moveGames(deps: Deps, target: string): Promise<MoveAnswer>
   try {
     return await useGamesFolder(deps, async () => {
       const from = store.root;
-      const games = await store.list();
+      const listed = [...(await store.list()), ...(await store.misnamed())]; // also copies that still need a name
+      const games = await Promise.all(
+        listed.map(async ({ id, title }) => ({ id: basename(await store.folderOf(id)), title })),
+      );
       const there = await Promise.all(games.map(({ id }) => exists(join(to, id))));
       const skipped = games.filter((_, i) => there[i]);
       for (const { id, title } of skipped) {

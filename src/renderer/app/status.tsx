@@ -41,6 +41,7 @@ export function StatusBar() {
         </Button>
       )}
       <Interrupted />
+      <KeptCopies />
       <SetupProblems />
       <span
         className={styles.cost}
@@ -89,6 +90,26 @@ function Interrupted() {
     >
       {jobs.length === 1 ? `${names}: art interrupted` : `${jobs.length} art jobs interrupted`}
       <IconButton size="xs" icon={X} label="Dismiss" onClick={() => setDismissed(true)} />
+    </span>
+  );
+}
+
+/** Files that the user had changed by hand, and that the studio had to write anew. */
+function KeptCopies() {
+  const copies = useBlueprintState(({ project }) => project.build.keptCopies) ?? [];
+  const [dismissed, setDismissed] = useState(0);
+  const news = copies.slice(dismissed);
+  if (news.length === 0) return null;
+  return (
+    <span
+      className={styles.item}
+      data-tone="warn"
+      title={`You had changed these files by hand, and the game's design has its own for them. Your copies, in the game's folder:\n${news.join("\n")}`}
+    >
+      {news.length === 1
+        ? `Your own file is kept in ${news[0]}`
+        : `${news.length} of your own files are kept in .plumora/kept`}
+      <IconButton size="xs" icon={X} label="Dismiss" onClick={() => setDismissed(copies.length)} />
     </span>
   );
 }

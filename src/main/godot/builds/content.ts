@@ -5,8 +5,9 @@ import { recordOf } from "../../../shared/record.ts";
 import { counted } from "../../../shared/words.ts";
 import { exists, inPlainWords, readJson } from "../../games/files.ts";
 import { webBuildPage } from "../../games/game-folder.ts";
+import { codeHash } from "../project/code-hash.ts";
 import { contentHash } from "../project/content-hash.ts";
-import { codeHash, hasGameCode, writeIfChanged } from "../project/files.ts";
+import { hasGameCode, writeIfChanged } from "../project/files.ts";
 import { runtimeStamp } from "../project/runtime.ts";
 import type { OpenProject } from "./open-project.ts";
 

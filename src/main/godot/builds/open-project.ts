@@ -60,6 +60,8 @@ export class OpenProject {
         signal: this.#closing.signal,
       });
       this.#prepared = { design, refreshed };
+      const { keptCopies = [] } = this.session.build;
+      if (project.kept.length > 0) this.tell({ keptCopies: [...keptCopies, ...project.kept] });
       return project;
     });
   }

@@ -15,6 +15,7 @@ import { makeDataFolder, readText, removeData, stampOf } from "../../games/files
 import { dataPath, hasImage, imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { writeIfChanged } from "../project/files.ts";
+import { lastWritten, noteWritten, type OwnFiles, printsByKey } from "../project/written.ts";
 import { type ArtOrder, artOrder, type Look, orderHash } from "./art-order.ts";
 import type { ObjectArt } from "./object-art.ts";
 import { LIGHT_CACHE, Remembered, readLedger, removeLeft, writeLedger } from "./remembered.ts";
@@ -65,16 +66,19 @@ export async function syncAssets(
   if (missing.length > 0) {
     await makeDataFolder(dataPath(game, ...LIGHT_CACHE));
     const target = await gameLook(game, design, threads);
+    const last = printsByKey((await lastWritten(game)).files);
+    const written: OwnFiles["prints"] = {};
     await atOnce(AT_ONCE, missing, async (object) => {
       signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
       const { node, order, from } = object;
-      const isNew = !before.includes(`assets/${node.key}.png`);
-      const { files, result } = await threads.run("exportObject", order, target, { isNew }).catch((error) => {
+      const known = last.get(node.key);
+      const { files, prints, result } = await threads.run("exportObject", order, target, known).catch((error) => {
         throw new Error(`The art of "${node.name}" can't be put into the game: ${error.message}`, { cause: error });
       });
+      Object.assign(written, prints);
       remembered.keep(node.id, { from, files, result });
       object.known = result;
-    });
+    }).finally(() => noteWritten(game, written)); // also when one fails, or the others' would pass for the user's
   }
 
   const records = made.flatMap(({ node, order, known }) =>
@@ -179,6 +183,11 @@ async function syncIcon(
   const from = JSON.stringify([hero?.path, isPixelArt(style)]);
   if (await remembered.get("icon", from)) return;
   const picture = hero?.path.replace("res://", "") ?? null;
-  remembered.keep("icon", { from, ...(await threads.run("exportIcon", game, picture, isPixelArt(style))) });
+  const last = (await lastWritten(game)).files;
+  const { files, prints, result } = await threads.run("exportIcon", game, picture, isPixelArt(style), {
+    ...(last["icon.png"] && { "icon.png": last["icon.png"] }),
+  });
+  await noteWritten(game, prints);
+  remembered.keep("icon", { from, files, result });
   await remembered.save();
 }

@@ -13,7 +13,7 @@ import { recordOf } from "../../../shared/record.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { contentHash } from "../project/content-hash.ts";
-import { writeIfChanged } from "../project/files.ts";
+import { writeOwn } from "../project/written.ts";
 import type { AssetRecord } from "./art.ts";
 import { type Letters, letterFonts } from "./letters.ts";
 import { readLedger, removeLeft, writeLedger } from "./remembered.ts";
@@ -46,9 +46,11 @@ export async function syncData(
   };
   const hash = contentHash(design);
   const manifest = { format: 1, design_hash: frozenHash(design), content_hash: hash, files: FILES };
-  for (const [name, value] of Object.entries({ ...data, manifest })) {
-    await writeIfChanged(game, `data/${name}.json`, `${JSON.stringify(value, null, 2)}\n`);
-  }
+  await writeOwn(game, async (files) => {
+    for (const [name, value] of Object.entries({ ...data, manifest })) {
+      await files.write(`data/${name}.json`, `${JSON.stringify(value, null, 2)}\n`);
+    }
+  });
   const left = (Array.isArray(before) ? before : []).filter(
     (file) => typeof file === "string" && !FILES.includes(file),
   );

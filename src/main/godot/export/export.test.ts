@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -83,21 +83,53 @@ test("art is written when it changes, removed with its object, and otherwise lef
   await expect(syncAssets(dir, design, pictures)).rejects.toThrow(/"owl".*not a PNG/);
 });
 
-test("what the user has put where new art or a new sound goes is kept beside it", async () => {
+test("what the user has put or painted where the studio writes is kept as a copy, and nothing else is", async () => {
   await paint("fox", 20, 20);
   await put(".plumora/sounds/tone.wav", encodePcmWav(soundAt(8000, 0.1, () => 0.1)));
   const own = ["assets/fox.png", "assets/sounds/bell.wav"];
   for (const path of own) await put(path, "the user's");
   const bell = { id: "bell", key: "bell", name: "Bell", source: "uploaded", file: ".plumora/sounds/tone.wav" };
   const design = designOf({ board: [object("fox")], sounds: [bell] });
+  const sync = async (now = design) => {
+    const assets = await syncAssets(dir, now, pictures);
+    await syncData(dir, now, { assets, sounds: await syncSounds(dir, now, pictures) });
+  };
   for (const size of [20, 30]) {
     await paint("fox", size, size); // the studio's own earlier picture isn't kept
-    await syncAssets(dir, design, pictures);
-    await syncSounds(dir, design, pictures);
+    await sync();
   }
-  const kept = (await filesUnder(dir)).filter((path) => path.includes(".own"));
-  expect(kept).toEqual(["assets/fox.own.png", "assets/sounds/bell.own.wav"]);
-  for (const path of kept) expect(await readFile(join(dir, path), "utf8")).toBe("the user's");
+  const copies = () => filesUnder(join(dir, ".plumora", "kept"));
+  expect(await copies()).toEqual(own);
+
+  const studios = await readFile(join(dir, "assets/fox.png"));
+  await utimes(join(dir, "assets/fox.png"), 0, 0); // as git and cloud drives do
+  const changed = [...own, "assets/fox.normal.png", "data/tuning.json", "icon.png"];
+  for (const path of changed) await put(path, `the user's ${path}`);
+  await sync(); // written over
+  expect(await readFile(join(dir, "assets/fox.png"))).toEqual(studios);
+  for (const path of changed) await put(path, `the user's ${path}`);
+  await sync(designOf({ board: [] })); // removed, and the same copies do
+  expect(await copies()).toEqual(["assets/fox-2.png", "assets/sounds/bell-2.wav", ...changed].toSorted());
+  for (const path of own) expect(await readFile(join(dir, ".plumora/kept", path), "utf8")).toBe("the user's");
+});
+
+test("the art of an export that failed isn't taken for the user's, nor that of an earlier studio", async () => {
+  const board = [object("ant"), object("bee"), object("wasp")];
+  await paint("ant", 20, 20);
+  await paint("bee", 20, 20);
+  await put(".plumora/images/wasp.png", "no picture");
+  await expect(syncAssets(dir, designOf({ board }), pictures)).rejects.toThrow('"wasp"');
+  for (const key of ["ant", "bee", "wasp"]) await paint(key, 30, 30);
+  const design = designOf({ board });
+  const assets = await syncAssets(dir, design, pictures);
+  await syncData(dir, design, { assets, sounds: [] });
+  await rm(join(dir, ".plumora/written.json")); // earlier studios had none
+  for (const key of ["ant", "bee"]) await paint(key, 40, 40);
+  await syncAssets(dir, design, pictures);
+  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual([]);
+  await put("assets/wasp.png", "the user's");
+  await syncAssets(dir, design, pictures);
+  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(["assets/wasp.png"]);
 });
 
 test("a list of files that came with a game removes nothing outside the studio's own folders", async () => {

@@ -18,11 +18,12 @@ import {
 import { ICON_SIDE, placeholderIcon } from "../../imaging/placeholder.ts";
 import { resize, scaleImage } from "../../imaging/resize.ts";
 import { rigJson } from "../../imaging/rig/rig-file.ts";
+import type { Prints } from "../project/written.ts";
 import { partPictures } from "./animation-runs.ts";
 import { exportAnimations, type FramesRecord } from "./animation-sheet.ts";
 import type { ArtOrder, Look } from "./art-order.ts";
 import { Pictures } from "./pictures.ts";
-import { type Made, TracedFiles } from "./remembered.ts";
+import { type Exported, TracedFiles } from "./remembered.ts";
 import { canvasTextureResource } from "./resource-text.ts";
 
 /** What an object's files hold, as the rest of the studio needs to know it. */
@@ -64,15 +65,15 @@ export type ObjectPicture = {
 export async function exportObject(
   order: ArtOrder,
   look: Look,
-  options: { isNew?: boolean } = {},
-): Promise<Omit<Made<{ art: ObjectArt | null; kept: string[] }>, "from">> {
-  const files = new TracedFiles(order.game, options);
+  last: Prints = {},
+): Promise<Exported<{ art: ObjectArt | null; kept: string[] }>> {
+  const files = new TracedFiles(order.game, last);
   const pictures = new Pictures(order.game, files);
   const share = look.target ? order.share : 0;
   const art = await objectArt({ ...order, share }, look, files, pictures).catch((error) => {
     throw new Error(inPlainWords(error), { cause: error }); // on its way to another thread only the words are left
   });
-  return { files: await files.stamps(), result: { art, kept: [...pictures.used] } };
+  return { files: await files.stamps(), prints: files.prints, result: { art, kept: [...pictures.used] } };
 }
 
 async function objectArt(
@@ -194,11 +195,12 @@ export async function exportIcon(
   game: string,
   picture: string | null,
   isPixelGame: boolean,
-): Promise<Omit<Made<true>, "from">> {
-  const files = new TracedFiles(game);
+  last: Prints = {},
+): Promise<Exported<true>> {
+  const files = new TracedFiles(game, last);
   const hero = picture && (await files.read(picture));
   await files.write("icon.png", hero ? await iconOf(hero, isPixelGame) : await placeholderIcon());
-  return { files: await files.stamps(), result: true };
+  return { files: await files.stamps(), prints: files.prints, result: true };
 }
 
 async function iconOf(hero: Uint8Array, isPixelGame: boolean): Promise<Uint8Array> {

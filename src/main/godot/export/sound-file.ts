@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
 import { inPlainWords } from "../../games/files.ts";
 import { audioFileKind, gameAudioProblem, gameWav } from "../../sound/game-audio.ts";
-import { type Made, TracedFiles } from "./remembered.ts";
+import type { Prints } from "../project/written.ts";
+import { type Exported, TracedFiles } from "./remembered.ts";
 
 /** Where a sound is in the game, and what tells its content from another; or why it can't be there. */
 export type SoundFile = { path: string; print: string } | { error: string };
@@ -15,13 +16,13 @@ export async function exportSound(order: {
   key: string;
   file: string;
   loop: boolean;
-  isNew?: boolean;
-}): Promise<Omit<Made<SoundFile>, "from">> {
-  const files = new TracedFiles(order.game, order);
+  last?: Prints;
+}): Promise<Exported<SoundFile>> {
+  const files = new TracedFiles(order.game, order.last ?? {});
   const result = await soundFile(order, files).catch((error) => {
     throw new Error(inPlainWords(error), { cause: error }); // on its way to another thread only the words are left
   });
-  return { files: await files.stamps(), result };
+  return { files: await files.stamps(), prints: files.prints, result };
 }
 
 async function soundFile(

@@ -11,6 +11,7 @@ import { exists, inPlainWords } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { audioFileKind } from "../../sound/game-audio.ts";
+import { lastWritten, noteWritten, type OwnFiles, printsByKey } from "../project/written.ts";
 import { Remembered, readLedger, removeLeft, writeLedger } from "./remembered.ts";
 import type { SoundFile } from "./sound-file.ts";
 
@@ -46,6 +47,8 @@ export async function syncSounds(
   const before = await ledgerOf(game);
   const remembered = await Remembered.open<SoundFile>(game, "sounds");
   const made = new Map<Sound, SoundFile>();
+  let last: Promise<ReturnType<typeof printsByKey>> | undefined;
+  const noted: OwnFiles["prints"] = {};
   await atOnce(AT_ONCE, sounds, async (sound) => {
     const audio = soundAudio(sound);
     if (!audio) return;
@@ -54,15 +57,17 @@ export async function syncSounds(
     const known = await remembered.get(sound.id, from);
     if (known) return void made.set(sound, known);
     signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
-    const isNew = !before.some((path) => path.startsWith(`assets/sounds/${sound.key}.`));
+    last ??= lastWritten(game).then(({ files }) => printsByKey(files));
+    const own = (await last).get(sound.key) ?? {};
     try {
-      const { files, result } = await threads.run("exportSound", { ...order, isNew });
+      const { files, prints, result } = await threads.run("exportSound", { ...order, last: own });
+      Object.assign(noted, prints);
       remembered.keep(sound.id, { from, files, result });
       made.set(sound, result);
     } catch (error) {
       made.set(sound, { error: inPlainWords(error) });
     }
-  });
+  }).finally(() => noteWritten(game, noted));
 
   const written = sounds.flatMap((sound) => {
     const file = made.get(sound);

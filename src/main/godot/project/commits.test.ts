@@ -90,8 +90,16 @@ test("files pass through the programs of the user's own settings, such as Git LF
   await writeFile(join(dir, ".gitattributes"), "a.txt filter=own");
   await commitAll(dir, "Second");
   expect(execFileSync("git", ["show", "HEAD:a.txt"], { cwd: dir, encoding: "utf8" })).toBe("3");
+
+  const forGames = `${settings}-games`;
+  await writeFile(forGames, '[filter "own"]\n\tclean = tr 2 4\n');
+  await writeFile(settings, `[includeIf "gitdir:${dir}/"]\n\tpath = ${forGames}\n`);
+  await writeFile(join(dir, "b.txt"), "2");
+  await writeFile(join(dir, ".gitattributes"), "*.txt filter=own");
+  await commitAll(dir, "Third");
+  expect(execFileSync("git", ["show", "HEAD:b.txt"], { cwd: dir, encoding: "utf8" })).toBe("4");
   vi.unstubAllEnvs();
-  await rm(settings);
+  for (const file of [settings, forGames]) await rm(file);
 });
 
 /** What a game's repository can be made to write to: another repository, and a file that is no part of one. */
@@ -123,6 +131,16 @@ test.each<[string, (other: string) => Promise<unknown>]>([
   expect(execFileSync("git", ["log", "--format=%h"], { cwd: other, encoding: "utf8" }).trim()).toBe(before);
   expect(await readdir(other)).toEqual([".git", "a.txt"]);
   await rm(other, { recursive: true });
+});
+
+test("a repository outside the game's folder is taken once it names the game", async () => {
+  const place = await mkdtemp(join(tmpdir(), "places-"));
+  await rm(join(dir, ".git"), { recursive: true });
+  execFileSync("git", ["init", "--quiet", `--separate-git-dir=${join(place, "fox.git")}`], { cwd: dir });
+  const refusal = await commitAll(dir, "First").catch((error: Error) => error.message);
+  execFileSync("sh", ["-c", /terminal: (.*)$/.exec(`${refusal}`)?.[1] ?? "false"]);
+  expect(await commitAll(dir, "First")).not.toBeNull();
+  await rm(place, { recursive: true });
 });
 
 test("a game that the user keeps as a worktree or a submodule is committed there", async () => {

@@ -68,7 +68,11 @@ async function refuseForeignRepository(gameFolder: string): Promise<void> {
   const submodule = await git(gameFolder, "config", "--file", join(own, "config"), "core.worktree").catch(() => null);
   const named = worktree !== null ? resolve(own, worktree.trim(), "..") : submodule && resolve(own, submodule.trim());
   if (isInside(game, own) || !named || (await realPlace(named)) !== game) {
-    throw new Error(`${join(gameFolder, ".git")} leads to a repository that isn't the game's`);
+    // A game can come from anywhere; only the repository itself can say that it is this game's.
+    const allow = `git -C "${game}" config core.worktree "${game}"`;
+    throw new Error(
+      `${join(gameFolder, ".git")} leads to a repository elsewhere that doesn't name this game. If it is the game's, allow it in a terminal: ${allow}`,
+    );
   }
 }
 
@@ -84,24 +88,33 @@ async function refuseUnfinishedMerge(gameFolder: string): Promise<void> {
 }
 
 /** The settings that name a program through which git has files pass when they are added. */
-const FILTERS = ["config", "--null", "--get-regexp", String.raw`^filter\..*\.(clean|process)$`];
+const FILTERS = ["--null", "--get-regexp", String.raw`^filter\..*\.(clean|process)$`];
+
+/** Those of the user's own settings, also where they hold for some folders alone. What the game's say doesn't count. */
+async function usersFilters(folder: string): Promise<Set<string>> {
+  const everywhere = await runGit(["config", ...FILTERS], { GIT_DIR: devNull }).catch(none);
+  const told = (await git(folder, "config", "--show-scope", ...FILTERS).catch(() => "")).split("\0"); // older gits can't tell
+  const here = told.filter((_, n) => n % 2 === 1 && /^(global|system)$/.test(told[n - 1] ?? ""));
+  return new Set([...everywhere.split("\0"), ...here]);
+}
+
+/** Git's answer when nothing is set. */
+function none(error: { code?: unknown }): string {
+  if (error.code === 1) return "";
+  throw error;
+}
 
 /**
  * A repository can bring such programs along, and those inside a game's folder are asked for their state as well. Only what
  * the user's own settings name is started, as Git LFS is. Without the others git would store something else, so it stores nothing.
  */
 async function refuseForeignFilters(gameFolder: string): Promise<void> {
-  const none = (error: { code?: unknown }) => {
-    if (error.code === 1) return ""; // git's answer when nothing is set
-    throw error;
-  };
-  let own: Set<string> | undefined;
   const entries = await readdir(gameFolder, { recursive: true, withFileTypes: true });
   for (const { parentPath } of entries.filter(({ name }) => name.toLowerCase() === ".git")) {
-    const filters = await git(parentPath, ...FILTERS).catch(none);
+    const filters = await git(parentPath, "config", ...FILTERS).catch(none);
     if (filters === "") continue;
-    own ??= new Set((await runGit(FILTERS, { GIT_DIR: devNull }).catch(none)).split("\0"));
-    if (filters.split("\0").some((filter) => !own?.has(filter))) {
+    const own = await usersFilters(parentPath);
+    if (filters.split("\0").some((filter) => !own.has(filter))) {
       throw new Error(`${join(parentPath, ".git")} names programs that git would start`);
     }
   }

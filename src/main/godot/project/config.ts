@@ -16,8 +16,25 @@ export const GameConfig = z.object({
     z.object({ action: z.string(), keys: z.array(z.string()).optional(), mouseButtons: z.array(z.int()).optional() }),
   ),
   autoloads: z.array(z.object({ name: z.string(), path: z.string() })),
+  /**
+   * What players have saved lies in a folder of the game's title. When the game is renamed, theirs stays the one of its first
+   * title: `folder`, in the game of this id (a copy of the game's folder is another game). `copyOf` is the title that a copy
+   * came with: its saves are those of the other game.
+   */
+  saves: z.object({ game: z.string(), folder: z.string().optional(), copyOf: z.string().optional() }).optional(),
 });
 export type GameConfig = z.infer<typeof GameConfig>;
+
+export const UNTITLED = "Untitled game";
+
+/** Where the saves of a game lie from now on that was built under its earlier name. */
+export function savesOf(game: string, before: GameConfig, name: string): GameConfig["saves"] {
+  const { name: earlier, saves } = before;
+  if (saves && saves.game !== game) return { game, ...(earlier === name && { copyOf: name }) };
+  if (earlier === name || saves?.folder !== undefined) return saves ?? { game };
+  const isOwn = earlier !== UNTITLED && earlier !== saves?.copyOf;
+  return { game, ...(isOwn && { folder: earlier }) };
+}
 
 export function defaultConfig(name: string): GameConfig {
   return {

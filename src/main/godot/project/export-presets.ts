@@ -1,13 +1,19 @@
 import { configFile, type GodotValue, macAppName, type Section, windowsExeName } from "./values.ts";
 
-/** What an export takes along besides scenes, scripts and what was imported: the game's own data and levels. */
-const TEXT_FILES = "*.json,*.txt,*.csv,*.md,*.cfg";
+/**
+ * What an export takes along besides scenes, scripts and what was imported: the game's own data and levels. At the top of its
+ * folder lie the user's notes as well.
+ */
+const TEXT_FILES = ["json", "txt", "csv", "md", "cfg"].map((ending) => `res://?*/*.${ending}`);
 
 /** The maker's, in the identifiers of apps. */
 export const MAKER_DOMAIN = "com.plumora";
 
-/** The text of `export_presets.cfg`: how the engine makes the web build, and programs for Windows and macOS. */
-export function exportPresets(name: string): string {
+/**
+ * The text of `export_presets.cfg`: how the engine makes the web build, and programs for Windows and macOS. `texts`: what else
+ * the game reads, at the top of its folder.
+ */
+export function exportPresets(name: string, texts: readonly string[] = []): string {
   const exe = windowsExeName(name);
   const presets: [platform: string, path: string, options: Record<string, GodotValue>][] = [
     [
@@ -60,7 +66,7 @@ export function exportPresets(name: string): string {
           ["platform", platform],
           ["runnable", true],
           ["export_filter", "all_resources"],
-          ["include_filter", TEXT_FILES],
+          ["include_filter", [...TEXT_FILES, ...texts.map((path) => `res://${path}`)].join()],
           ["exclude_filter", ""],
           ["export_path", path],
         ]),

@@ -7,6 +7,7 @@ import { type SoundRecord, syncSounds } from "../export/sounds.ts";
 import type { GameWorkspace } from "../workspace.ts";
 import { isGameCode } from "./files.ts";
 import { scaleConfig, syncScale } from "./scale-script.ts";
+import { keptCopies } from "./written.ts";
 
 /** What is known of a project while it is brought up to date: each step adds what later ones need. */
 export type Preparation = {
@@ -17,6 +18,8 @@ export type Preparation = {
   readonly sounds: readonly SoundRecord[];
   /** The paths of the game's own code. */
   readonly code: readonly string[];
+  /** The copies that were kept of files that the user had changed, as paths in the game's folder. */
+  readonly kept: readonly string[];
 };
 
 type Help = {
@@ -62,11 +65,13 @@ export async function prepareProject(
   design: Design,
   { onStep, ...help }: Watched,
 ): Promise<Preparation> {
-  let project: Preparation = { design, workspace, assets: [], sounds: [], code: [] };
+  let project: Preparation = { design, workspace, assets: [], sounds: [], code: [], kept: [] };
+  const before = new Set(await keptCopies(workspace.dir));
   for (const [name, step] of Object.entries(PREPARE_STEPS)) {
     help.signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
     project = { ...project, ...(await step(project, help)) };
     onStep?.(name, project);
   }
-  return project;
+  const kept = (await keptCopies(workspace.dir)).filter((path) => !before.has(path));
+  return { ...project, kept };
 }

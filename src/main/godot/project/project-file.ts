@@ -1,6 +1,7 @@
 import { type Fields, recordOf } from "../../../shared/record.ts";
 import { GODOT_VERSION } from "../engine/godot-install.ts";
 import { defaultConfig, GameConfig, keycode } from "./config.ts";
+import { HARNESS_NAME, settingIn } from "./others-settings.ts";
 import { configFile, type GodotValue, gd, type Section } from "./values.ts";
 
 const HEADER = `; Engine configuration file.
@@ -9,7 +10,7 @@ const HEADER = `; Engine configuration file.
 /** What a run of the studio's may put below user:// to change settings for that run alone; a player has no such file. */
 export const RUN_SETTINGS = "run.cfg";
 
-const HARNESS = { name: "PlumoraHarness", path: "res://plumora/harness.gd" };
+const HARNESS = { name: HARNESS_NAME, path: "res://plumora/harness.gd" };
 
 /** What the design and an older game's kit add to the settings. */
 export type ProjectExtras = {
@@ -30,6 +31,7 @@ export function projectGodot(config: GameConfig, { kitAutoloads = [], settings =
       "config/features": gd.strings([GODOT_VERSION.split(".", 2).join("."), "GL Compatibility"]),
       "config/icon": "res://icon.png",
       "config/project_settings_override": `user://${RUN_SETTINGS}`,
+      ...savesIn(config),
       "boot_splash/show_image": false,
       "boot_splash/bg_color": color,
     }),
@@ -63,6 +65,35 @@ export function projectGodot(config: GameConfig, { kitAutoloads = [], settings =
     else sections.push({ name, values: new Map([[key, gd.raw(value)]]) });
   }
   return configFile(sections, HEADER);
+}
+
+/** The engine's own folder for games, as Linux and the web spell it. Other systems take both spellings for the same. */
+const GAMES = "godot/app_userdata";
+
+/** As the engine makes a title the name of a folder. */
+function folderName(title: string): string {
+  return title
+    .trim()
+    .replace(/[\\/:*?"<>|]/g, "-")
+    .replace(/\.+$/, "");
+}
+
+function savesIn({ name, saves }: GameConfig): Record<string, GodotValue> {
+  const folder = folderName(saves?.folder ?? "");
+  if (folder === "" || folder === folderName(name) || folder.includes("..")) return {}; // which it writes otherwise in a path
+  return { "config/use_custom_user_dir": true, "config/custom_user_dir_name": `${GAMES}/${folder}` };
+}
+
+/** Where the engine keeps what a game saves, below the folder that a system has for such data. */
+export function savesFolder(projectText: string): string {
+  const text = (key: string) => settingIn(projectText, "application", key) ?? "";
+  const isCustom = /^config\/use_custom_user_dir=true$/m.test(projectText);
+  const custom = isCustom
+    ? text("config/custom_user_dir_name")
+        .trim()
+        .replace(/[:*?"<>|]|\.\./g, "-")
+    : "";
+  return custom || `${GAMES}/${folderName(text("config/name")) || "[unnamed project]"}`;
 }
 
 /**

@@ -1,7 +1,8 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
-import { filesUnder, writeIfChanged } from "./files.ts";
+import { filesUnder } from "./files.ts";
+import { writeOwn } from "./written.ts";
 
 /** What the studio puts into every game, by its place there, and where that lies beside the folder of the runtime. */
 const FOLDERS = { plumora: "plumora", "assets/fonts": "../fonts" };
@@ -38,7 +39,7 @@ async function readRuntime(runtimeDir: string): Promise<RuntimeFile[]> {
 /** Puts the runtime into a game, or the part of it below one of the game's folders. Nothing else there is touched. */
 export async function copyRuntime(runtimeDir: string, gameFolder: string, below = ""): Promise<void> {
   const files = (await runtimeFiles(runtimeDir)).filter(({ path }) => path.startsWith(below));
-  await Promise.all(files.map(({ path, content }) => writeIfChanged(gameFolder, path, content)));
+  await writeOwn(gameFolder, (own) => Promise.all(files.map(({ path, content }) => own.write(path, content))));
 }
 
 /** Changes with the studio's version and with every file of the runtime: a web build made before is out of date then. */

@@ -3,8 +3,8 @@ import { isPixelArt } from "../../../shared/look/styles.ts";
 import { scaleOf } from "../../../shared/scale/resolve.ts";
 import { formatCells, playerCells } from "../../../shared/scale/sizes.ts";
 import type { GameConfig } from "./config.ts";
-import { writeIfChanged } from "./files.ts";
 import { diskName, float } from "./values.ts";
+import { writeOwn } from "./written.ts";
 
 /** The settings of a game's project that follow from its design. */
 export function scaleConfig(design: Design): Partial<GameConfig> {
@@ -21,7 +21,7 @@ export function scaleConfig(design: Design): Partial<GameConfig> {
 
 /** Gives a game's code the sizes and speeds that its design was made for. */
 export async function syncScale(gameFolder: string, design: Design): Promise<void> {
-  await writeIfChanged(gameFolder, "plumora/scale.gd", scaleScript(design));
+  await writeOwn(gameFolder, (files) => files.write("plumora/scale.gd", scaleScript(design)));
 }
 
 export function scaleScript(design: Design): string {

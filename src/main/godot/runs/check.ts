@@ -1,7 +1,9 @@
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { readText } from "../../games/files.ts";
 import { blocking, collapse, formatDiagnostic, misspeltFiles } from "../diagnostics.ts";
 import { parseMarkers } from "../markers.ts";
+import { settingIn } from "../project/others-settings.ts";
 import { type EngineProject, runHidden } from "./hidden-run.ts";
 import { importIssues, importProject } from "./import.ts";
 
@@ -20,7 +22,8 @@ export async function checkProject(project: EngineProject): Promise<{ ok: boolea
     ...[...blocking(imported), ...blocking(loaded)].map(formatDiagnostic),
     ...misspeltFiles([...imported.diagnostics, ...loaded.diagnostics], project.dir),
   ]);
-  const { mainScene } = await project.config();
+  const settings = (await readText(join(project.dir, "project.godot"))) ?? "";
+  const mainScene = settingIn(settings, "application", "run/main_scene") ?? "";
   const scene = await stat(join(project.dir, mainScene.replace("res://", ""))).catch(() => null);
   if (!scene?.isFile() && !mainScene.startsWith("uid://")) {
     errors.push(`${mainScene}: the main scene isn't there (configure_project names it)`);

@@ -1,9 +1,9 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { readText } from "../../games/files.ts";
 import type { GodotInstall } from "../engine/godot-install.ts";
-import type { GameConfig } from "../project/config.ts";
-import { RUN_SETTINGS } from "../project/project-file.ts";
+import { RUN_SETTINGS, savesFolder } from "../project/project-file.ts";
 import { type EngineOptions, type EngineProcess, type EngineResult, startGodot } from "./process.ts";
 
 /** A game's project and the engine that plays it. */
@@ -12,7 +12,6 @@ export type EngineProject = {
   readonly godot: GodotInstall;
   /** Ends whatever the engine does with it. */
   readonly signal?: AbortSignal | undefined;
-  config(): Promise<GameConfig>;
 };
 
 type HiddenOptions = EngineOptions & {
@@ -22,21 +21,21 @@ type HiddenOptions = EngineOptions & {
 
 /**
  * Starts the engine for the studio and not for the user: what the game saves goes to an empty folder of this run alone, and
- * its window never takes the keyboard from whoever is typing.
+ * its window never takes the keyboard from whoever is typing, nor the screen.
  */
 export async function startHidden(
   project: EngineProject,
   args: readonly string[],
   { scene, ...options }: HiddenOptions = {},
 ): Promise<EngineProcess> {
-  const { name } = await project.config();
+  const settings = (await readText(join(project.dir, "project.godot"))) ?? "";
   project.signal?.throwIfAborted(); // or the folder would stay
   const folder = await mkdtemp(join(tmpdir(), "plumora-run-"));
-  const { env, saves } = dataFolder(folder, name);
+  const { env, saves } = dataFolder(folder, savesFolder(settings));
   await mkdir(saves, { recursive: true });
-  const settings = ["[display]", "", "window/size/no_focus=true"];
-  if (scene !== undefined) settings.push("", "[application]", "", `run/main_scene=${JSON.stringify(scene)}`);
-  await writeFile(join(saves, RUN_SETTINGS), `${settings.join("\n")}\n`);
+  const own = ["[display]", "", "window/size/mode=0", "window/size/no_focus=true"];
+  if (scene !== undefined) own.push("", "[application]", "", `run/main_scene=${JSON.stringify(scene)}`);
+  await writeFile(join(saves, RUN_SETTINGS), `${own.join("\n")}\n`);
   const { godot, signal } = project;
   const engine = startGodot(godot.exe, args, { ...options, signal, env: { ...options.env, ...env } });
   void engine.closed.then(() => rm(folder, { recursive: true, force: true, maxRetries: 3 }).catch(() => {})); // temporary
@@ -53,13 +52,7 @@ export async function runHidden(
 
 /** What tells the engine where to keep what games save, and the game's own folder there. */
 function dataFolder(folder: string, game: string): { env: Record<string, string>; saves: string } {
-  const name =
-    game
-      .trim()
-      .replace(/[\\/:*?"<>|]/g, "-")
-      .replace(/\.+$/, "") || "[unnamed project]";
-  const games = join("app_userdata", name);
-  if (process.platform === "win32") return { env: { APPDATA: folder }, saves: join(folder, "Godot", games) };
-  if (process.platform !== "darwin") return { env: { XDG_DATA_HOME: folder }, saves: join(folder, "godot", games) };
-  return { env: { HOME: folder }, saves: join(folder, "Library", "Application Support", "Godot", games) };
+  if (process.platform === "win32") return { env: { APPDATA: folder }, saves: join(folder, game) };
+  if (process.platform !== "darwin") return { env: { XDG_DATA_HOME: folder }, saves: join(folder, game) };
+  return { env: { HOME: folder }, saves: join(folder, "Library", "Application Support", game) };
 }

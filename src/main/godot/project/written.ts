@@ -1,0 +1,203 @@
+import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
+import { isRecord, recordOf } from "../../../shared/record.ts";
+import {
+  DATA_FOLDER,
+  isMissing,
+  makeDataFolder,
+  readText,
+  refuseWayOut,
+  stampOf,
+  writeText,
+} from "../../games/files.ts";
+import { dataPath } from "../../games/game-folder.ts";
+import { filesUnder, removeFile, writeAnew } from "./files.ts";
+
+// People open their game in other programs as well: they repaint a picture, put in another sound, tune a file. So the studio
+// notes what it writes in a game's project, and what isn't as it left it is the user's. It goes by contents: git, cloud drives
+// and copied folders change the times of files.
+
+/** By path in the game's folder, what tells a file's content from any other. */
+export type Prints = Readonly<Record<string, string>>;
+export type Written = {
+  files: Prints;
+  /** Settings files, which belong to both, as the studio alone would have them. */
+  settings: Readonly<Record<string, string>>;
+};
+
+/** Where copies of the user's files are kept: in there no build takes them along. */
+const KEPT = "kept";
+
+/** Per game folder, the tail of what is noted: two at once would lose the notes of one. */
+const notes = new Map<string, Promise<unknown>>();
+
+function recordPath(game: string): string {
+  return dataPath(game, "written.json");
+}
+
+export function printOf(content: string | Uint8Array): string {
+  return createHash("sha1").update(content).digest("hex").slice(0, 16);
+}
+
+/** What the studio last wrote in a game's project. */
+export async function lastWritten(game: string): Promise<Written> {
+  await notes.get(game);
+  return (await readRecord(game)) ?? { files: await found(game), settings: {} };
+}
+
+/** The record that was read last: each step of a preparation asks for it, and a large game's takes a while to read. */
+let latest: { game: string; stamp: string; record: Written } | null = null;
+
+async function readRecord(game: string): Promise<Written | null> {
+  const stamp = await stampOf(recordPath(game));
+  if (stamp === "") return null;
+  if (latest?.game === game && latest.stamp === stamp) return latest.record;
+  const text = await readText(recordPath(game));
+  try {
+    const { files, settings } = recordOf(JSON.parse(text ?? ""));
+    if (!isRecord(files)) return null;
+    const record = { files: texts(files), settings: texts(recordOf(settings)) };
+    latest = { game, stamp, record };
+    return record;
+  } catch {
+    return null; // a merge has left it unfinished
+  }
+}
+
+function texts(record: object): Record<string, string> {
+  return Object.fromEntries(Object.entries(record).filter(([, value]) => typeof value === "string"));
+}
+
+/** Earlier studios noted which files they wrote, and not how: these count as theirs as they are found. */
+async function found(game: string): Promise<Prints> {
+  const lists = ["assets", "sounds", "data"].map(async (name) => {
+    try {
+      return JSON.parse((await readText(dataPath(game, `${name}.json`))) ?? "null");
+    } catch {
+      return null;
+    }
+  });
+  const [art, sounds, data] = await Promise.all(lists);
+  if (!isRecord(data)) return {};
+  const assets = (Array.isArray(art) ? art : []).flatMap((asset) => recordOf(asset).files);
+  const listed = [assets, Object.keys(recordOf(recordOf(sounds).files)), data.files].flat();
+  const own = (await filesUnder(join(game, "plumora"))).map((file) => `plumora/${file}`);
+  const fonts = (await filesUnder(join(game, "assets", "fonts"))).map((file) => `assets/fonts/${file}`);
+  const prints: Record<string, string> = {};
+  for (const path of [...listed, ...own, ...fonts, "icon.png"]) {
+    if (typeof path !== "string" || !/^(assets|data|plumora)\/|^icon\.png$/.test(path)) continue;
+    const content = await readFile(await refuseWayOut(game, path)).catch(() => null);
+    if (content) prints[path] = printOf(content);
+  }
+  return prints;
+}
+
+/** Notes what was written; null for a file that was removed. */
+export function noteWritten(
+  game: string,
+  files: Readonly<Record<string, string | null>>,
+  settings: Written["settings"] = {},
+): Promise<void> {
+  const noted = (notes.get(game) ?? Promise.resolve()).then(async () => {
+    const stored = await readRecord(game);
+    const before = stored ?? { files: await found(game), settings: {} };
+    const isNews = (known: Readonly<Record<string, string>>, now: object) =>
+      Object.entries(now).some(([path, value]) => (known[path] ?? null) !== value);
+    if (stored && !isNews(before.files, files) && !isNews(before.settings, settings)) return;
+    const all = Object.entries({ ...before.files, ...files }).filter(([, print]) => print !== null);
+    const inOrder = Object.fromEntries(all.sort(([a], [b]) => (a < b ? -1 : 1))); // so that git can join two of them
+    const record = { files: inOrder, settings: { ...before.settings, ...settings } };
+    await writeText(recordPath(game), `${JSON.stringify(record, null, 1)}\n`);
+  });
+  const tail = noted.catch(() => {}); // whoever noted it is told
+  notes.set(game, tail);
+  void tail.then(() => {
+    if (notes.get(game) === tail) notes.delete(game);
+  });
+  return noted;
+}
+
+/** Writes and removes the studio's files in a game's project. What the user has changed there is kept as a copy. */
+export class OwnFiles {
+  readonly #game: string;
+  readonly #last: Prints;
+  /** What is to be noted. */
+  readonly prints: Record<string, string | null> = {};
+
+  constructor(game: string, last: Prints) {
+    this.#game = game;
+    this.#last = last;
+  }
+
+  async write(path: string, content: string | Uint8Array): Promise<void> {
+    const bytes = typeof content === "string" ? Buffer.from(content) : content;
+    const there = await this.#read(path);
+    if (!there?.equals(bytes)) {
+      await this.#keepUsers(path, there);
+      await writeAnew(this.#game, path, bytes);
+    }
+    this.prints[path] = printOf(bytes);
+  }
+
+  async remove(path: string): Promise<void> {
+    await this.#keepUsers(path, await this.#read(path));
+    await removeFile(this.#game, path);
+    this.prints[path] = null;
+  }
+
+  #read(path: string): Promise<Buffer | null> {
+    return readFile(join(this.#game, path)).catch((error) => {
+      if (isMissing(error) || error.code === "ENOTDIR") return null;
+      throw error;
+    });
+  }
+
+  async #keepUsers(path: string, there: Buffer | null): Promise<void> {
+    if (!there || (this.prints[path] ?? this.#last[path]) === printOf(there)) return;
+    await refuseWayOut(this.#game, path); // what a link leads to isn't the game's to copy
+    await keepCopy(this.#game, path, there);
+  }
+}
+
+/** Where no build takes it along, under its own name or the next free one. */
+async function keepCopy(game: string, path: string, content: Buffer): Promise<void> {
+  const ending = extname(path);
+  for (let n = 1; ; n++) {
+    const name = n === 1 ? path : `${path.slice(0, path.length - ending.length)}-${n}${ending}`;
+    const place = dataPath(game, KEPT, name);
+    const kept = await readFile(place).catch(() => null);
+    if (kept?.equals(content)) return;
+    if (kept) continue;
+    await makeDataFolder(dirname(place));
+    return writeText(place, content);
+  }
+}
+
+/** The prints of art and sounds by the key that their names begin with: threads are given those of one thing alone. */
+export function printsByKey(files: Prints): Map<string, Prints> {
+  const byKey = new Map<string, Record<string, string>>();
+  for (const [path, print] of Object.entries(files)) {
+    const key = /^assets\/(?:sounds\/)?([^./]+?)(?:_rig\/|\.)/.exec(path)?.[1];
+    if (key === undefined) continue;
+    const prints = byKey.get(key) ?? {};
+    prints[path] = print;
+    byKey.set(key, prints);
+  }
+  return byKey;
+}
+
+/** For files that are written one after another. They are noted even when a later one fails, or they would pass for the user's. */
+export async function writeOwn<T>(game: string, write: (files: OwnFiles) => Promise<T>): Promise<T> {
+  const files = new OwnFiles(game, (await lastWritten(game)).files);
+  try {
+    return await write(files);
+  } finally {
+    await noteWritten(game, files.prints);
+  }
+}
+
+/** The copies that are kept of the user's files, as paths in the game's folder. */
+export async function keptCopies(game: string): Promise<string[]> {
+  return (await filesUnder(dataPath(game, KEPT))).map((file) => `${DATA_FOLDER}/${KEPT}/${file}`);
+}
