@@ -17,7 +17,7 @@ if ("message" in started) {
   console.log(started.message);
   process.exit(started.answers ? 0 : 1);
 }
-Object.assign(process.env, started.env);
+const { findBrowser } = await import(pathToFileURL(join(build, "main", "browser.js")).href);
+Object.assign(process.env, started.env, { GODOT_BROWSER: findBrowser() });
 console.log("Sign in as anybody. The AI makes one game, whatever you say, and tells you what to say next.");
-if (process.platform !== "win32") console.log("Play it in the studio: the engine's stand-in opens no window.");
 await import(pathToFileURL(join(build, "main", "main.js")).href);

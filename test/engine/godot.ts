@@ -7,10 +7,11 @@
  * "--import", for instance, an import does that. With GODOT_HAS_NO_WINDOW no game starts that is only to be looked at.
  */
 
+import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
 import { readdir, readFile, stat } from "node:fs/promises";
-import { homedir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { dirname, join, relative, sep } from "node:path";
 import { createInterface } from "node:readline";
 import { exportProject } from "./export.ts";
@@ -58,7 +59,7 @@ async function main(args: string[]): Promise<number> {
     });
   }
   // A game for its player alone: in a window that can't be seen, nobody would ever end it.
-  if (process.env.GODOT_HAS_NO_WINDOW && args.length === 2) return 0;
+  if (process.env.GODOT_HAS_NO_WINDOW && args.length === 2) return sayWithoutWindow(process.env.GODOT_BROWSER);
   if (own.includes(WAITS)) {
     const [line] = await once(createInterface({ input: process.stdin }), "line");
     return play(folder, files, own, ["--", ...JSON.parse(`${line}`)]);
@@ -68,6 +69,20 @@ async function main(args: string[]): Promise<number> {
 
 function say(line: string): number {
   console.log(line);
+  return 0;
+}
+
+/** Whoever tries the studio has pressed "Play in window", and would wait for one. */
+function sayWithoutWindow(browser?: string): number {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env;
+  const hasScreen = process.platform === "darwin" || DISPLAY || WAYLAND_DISPLAY;
+  if (!browser || !hasScreen) return 0;
+  const words = "The engine's stand-in opens no window for games. Press Play in the studio.";
+  const page = `<title>Play in window</title><body style="font:16px sans-serif;padding:24px">${words}`;
+  const args = [`--app=data:text/html,${encodeURIComponent(page)}`, "--window-size=440,180", "--no-first-run"];
+  const profile = `--user-data-dir=${mkdtempSync(join(tmpdir(), "no-window-"))}`;
+  const asRoot = process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  spawn(browser, [...args, profile, ...asRoot], { detached: true, stdio: "ignore" }).unref();
   return 0;
 }
 

@@ -3,7 +3,7 @@ import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { ENGINES } from "../../shared/engines.ts";
 import { gameFile, type ProjectState } from "../../shared/games.ts";
 import { scaleOf } from "../../shared/scale/resolve.ts";
-import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
+import { Button, IconButton } from "../kit/buttons.tsx";
 import { takeOver } from "../kit/items.ts";
 import { Empty, Spinner, Strip } from "../kit/labels.tsx";
 import { WRITING } from "../kit/layers.tsx";
@@ -149,7 +149,7 @@ function ToolbarText({ project, onUpdate }: { project: ProjectState; onUpdate():
           size="sm"
           variant="primary"
           title="Puts the new data, levels and art into the game and reloads it, without writing its code again. Changes to how the game works: ask in the chat."
-          {...oncePressed(onUpdate)}
+          onClick={onUpdate}
         >
           Update game <span className={styles.free}>· free</span>
         </Button>
@@ -169,7 +169,7 @@ const START_LIMIT_MS = 12_000;
 
 /** The last web build, in a frame of its own. */
 function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }) {
-  const { run, pausable } = usePlay();
+  const { run, pausable, asked } = usePlay();
   const { id, design } = project;
   const { version } = project.build;
   const [started, setStarted] = useState(false);
@@ -222,6 +222,10 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
     const isFree = activeElement === body || (activeElement === askedAt.current && !activeElement?.matches(WRITING));
     if (!frozen && isFree) frame.current?.focus(); // who plays needs the keys there
   }, [started, pausable, frozen]);
+
+  useEffect(() => {
+    if (asked > 0) frame.current?.focus(); // one that is only now on its way takes the keys once it has started
+  }, [asked]);
 
   const isUpdating = project.contentUpdate.state === "updating";
   useEffect(() => {

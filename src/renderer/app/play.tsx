@@ -9,9 +9,11 @@ type PlayState = {
   run: "running" | "paused" | "stopped";
   /** Whether the build that is shown can stand still. */
   pausable: boolean;
+  /** How often the user has pressed Play: then they want the keys in the game, also when it runs already. */
+  asked: number;
 };
 
-const FIRST: PlayState = { run: "running", pausable: false };
+const FIRST: PlayState = { run: "running", pausable: false, asked: 0 };
 const store = createStore<PlayState>(() => FIRST);
 const { getState: get, setState: set } = store;
 
@@ -21,7 +23,7 @@ export const playControls = {
   get,
   subscribe: store.subscribe,
   /** A game that was paused goes on, one that was stopped starts again. */
-  play: () => set({ run: "running" }),
+  play: () => set({ run: "running", asked: get().asked + 1 }),
   pause(): void {
     if (get().run === "running" && get().pausable) set({ run: "paused" });
   },

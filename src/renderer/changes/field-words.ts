@@ -117,6 +117,13 @@ const WORDS: Readonly<Record<string, Readonly<Record<string, string>>>> = {
   style: STYLE,
 };
 
+const PICTURES: ReadonlySet<string> = new Set(["image", "sheet", "concept", "versions", "sheetVersions", "concepts"]);
+
+/** Whether an AI has written over what the user wrote. A new picture of a thing changes no word of theirs. */
+export function changedText({ overwroteUser, summary }: { overwroteUser: boolean; summary: string }): boolean {
+  return overwroteUser && !summary.split(", ").every((field) => PICTURES.has(field));
+}
+
 /** What has changed of a thing, as its page calls it: the history, which AI apps read too, names the fields. */
 export function changeWords({ key, summary }: { key: string; summary: string }): string {
   const words = WORDS[parseTargetKey(key)?.kind ?? ""];

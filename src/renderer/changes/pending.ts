@@ -3,7 +3,7 @@ import { grouped } from "../../shared/design/lookup.ts";
 import { authorName, type PendingReview, type UndoResult } from "../../shared/history.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { say, sayWhy } from "../window/telling.ts";
-import { changeWords } from "./field-words.ts";
+import { changedText, changeWords } from "./field-words.ts";
 
 type Entries = ReadonlyMap<string, PendingReview[]>;
 
@@ -48,7 +48,7 @@ export function usePending(key: string): PendingInfo | undefined {
       by: authorName(author),
       op: item?.op ?? "change",
       summary: item ? changeWords(item) : "",
-      overwroteUser: item?.overwroteUser ?? false,
+      overwroteUser: item !== undefined && changedText(item),
       async keep() {
         for (const entry of entries) await plumora.changes.keep(id, entry.changesetId, [key]);
       },

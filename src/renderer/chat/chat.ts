@@ -8,6 +8,7 @@ import { grown, NO_REPLY } from "../../shared/reply.ts";
 import { imageFileToPng } from "../kit/pictures/picture-files.ts";
 import { keepUnsaved } from "../window/saving.ts";
 import { dropStored, readStored, writeStored } from "../window/stored.ts";
+import { say as notify } from "../window/telling.ts";
 import { because, plainError, quoted } from "../window/words.ts";
 import { waitsForAnswer } from "./reply-parts.ts";
 
@@ -289,7 +290,7 @@ export function createChat(
         }
         set({ uploading: get().uploading - 1 });
       }
-      if (refused.length > 0) set({ problem: refused.join(" ") });
+      if (refused.length > 0) notify(refused.join(" "), "warn");
       goOn();
     },
     detach(imageId: string): void {

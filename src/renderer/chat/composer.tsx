@@ -3,7 +3,7 @@ import { type ClipboardEvent, type KeyboardEvent, useEffect, useRef } from "reac
 import { useStore } from "zustand";
 import { CHAT_EFFORTS, CHAT_MODELS, ENGINES } from "../../shared/engines.ts";
 import { ART_MODES, type ChatChoices } from "../../shared/window-settings.ts";
-import { IconButton, oncePressed } from "../kit/buttons.tsx";
+import { IconButton } from "../kit/buttons.tsx";
 import { MenuItem, MenuLabel } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { pickImages } from "../kit/pictures/picture-files.ts";
@@ -169,7 +169,7 @@ export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, on
               disabled={cantSend}
               data-away={(busy && !text.trim()) || undefined}
               className={styles.send}
-              {...oncePressed(send)}
+              onClick={send}
             />
           </div>
         </div>

@@ -120,7 +120,9 @@ export function foldOf(parts: readonly ChatPart[], live: boolean) {
   const count = (state: StepState) => states.filter((each) => each === state).length;
   const [failed, stopped] = [count("failed"), count("stopped")];
   const before = parts.slice(0, at < 0 ? parts.length : at);
-  const finished = before.filter((_, index) => states[index] !== "stopped").map(labelOf);
+  const isEnded = (state: StepState) => before.filter((_, index) => states[index] === state).map(labelOf);
+  // What failed must not read as done: its number stands behind what was.
+  const finished = isEnded("done").length > 0 ? isEnded("done") : isEnded("failed");
   return {
     current: parts[at],
     summary: finished.length > 0 ? summaryOf(finished) : stopped > 0 ? `${counted(stopped, "step")} stopped` : "",
@@ -179,11 +181,15 @@ export function pickedIn(answer: string, questions: readonly Question[]): string
   const lines = answer.split("\n");
   return questions.map((question) => {
     const start = startOf(question);
-    const said = lines
-      .find((line) => line.startsWith(start))
-      ?.slice(start.length)
-      .split(", ");
-    return question.options.flatMap(({ label }) => (said?.includes(label) ? label : []));
+    let said = `, ${lines.find((line) => line.startsWith(start))?.slice(start.length) ?? ""}, `;
+    // The longest first: "Slow" is no answer of its own in "Slow, calm".
+    const labels = question.options.map(({ label }) => label).sort((a, b) => b.length - a.length);
+    const picked = labels.filter((label) => {
+      const before = said;
+      said = said.replace(`, ${label}, `, ", ");
+      return said !== before;
+    });
+    return question.options.flatMap(({ label }) => (picked.includes(label) ? label : []));
   });
 }
 

@@ -4,7 +4,7 @@ import { useStore } from "zustand";
 import { GDD_PARTS } from "../../shared/brief/game-document.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import { usePendingAll } from "../changes/pending.ts";
-import { Button, IconButton, oncePressed } from "../kit/buttons.tsx";
+import { Button, IconButton } from "../kit/buttons.tsx";
 import { InlineText } from "../kit/fields/text-fields.tsx";
 import { takeOver } from "../kit/items.ts";
 import { Strip } from "../kit/labels.tsx";
@@ -177,10 +177,10 @@ function ReviewBar({ paper }: { paper: OpenDocument | undefined }) {
       <span>
         {by} changed {what}
       </span>
-      <Button size="sm" icon={Check} {...oncePressed(keep)}>
+      <Button size="sm" icon={Check} onClick={keep}>
         Keep
       </Button>
-      <Button size="sm" icon={Undo2} {...oncePressed(undo)}>
+      <Button size="sm" icon={Undo2} onClick={undo}>
         Undo
       </Button>
     </div>

@@ -1,7 +1,7 @@
 import { ArchiveRestore, Ellipsis, FolderOpen, Play } from "lucide-react";
-import { type ReactNode, useEffect, useRef } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from "react";
 import type { GameListing } from "../../shared/games.ts";
-import { Button, dropHeldPress } from "../kit/buttons.tsx";
+import { Button } from "../kit/buttons.tsx";
 import { Badge, Words } from "../kit/labels.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
 import { CopyButton } from "../kit/page.tsx";
@@ -60,6 +60,15 @@ export function Banner({
     return () => sight.disconnect();
   }, [onSight]);
 
+  // Its height is the same for every game, or the tiles below would move between the two clicks that open one.
+  const about = useRef<HTMLDivElement>(null);
+  useLayoutEffect(() => {
+    const makeRoom = () => about.current && giveWay(about.current);
+    makeRoom();
+    window.addEventListener("resize", makeRoom);
+    return () => window.removeEventListener("resize", makeRoom);
+  });
+
   return (
     <section ref={banner} aria-label={titleOf(game)} className={styles.banner}>
       <BannerArt game={game} />
@@ -67,7 +76,7 @@ export function Banner({
         <CoverBox game={game} isDrawing={isDrawing}>
           <CoverArt game={game} size="banner" />
         </CoverBox>
-        <div className={styles.about}>
+        <div ref={about} className={styles.about}>
           <h1>
             <Words className={styles.title}>{titleOf(game)}</Words>
           </h1>
@@ -118,7 +127,6 @@ export function Banner({
                   busy={!game.hasGame && doing !== undefined}
                   disabled={doing !== undefined}
                   title="Open it to keep designing (Enter)"
-                  onKeyDown={dropHeldPress} // it takes the focus from "Unarchive"
                   onClick={onOpen}
                 >
                   {game.hasGame ? "Open" : (doing ?? "Open")}
@@ -174,6 +182,15 @@ export function Banner({
       </div>
     </section>
   );
+}
+
+/** The pitch makes room for what can be pressed and what went wrong, then the title's second line. */
+function giveWay(about: HTMLElement): void {
+  const top = Number.parseFloat(getComputedStyle(about.parentElement as Element).paddingTop);
+  for (const gone of ["none", "pitch", "title"]) {
+    about.dataset.gone = gone;
+    if (about.offsetTop >= top) return;
+  }
 }
 
 /** The cover, which takes a picture that is dropped on it. */

@@ -1,4 +1,4 @@
-import { type ComponentProps, type KeyboardEvent, type MouseEvent, useRef, useState } from "react";
+import { type ComponentProps, useRef, useState } from "react";
 import { settled } from "../window/saving.ts";
 import { sayWhy } from "../window/telling.ts";
 import styles from "./buttons.module.css";
@@ -52,24 +52,6 @@ export function Button({
   );
 }
 
-/** For a button's `onKeyDown`: a key that is held down presses it once. */
-export function dropHeldPress(event: KeyboardEvent): void {
-  if (event.repeat && (event.key === "Enter" || event.key === " ")) event.preventDefault();
-}
-
-/**
- * For a button that makes way for another one when it is pressed, as the rows of a list do: neither the second click of a
- * double click nor a key that is held down presses that, too.
- */
-export function oncePressed(act: () => unknown) {
-  return {
-    onClick({ detail }: MouseEvent) {
-      if (detail < 2) act();
-    },
-    onKeyDown: dropHeldPress,
-  };
-}
-
 type PaidButtonProps = Omit<ButtonProps, "children" | "onClick" | "disabled"> & {
   label: string;
   /** What pressing it costs, as the studio writes prices: "free" or, say, "~4¢". */
@@ -112,7 +94,7 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
       disabled={Boolean(reason)}
       title={typeof reason === "string" && reason ? reason : title}
       {...button}
-      {...oncePressed(pay)}
+      onClick={pay}
     >
       {label}
       <Price price={price} />

@@ -375,6 +375,7 @@ describe("forms", () => {
     expect(await page.evaluate("heard")).toEqual([1]);
     await page.mouse.click(x, y);
     expect(await page.evaluate("heard")).toEqual([1, 1]);
+    await expect.poll(() => stage("paid")).toHaveLength(1); // or the next test hears of it
   });
 
   test("a press counts although a line comes or goes above the button with it", async () => {

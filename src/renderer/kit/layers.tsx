@@ -23,7 +23,6 @@ export function Layer({ onClose, children }: { onClose(): void; children: ReactN
     stack.push(layer);
     return () => {
       stack.splice(stack.indexOf(layer), 1);
-      endPress();
       queueMicrotask(() => giveBackFocus(layer)); // by then what opens in its place is there
     };
   }, [layer]);
@@ -44,25 +43,6 @@ function LayerKeys({ onClose }: { onClose(): void }) {
     if (!goesRound) onClose();
   });
   return null;
-}
-
-/**
- * Who closes a dialog with a double click doesn't mean what lies beneath, which can cost money. What was `pressed` and is
- * still there hears every click.
- */
-function endPress(pressed?: Element): void {
-  const swallow = (event: MouseEvent) => {
-    if (event.detail < 2 || pressed?.contains(event.target as Node)) return;
-    event.preventDefault();
-    event.stopPropagation();
-  };
-  const isNext = ({ detail }: MouseEvent) => {
-    if (detail > 1) return;
-    document.removeEventListener("click", swallow, true);
-    document.removeEventListener("mousedown", isNext, true);
-  };
-  document.addEventListener("click", swallow, true);
-  document.addEventListener("mousedown", isNext, true);
 }
 
 function giveBackFocus(closed: OpenLayer): void {
@@ -107,60 +87,4 @@ export function keyName({ key, code }: Pick<KeyboardEvent, "key" | "code">): str
 export function useIsOnTop(): () => boolean {
   const layer = useContext(LayerContext);
   return () => stack.at(-1) === layer;
-}
-
-/** What the pointer is pressed on, as far as is known: a dropdown that is closed by key keeps the release to itself. */
-let pressed: Element | null = null;
-
-/** Where the last Enter or Space was pressed. */
-let keyAt: EventTarget | null = null;
-
-/** A key that is held down while the focus moves on presses nothing there, and writes nothing: whoever lets go is done. */
-function dropStrayRepeat(event: KeyboardEvent): void {
-  if (event.key !== "Enter" && event.key !== " ") return;
-  if (!event.repeat) keyAt = event.target;
-  if (event.target === keyAt) return;
-  keyAt = null; // also when the focus comes back
-  event.preventDefault();
-  event.stopImmediatePropagation();
-}
-
-/** Follows what the pointer and the keys press, for as long as the window is there. */
-export function watchPresses(): () => void {
-  const over = new AbortController();
-  const options = { capture: true, signal: over.signal };
-  const press = ({ target }: Event) => {
-    pressed = target as Element;
-  };
-  const release = () => {
-    pressed = null;
-  };
-  document.addEventListener("pointerdown", press, options);
-  // The browser's own menu keeps the release to itself.
-  for (const end of ["pointerup", "pointercancel", "contextmenu"]) document.addEventListener(end, release, options);
-  window.addEventListener("blur", release, { signal: over.signal }); // the window's alone, not that of a field
-  window.addEventListener("keydown", dropStrayRepeat, options); // before all who use the key
-  return () => over.abort();
-}
-
-/** `:active` alone doesn't tell: it stays for good once a key has opened the browser's own menu. */
-export function isPressed(): boolean {
-  return pressed !== null && document.documentElement.matches(":active");
-}
-
-/**
- * Does something as soon as nothing is pressed any more. What moves earlier goes from under the pointer, and the click that
- * the user has begun does nothing. The second one of a double click doesn't reach what has come there by then.
- */
-export function whenReleased(act: () => void): void {
-  const control = pressed?.closest("button, a, label") ?? pressed;
-  const look = () => {
-    if (isPressed()) {
-      setTimeout(look, 20); // the click comes together with the release, so it is over by the next look
-      return;
-    }
-    act();
-    if (control) endPress(control);
-  };
-  look();
 }

@@ -10,6 +10,7 @@ import { takeOver } from "../kit/items.ts";
 import { Empty, SectionLabel } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Page, PageActions } from "../kit/page.tsx";
+import { cameByKey } from "../kit/presses.ts";
 import { useReadOnly } from "../kit/read-only.ts";
 import { removalByAi, useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { MOST_REFS } from "../state/selection.tsx";
@@ -78,7 +79,10 @@ export function LibraryPage() {
     content.current?.scrollTo({ top: scrolledTo.get(gameId) ?? 0 });
     const need = askedNeed.get(gameId);
     askedNeed.delete(gameId);
-    if (need) content.current?.querySelector(`[data-need="${need}"]`)?.scrollIntoView();
+    const group = need && content.current?.querySelector(`[data-need="${need}"]`);
+    if (!group) return;
+    group.scrollIntoView();
+    if (cameByKey()) group.querySelector<HTMLElement>("[data-item] > button")?.focus({ preventScroll: true });
   }, [gameId, visit]);
 
   useLayoutEffect(() => {

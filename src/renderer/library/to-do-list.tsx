@@ -3,6 +3,7 @@ import { type ReactNode, type RefObject, useEffect, useEffectEvent, useRef, useS
 import { byId } from "../../shared/design/lookup.ts";
 import { ATTENTION_GROUPS, type AttentionGroup, type AttentionItem, stepKey } from "../../shared/planning/attention.ts";
 import { type AttentionRow, type AttentionRows, SETTLED, sameRows } from "../../shared/planning/library.ts";
+import { redrawHint } from "../../shared/planning/object-view.ts";
 import { formatCents } from "../../shared/planning/prices.ts";
 import type { Stage } from "../../shared/planning/stages.ts";
 import { Button, PaidButton } from "../kit/buttons.tsx";
@@ -78,6 +79,9 @@ function useHands(list: RefObject<HTMLElement | null>, onMove: (isUsed: boolean)
     document.addEventListener("keydown", onKey, options);
     document.addEventListener("pointerover", ({ target }) => point(target), options);
     document.documentElement.addEventListener("mouseleave", () => point(null), { signal: over.signal });
+    // While a file is dragged, nothing else tells where the pointer is.
+    document.addEventListener("dragenter", ({ target }) => point(target), options);
+    document.addEventListener("dragleave", ({ relatedTarget }) => relatedTarget ?? point(null), options);
     for (const type of ["focusin", "focusout"]) {
       document.addEventListener(type, () => requestAnimationFrame(look), options); // on its way the focus is nowhere
     }
@@ -210,6 +214,7 @@ function Row({ row: { object, item, settled } }: { row: AttentionRow }) {
             key={stepKey(action)}
             action={why ? { ...action, disabled: why } : action}
             edits={action.edits && needEdits(object.id, item.id, action.label)}
+            hint={node && item.kind === "concept" && action.job ? redrawHint(design, node) : undefined}
             variant={at === 0 ? "secondary" : "ghost"}
           />
         ),

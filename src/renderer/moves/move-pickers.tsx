@@ -72,7 +72,10 @@ function AddMove({ node, onAdd }: Omit<AddMoveMenuProps, "trigger">) {
     () => MOVE_GROUPS.flatMap(({ moves }) => moves).find((move) => !taken.has(move)) ?? "idle",
   );
   const { hovered, point } = usePointed();
-  if (hovered && hovered !== shown) setShown(hovered);
+  // Not at every drawing: where the pointer rests, the focus can lead on.
+  useEffect(() => {
+    if (hovered) setShown(hovered);
+  }, [hovered]);
   const played = motionMove(shown);
   return (
     <div className={styles.add}>

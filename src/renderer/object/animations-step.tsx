@@ -12,7 +12,7 @@ import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { addStateEdit, neededStates } from "../../shared/planning/states.ts";
 import { animationWords } from "../animations/animation-actions.tsx";
 import { Animations } from "../animations/animation-rows.tsx";
-import { Button, oncePressed } from "../kit/buttons.tsx";
+import { Button } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
 import { takeOver, useGoOn } from "../kit/items.ts";
@@ -132,10 +132,10 @@ function FramesStep({ n, step, object, view }: StepProps) {
               icon={Plus}
               title={`The game plays ${animationWords({ name })} when ${why}: add it (free)`}
               className={styles.needed}
-              {...oncePressed(() => {
+              onClick={() => {
                 goOn();
                 add((live) => addStateEdit(live, name));
-              })}
+              }}
             >
               {animationWords({ name })} <span>· needed</span>
             </Button>

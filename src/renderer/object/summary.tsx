@@ -4,7 +4,7 @@ import type { ImageRef } from "../../shared/design/records/image.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { AttentionItem } from "../../shared/planning/attention.ts";
 import { earlierConcepts } from "../../shared/planning/concepts.ts";
-import type { ObjectView } from "../../shared/planning/object-view.ts";
+import { type ObjectView, redrawHint } from "../../shared/planning/object-view.ts";
 import { STAGE_LABEL, type Stage } from "../../shared/planning/stages.ts";
 import { Button } from "../kit/buttons.tsx";
 import { Badge } from "../kit/labels.tsx";
@@ -35,7 +35,7 @@ export function SummaryBody({ object, view }: { object: BoardNode; view: ObjectV
         ) : (
           <ul className={styles.items}>
             {view.attention.map((item) => (
-              <ItemRow key={item.id} objectId={object.id} item={item} />
+              <ItemRow key={item.id} object={object} item={item} />
             ))}
           </ul>
         )}
@@ -45,8 +45,10 @@ export function SummaryBody({ object, view }: { object: BoardNode; view: ObjectV
   );
 }
 
-function ItemRow({ objectId, item }: { objectId: string; item: AttentionItem }) {
+function ItemRow({ object, item }: { object: BoardNode; item: AttentionItem }) {
   const { go } = useBlueprint();
+  const design = useBlueprintState(({ project }) => project.design);
+  const objectId = object.id;
   const open = (part: Stage) => go({ view: "object", id: objectId, part, details: true });
   const Mark = item.severity === "error" ? CircleX : TriangleAlert;
   const stage = STAGE_LABEL[item.stage];
@@ -69,6 +71,7 @@ function ItemRow({ objectId, item }: { objectId: string; item: AttentionItem }) 
                 variant="secondary"
                 action={action}
                 edits={action.edits && needEdits(objectId, item.id, action.label)}
+                hint={item.kind === "concept" && action.job ? redrawHint(design, object) : undefined}
               />
             ),
           )}

@@ -1,7 +1,7 @@
 import { Check, RefreshCw } from "lucide-react";
 import { Fragment, useEffect, useRef, useState } from "react";
 import type { AiAppId, AppEntryState, McpInfo, McpStatus } from "../../shared/ai-apps.ts";
-import { Button, oncePressed } from "../kit/buttons.tsx";
+import { Button } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { plainError } from "../window/words.ts";
 import styles from "./ai.module.css";
@@ -254,7 +254,7 @@ function AppRow({ name, detail, state, busy, note, onAdd, onRemove }: AppRowProp
             busy={busy}
             disabled={busy}
             aria-label={`Remove from ${name}`}
-            {...oncePressed(() => onRemove?.())}
+            onClick={() => onRemove?.()}
           >
             Remove
           </Button>
@@ -266,7 +266,7 @@ function AppRow({ name, detail, state, busy, note, onAdd, onRemove }: AppRowProp
           disabled={busy}
           aria-label={state === "stale" ? `Update ${name}` : `Add to ${name}`}
           title={state === "stale" ? "It was set up with an earlier address or token: set it up again" : undefined}
-          {...oncePressed(onAdd)}
+          onClick={onAdd}
         >
           {state === "stale" ? "Update" : "Add"}
         </Button>

@@ -186,6 +186,9 @@ type MoveGamesProps = {
   onMoved(): Promise<void>;
 };
 
+/** It opens in a list that can be longer than the dialog. */
+const intoView = (question: HTMLElement | null) => question?.scrollIntoView({ block: "nearest" });
+
 /** Copies the games to another folder, and says which copies count from then on. */
 function MoveGames({ games, moving: { target, answer }, onChange, onMoved }: MoveGamesProps) {
   const [busy, setBusy] = useState(false);
@@ -211,7 +214,7 @@ function MoveGames({ games, moving: { target, answer }, onChange, onMoved }: Mov
 
   if (answer?.ok) return <Moved answer={answer} />;
   return (
-    <div className={styles.move}>
+    <div ref={intoView} className={styles.move}>
       <p>
         {games === 1 ? "Copy your game to " : `Copy all ${figures(games)} games to `}
         <code>{target}</code>?

@@ -267,6 +267,7 @@ function Making({ sound, fresh, work }: { sound: Sound; fresh: boolean; work: Wo
           keepAs={draftKey(gameId, id, "prompt")}
           placeholder={DESCRIBE[kind]}
           startsSelected={fresh}
+          most={most}
           value={prompt}
           onSave={(text, joined) =>
             text.trim().length > most

@@ -113,7 +113,7 @@ const ElementCard = memo(
         {isEvent ? (
           <ElementThumb el={el} className={styles.thumb} />
         ) : (
-          <span className={styles.picture}>
+          <span className={styles.picture} data-kind={kindOf(el)}>
             {el.concept ? (
               <Picture src={gameFile(id, `images/${el.concept.id}.thumb.png`)} alt="" loading="lazy" decoding="async" />
             ) : (

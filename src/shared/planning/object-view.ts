@@ -65,6 +65,11 @@ export type ObjectView = {
   next: NextStep;
 };
 
+/** What a new concept makes out of date; empty when that is nothing. */
+export function redrawHint(design: Design, object: BoardNode): string {
+  return redrawWarning(object, { rigged: isRigged(design, object), facings: facingsOf(design, object) });
+}
+
 export function objectView(design: Design, object: BoardNode, input: AttentionInput = {}): ObjectView {
   const { id, name } = object;
   const attention = attentionOf(design, object, input);
@@ -148,8 +153,7 @@ function stageActions(
         };
       }
       const keep = conceptChanges(design, object).length > 0 ? keepConceptEdit(design, object) : null;
-      const warning = redrawWarning(object, { rigged: isRigged(design, object), facings: facingsOf(design, object) });
-      return { run, ...(keep && { alt: keepAsIs([keep]) }), ...withWarning(warning) };
+      return { run, ...(keep && { alt: keepAsIs([keep]) }), ...withWarning(redrawHint(design, object)) };
     }
 
     case "rig": {

@@ -122,6 +122,11 @@ const PREVIEW_SCRIPT = `<script>
     }
   });
 
+  // The engine hears keys on its canvas alone. While a player types, its own hidden field has the focus.
+  window.addEventListener("focus", () => {
+    if (document.activeElement === document.body) document.querySelector("canvas")?.focus();
+  });
+
   // A game keeps every key, Tab too: this one leads out of it.
   window.addEventListener("keydown", (event) => {
     if (event.key !== "F6" || window.parent === window) return;

@@ -253,6 +253,11 @@ function startDraft(first: DraftHost) {
       return text;
     },
 
+    /** What was refused may fit by now. */
+    tryAgain(): void {
+      if (problemIn(get()) !== undefined) save();
+    },
+
     leave(): void {
       save();
       set({ entered: undefined });

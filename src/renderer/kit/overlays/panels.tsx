@@ -11,7 +11,6 @@ import {
   useRef,
   useState,
 } from "react";
-import { dropHeldPress } from "../buttons.tsx";
 import { classes } from "../classes.ts";
 import { Layer } from "../layers.tsx";
 import { InMenu, moveInMenu } from "./menu.tsx";
@@ -69,15 +68,12 @@ export function Modal({
           <Dialog.Backdrop className={styles.backdrop} />
           <Dialog.Popup
             ref={dialog}
+            data-modal
             initialFocus={startsUnfocused ? dialog : undefined}
             aria-label={label}
             className={classes(styles.dialog, className)}
             style={{ width }}
             finalFocus={false}
-            // A key held down since the last question must not answer this one.
-            onKeyDown={(event) => {
-              if (event.target instanceof HTMLButtonElement) dropHeldPress(event);
-            }}
           >
             {children}
           </Dialog.Popup>
