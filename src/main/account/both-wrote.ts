@@ -2,7 +2,7 @@ import { cut } from "../../shared/cut-text.ts";
 import { frozenHash, hashText, sameJson } from "../../shared/entities/canonical.ts";
 import { collectionOf, parseTargetKey } from "../../shared/entities/collections.ts";
 import { isWritten } from "../../shared/entities/join-pieces.ts";
-import { bothWrote, type SyncBase, syncEntities } from "../../shared/entities/sync.ts";
+import { bothWrote, type SyncBase, syncBase, syncEntities } from "../../shared/entities/sync.ts";
 import type { EditOrigin } from "../../shared/history.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import type { Exchange } from "./games-api.ts";
@@ -17,14 +17,14 @@ export function hasWritten(here: SyncBase, { entities }: Agreed): boolean {
 
 /**
  * Brings what was written here together with what the account has got from other computers meanwhile. Sent as it is, the one
- * would take the place of the other. Gives what counts as agreed from then on, and what the user has to know.
+ * would take the place of the other. Gives what the user has to know.
  */
 export async function joinTexts(
   session: ProjectSession,
   { entities, texts = {} }: Agreed,
   { changes }: Pick<Exchange, "changes">,
-  origin: EditOrigin,
-): Promise<Agreed & { notes: string[] }> {
+  { origin, note }: { origin: EditOrigin; note: (agreed: Agreed & Pick<SyncState, "joining">) => Promise<void> },
+): Promise<string[]> {
   const news = changes.flatMap(({ key, json }) => {
     const isNews = json !== null && isWritten(key) && key in entities && hashText(json) !== entities[key];
     return isNews ? [{ key, json, theirs: JSON.parse(json) as unknown }] : [];
@@ -42,7 +42,12 @@ export async function joinTexts(
     texts: { ...texts, ...Object.fromEntries(both.map(({ key, json }) => [key, json])) },
   };
   const notes: string[] = [];
-  if (both.length === 0) return { ...agreed, notes };
+  if (both.length === 0) return notes;
+  const before = syncBase(syncEntities(session.design));
+  const joining = both.map(({ key }) => {
+    return [key, { mine: before[key] ?? "", entity: entities[key] ?? "", text: texts[key] }] as const;
+  });
+  await note({ ...agreed, joining: Object.fromEntries(joining) });
   const applied = await session.applyEdits((live) => {
     const here = syncEntities(live);
     const joined = both.map(({ key, theirs }) => {
@@ -55,7 +60,7 @@ export async function joinTexts(
     return [{ type: "sync.apply", entities: Object.fromEntries(joined) }];
   }, origin);
   if (!applied.ok) throw new Error(applied.error);
-  return { ...agreed, notes };
+  return notes;
 }
 
 function notesOn(key: string, value: unknown, isGone: boolean, lost: readonly string[] | undefined): string[] {

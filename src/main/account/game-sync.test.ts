@@ -164,7 +164,9 @@ test("what two computers wrote in one text before they had exchanged is on both"
   for (const edit of [pitch("A fox runs.\n\nFrom one."), nell("She keeps the old lamp.")]) await one.session.edit(edit);
   for (const edit of [pitch("From two.\n\nA fox runs."), nell("She keeps the lamp. At night.", { color: "#aa0000" })])
     await two.session.edit(edit);
-  for (const { watch } of [one, two, one]) await watch.run();
+  await one.watch.run();
+  vi.spyOn(two.session, "applyEdits").mockRejectedValueOnce(new Error("killed"));
+  for (const { watch } of [two, two, one]) await watch.run();
   expect(texts(one)).toEqual(["From two.\n\nA fox runs.\n\nFrom one.", "She keeps the old lamp. At night."]);
   expect(two.session.design).toEqual(one.session.design);
   expect(two.watch.status).not.toHaveProperty("notes");
@@ -174,7 +176,17 @@ test("what two computers wrote in one text before they had exchanged is on both"
   await one.session.edit({ type: "section.upsert", title: "Pitch", body: "A fox sleeps." });
   await two.session.edit(nell("She keeps the red lamp. At night."));
   await two.session.edit({ type: "section.remove", id: two.session.design.concept[0]?.id as string });
-  for (const { watch } of [one, two]) await watch.run();
+  await one.watch.run();
+  const copy = kept();
+  const asked = vi.spyOn(copy, "exchange").mockImplementation((asks) => {
+    asked.mockRestore();
+    server.trouble.fails = { address: /sync/, status: 500 }; // from the next request on
+    return copy.exchange(asks);
+  });
+  await two.watch.run();
+  expect(two.watch.status).toMatchObject({ state: "error" });
+  server.trouble.fails = null;
+  await two.watch.run();
   expect(texts(two)).toEqual(["A fox sleeps.", "She keeps the red lamp. At night."]);
   expect(two.watch.status).toMatchObject({
     notes: [expect.stringContaining("is back"), expect.stringContaining("broken")],

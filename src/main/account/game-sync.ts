@@ -23,6 +23,7 @@ import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError }
 import {
   afterCutShort,
   afterFetching,
+  afterJoining,
   afterTakingOver,
   asLate,
   atOnce,
@@ -50,7 +51,7 @@ export function fromTheAccount({ author }: EditOrigin): boolean {
   return author.kind === "system" && author.reason === REASON;
 }
 
-/** What one exchange did. The warnings are about things here that were renamed for things from there. */
+/** What one exchange did. */
 export type SyncResult = {
   rev: number;
   sent: number;
@@ -58,7 +59,6 @@ export type SyncResult = {
   conflicts: unknown;
   uploaded: number;
   downloaded: number;
-  warnings: string[];
 };
 
 const BACK =
@@ -110,7 +110,9 @@ async function exchange(
   const ledger = new OpenLedger(found, !isLate, session, options);
   const here = () => syncBase(syncEntities(session.design));
   const pictures = await picturesOf(session, found.seen);
-  ledger.state = isLate ? asLate(found, here(), pictures) : afterFetching(afterTakingOver(found, here()), pictures);
+  ledger.state = isLate
+    ? asLate(found, here(), pictures)
+    : afterFetching(afterTakingOver(afterJoining(found, here()), here()), pictures);
   if (ledger.state.underway) {
     const known = await api.exchange(game, { base: ledger.state.rev, changes: [] });
     ledger.state = afterCutShort(ledger.state, here(), pictures, known);
@@ -126,12 +128,12 @@ async function exchange(
     else pictures.delete(name); // it was changed just now, and goes with the next exchange
   });
 
-  const warnings: string[] = [];
+  const warnings = options.untold;
   if (hasWritten(here(), ledger.state)) {
     const known = await api.exchange(game, { base: rev, changes: [] });
-    const { notes, ...agreed } = await joinTexts(session, ledger.state, known, fromAccount());
-    ledger.state = { ...ledger.state, ...agreed };
-    warnings.push(...notes);
+    const note = (agreed: Partial<SyncState>) => ledger.note(agreed);
+    warnings.push(...(await joinTexts(session, ledger.state, known, { origin: fromAccount(), note })));
+    ledger.state = { ...ledger.state, joining: undefined };
   }
   const step = await syncStep({
     design: () => session.design,
@@ -180,7 +182,7 @@ async function exchange(
   const { sent, received } = step;
   warnings.push(...step.lost.map(gaveWay));
   if (received > 0 && last && !isOwn && found.rev < last.rev) warnings.push(BACK);
-  return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size, warnings };
+  return { rev: step.rev, sent, received, conflicts, uploaded: news.length, downloaded: fetched.size };
 }
 
 /** The account's whole design takes the place of the one here: what only the latter has goes, unless it was just sent. */

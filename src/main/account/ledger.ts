@@ -47,6 +47,11 @@ const SyncState = z.looseObject({
   underway: z.record(z.string(), z.string().nullable()).optional().catch(undefined),
   /** The pictures that are being brought here, by their hash. It is there after an exchange that was cut short. */
   fetching: z.record(z.string(), z.string()).optional().catch(undefined),
+  /** Texts that are being joined with the account's: the hash of what was here, and what had been agreed on until then. */
+  joining: z
+    .record(z.string(), z.object({ mine: z.string(), entity: z.string(), text: z.string().optional() }))
+    .optional()
+    .catch(undefined),
   /** What counts as agreed once the account's changes are in the game's design. */
   next: z
     .object({
@@ -115,7 +120,7 @@ export async function isDesignLate(gameFolder: string, { design, syncedAt = "" }
 
 /** As if all that is here, but for newer pictures, had been agreed on: none of it is sent, and all of the account's is news. */
 export function asLate(
-  { next, underway, fetching, ...state }: SyncState,
+  { next, underway, fetching, joining, ...state }: SyncState,
   here: SyncBase,
   pictures: Pictures,
 ): SyncState {
@@ -184,6 +189,18 @@ export function afterTakingOver({ next, ...state }: SyncState, here: SyncBase): 
   );
   const isIn = taken.length > 0 && !taken.some((key) => here[key] === state.entities[key]);
   return isIn ? { ...state, ...next } : state;
+}
+
+/** The studio was killed while it joined texts. Where what was here still stands alone, the account's text isn't in it yet. */
+export function afterJoining({ joining = {}, ...state }: SyncState, here: SyncBase): SyncState {
+  const [entities, texts] = [{ ...state.entities }, { ...state.texts }];
+  for (const [key, { mine, entity, text }] of Object.entries(joining)) {
+    if ((here[key] ?? "") !== mine) continue;
+    entities[key] = entity;
+    if (text === undefined) delete texts[key];
+    else texts[key] = text;
+  }
+  return { ...state, entities, texts };
 }
 
 /**

@@ -5,7 +5,12 @@ import { SyncError } from "./games-api.ts";
 import type { LastLedgers } from "./last-ledgers.ts";
 import { type SyncState, signed, writeSyncState } from "./ledger.ts";
 
-export type SyncOptions = { ledgers: LastLedgers; signal?: AbortSignal };
+export type SyncOptions = {
+  ledgers: LastLedgers;
+  /** What the user has to know. It is told by the exchange that succeeds, also for those that failed before it. */
+  untold: string[];
+  signal?: AbortSignal;
+};
 
 /** A game's ledger during an exchange, which may be cut short anywhere: each step is noted before it is made. */
 export class OpenLedger {

@@ -21,6 +21,7 @@ export class SyncWatch implements Companion {
   readonly #session: ProjectSession;
   readonly #account: GetAccount;
   readonly #ledgers: LastLedgers;
+  readonly #untold: string[] = [];
   /** Ends what is under way when the game can't wait for it any longer. */
   readonly #ending = new AbortController();
   #isKept = false;
@@ -71,11 +72,13 @@ export class SyncWatch implements Companion {
         const account = await this.#account();
         if (!account) throw signedOut;
         this.#tell({ state: "syncing", at });
-        const { warnings } = await exchange(this.#session, account, {
+        await exchange(this.#session, account, {
           ledgers: this.#ledgers,
+          untold: this.#untold,
           signal: this.#ending.signal,
         });
         this.#isKept = true;
+        const warnings = this.#untold.splice(0);
         this.#tell({ state: "synced", at: new Date().toISOString(), ...(warnings.length > 0 && { notes: warnings }) });
       } catch (error) {
         this.#isKept ||= await exists(syncFile(this.#session.dir));
