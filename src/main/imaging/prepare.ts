@@ -55,7 +55,7 @@ export type PreparedFigure = {
  */
 export async function prepareFigure(png: Uint8Array, request: FigureRequest): Promise<PreparedFigure | null> {
   const { spec, views, ...options } = request;
-  const cutOut = removeBackground(await decodePng(png), { figures: views ? 3 : 1, ...options });
+  const cutOut = removeBackground(await decodePng(png), options);
   if (!cutOut) return null;
   const turnaround = views ? processTurnaround(cutOut, spec, options) : null;
   const single = turnaround ? null : processSpriteWithHand(cutOut, spec, options);
@@ -126,8 +126,7 @@ export type CutPiece = { png: Uint8Array; width: number; height: number };
 /** The pieces of a drawn sheet, in the order in which they were asked for; null when some are missing. */
 export async function preparePieces(png: Uint8Array, request: PiecesRequest): Promise<CutPiece[] | null> {
   const { rows, aspects, ...options } = request;
-  const figures = rows.reduce((sum, count) => sum + count, 0);
-  const cutOut = removeBackground(await decodePng(png), { figures, ...options });
+  const cutOut = removeBackground(await decodePng(png), options);
   const boxes = cutOut && sliceRows(cutOut, rows, aspects);
   if (!boxes) return null;
   const pieces = await Promise.all(cutPieces(cutOut, boxes, PIECE_MARGIN).map((piece) => encodePng(piece)));

@@ -1,7 +1,7 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { bounds, crop, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
-import { edgeBand } from "../cutout/edges.ts";
 import { CLIP_WHITE } from "../cutout/gaps.ts";
+import { edgeBand } from "../cutout/pixels.ts";
 
 /** A shadow lies in the lowest part of a picture, leaves this much of the backdrop's light, and has no colour. */
 const SHADOW_HEIGHT = 0.2;
@@ -56,7 +56,7 @@ export function liftShadow(picture: Raster, ground: Rgb): void {
   for (let pixel = (height - 1) * width; pixel < width * height; pixel++) if (accept(pixel)) queue[count++] = pixel;
   const shade = queue.subarray(0, spread(picture, queue, count, accept));
   const figure = seen.map((isSeen) => 1 - isSeen);
-  const rim = edgeBand(width, height, figure, figure, RIM);
+  const rim = edgeBand(picture, figure, RIM);
   const before = data.slice();
   for (const pixel of shade) {
     // Beside the figure some of its outline is in the shadow, and only becomes lighter by what lies around it.

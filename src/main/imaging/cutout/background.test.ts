@@ -31,6 +31,7 @@ import {
   WHITE,
   witch,
 } from "../testing/drawn-pictures.ts";
+import { type Painted, painted } from "../testing/painted-pictures.ts";
 import { fromRects, toRows } from "../testing/small-pictures.ts";
 import { overKey, ownColours, removeBackground, removeKey } from "./background.ts";
 import { figuresIn } from "./checks.ts";
@@ -380,6 +381,25 @@ describe("figures drawn on the key", () => {
     const own = ownColours((await drawn(gem("#b010b0"), 512, WHITE)).picture);
     const at = (Math.round(0.48 * 512) * 512 + 256) * 4;
     expect((removeBackground(picture, { own }) as Raster).data[at + 3]).toBe(figure.data[at + 3]);
+  });
+});
+
+describe("figures painted as image models do", () => {
+  const halo = `<filter id="halo" x="-50%" y="-50%" width="200%" height="200%"><feGaussianBlur stdDeviation="60"/></filter>
+    <circle cx="500" cy="450" r="250" fill="#fff" fill-opacity="0.5" filter="url(#halo)"/>`;
+
+  test.each<[string, string, Painted]>([
+    ["a wizard all in purple, above his shadow", FIGURES["purple wizard"], { shadow: 0.5 }],
+    ["purple shoes", shod("#800080"), {}],
+    ["a hero on magenta that is dull and fades by a third", FIGURES.hero, { key: [236, 22, 226], fade: 0.3 }],
+    ["one on chroma green", FIGURES.hero, { key: [0, 177, 64] }],
+    ["one in his own light", FIGURES.hero, { glow: halo }],
+    ["a golden ring on chroma blue", FIGURES["golden ring"], { key: [0, 71, 187] }],
+  ])("%s", async (_, svg, options) => {
+    const { figure, picture } = await painted(flat(svg), options);
+    const { lost, recoloured, keyed, left } = faults(figure, removeBackground(picture) as Raster);
+    expect(lost).toBeLessThan(1);
+    expect(Math.max(recoloured, keyed, left)).toBeLessThan(0.5);
   });
 });
 

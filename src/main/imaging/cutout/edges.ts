@@ -1,262 +1,209 @@
-import type { Rgb } from "../../../shared/pictures/colours.ts";
+import { luma } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
+import { BACKDROP, FIGURE, LIGHT } from "./cells.ts";
+import type { Ground } from "./ground.ts";
 
-/** Colours nearer than this to the backdrop's are the backdrop. */
-export const NEAR = 34;
+/** How many pixels an edge is wide at least and at most. */
+const NARROWEST = 2;
+const WIDEST = 24;
 
-/** Less of the figure than this in an edge pixel is nothing. */
-const LEAST_COVER = 0.08;
+/** By how much an edge gets less like the backdrop from one pixel to the next, unless it has been softer than this so far. */
+const RISE = 8;
+const SOFT = 16;
 
-/** How many pixels a painted edge fades over: more in larger pictures. */
-export function edgeWidth({ width, height }: Pick<Raster, "width" | "height">): number {
-  return Math.max(2, Math.round(Math.max(width, height) / 256));
-}
+/** From this cast on a pixel is the key in a gap too narrow to show it purely, and from this one on it tells no paint's colour. */
+const GAP = 0.45;
+const TINGE = 0.3;
 
-export function distance(data: Uint8Array, at: number, [red, green, blue]: Rgb): number {
-  return Math.sqrt((data[at]! - red) ** 2 + (data[at + 1]! - green) ** 2 + (data[at + 2]! - blue) ** 2);
-}
+/** Where the colours that a pixel may be a blend of are looked for. */
+const REACH = 4;
 
-/** A pixel's brightest channel. */
-export function brightness(data: Uint8Array, pixel: number): number {
-  return Math.max(data[pixel * 4]!, data[pixel * 4 + 1]!, data[pixel * 4 + 2]!);
-}
+/** What lies further from the line between the backdrop and a colour is no blend of them; a shadow must fit better than paint. */
+const OFF_LINE = 60;
+const SHADOW = 14;
+/** Of several colours that fit alike, the purest counts, or else the one that the pixels further in are blends of. */
+const IMPURE = 5;
+const SAME_AS_INSIDE = 150;
 
-/**
- * The figure's pixels in rings from the outside in: 1 for those beside a seed, 2 for those beside ring 1, and so on. The
- * seeds are the backdrop, or the part of it whose edge is looked for.
- */
-export function edgeBand(
-  width: number,
-  height: number,
-  background: Uint8Array,
-  seeds: Uint8Array = background,
-  rings = 2,
-): Uint8Array {
-  const band = new Uint8Array(width * height);
-  let ring: number[] = [];
-  for (let y = 0, pixel = 0; y < height; y++) {
-    for (let x = 0; x < width; x++, pixel++) {
-      if (background[pixel] === 1) continue;
-      const isOuter =
-        (x > 0 && seeds[pixel - 1] === 1) ||
-        (x < width - 1 && seeds[pixel + 1] === 1) ||
-        (y > 0 && seeds[pixel - width] === 1) ||
-        (y < height - 1 && seeds[pixel + width] === 1);
-      if (!isOuter) continue;
-      band[pixel] = 1;
-      ring.push(pixel);
-    }
-  }
-  for (let depth = 2; depth <= rings; depth++) {
-    const inner: number[] = [];
-    const take = (pixel: number) => {
-      if (background[pixel] === 1 || band[pixel] !== 0) return;
-      band[pixel] = depth;
-      inner.push(pixel);
-    };
-    for (const pixel of ring) {
-      const x = pixel % width;
-      if (x > 0) take(pixel - 1);
-      if (x < width - 1) take(pixel + 1);
-      if (pixel >= width) take(pixel - width);
-      if (pixel < width * (height - 1)) take(pixel + width);
-    }
-    ring = inner;
-  }
-  return band;
-}
+/** Less of the figure than this is nothing. */
+const LEAST_SHARE = 0.06;
 
-/** How far a pixel may lie from the line between the backdrop's colour and the figure's, and still be a blend of them. */
-const OFF_LINE = 24;
-
-/** Blends with colours whose lines lie this close together can't be told apart. */
-const SAME_LINE = 8;
-
-/** How far around a pixel a purer colour is looked for. */
-const LOOK = 3;
-
-/** Where an edge still fades, the colour gets at least this much further from the backdrop's within that distance. */
-const LEAST_RISE = 10;
-
-/** The edge goes on further in than a pixel that has less than this of the figure in it. */
-const WHOLE = 0.95;
-
-/**
- * By how much, in 255ths, the figure's share grows from one pixel of a soft edge to the next, and by how much it is uneven.
- * A purple robe behind an outline passes for a blend of that outline too, but for the same one everywhere.
- */
-const LEAST_GAIN = 4;
-const NOISE = 12;
+/** The edges' light tells too little of how blurred their colours are, by so much. */
+const BLUR = 1.6;
+const MOST_BLUR = 1.35;
 
 type Edges = {
-  source: Raster;
-  /** Gets the clean edges. What turns out not to be a blend stays as it is there. */
+  ground: Ground;
+  owners: Uint8Array;
+  /** Gets the clean edges. What lies in light must be there already. */
   out: Raster;
-  /** 1 for the backdrop. */
-  background: Uint8Array;
-  /** The backdrop whose edges are cleaned, when it isn't all of it. */
-  seeds?: Uint8Array;
-  /** 1 for what can't tell the figure's colour. The outermost pixels are added. */
-  blends: Uint8Array;
-  key: Rgb;
-  /** How many rings of pixels a place's edge has at least; 0 leaves a pixel alone. */
-  ringsAt: (pixel: number) => number;
-  /** How many it may have, where it fades slowly. */
-  widest: number;
+  /** How much of the key's cast a pixel has that no paint near it explains. */
+  castOf?: (pixel: number) => number;
+  isKept?: (pixel: number) => boolean;
 };
 
-/**
- * An edge pixel is a blend of figure and backdrop. Takes the backdrop out again: the pixel gets the figure's own colour and
- * as much alpha as the figure had in it. Goes from the outside in, and as far as the edge is soft.
- */
-export function unmixEdges({ source, out, background, seeds, blends, key, ringsAt, widest }: Edges): void {
-  const { width, height, data } = source;
-  // How much of the figure, in 255ths, a pixel must at least have in it for the edge to fade that far. 0 for what isn't met.
-  const least = edgeBand(width, height, background, seeds, 1);
-  let ring: number[] = [];
-  for (let pixel = 0; pixel < least.length; pixel++) {
-    if (least[pixel] === 0) continue;
-    blends[pixel] = 1;
-    ring.push(pixel);
-  }
-  const colourOf = figureColours(source, blends, key, Math.ceil(widest / LOOK));
-  for (let depth = 1; depth <= widest && ring.length > 0; depth++) {
-    const inner: number[] = [];
-    for (const pixel of ring) {
-      const rings = ringsAt(pixel);
-      const figure = rings === 0 ? -1 : colourOf(pixel);
-      const cover = figure < 0 ? null : coverOf(data, pixel * 4, figure * 4, key);
-      const isFading = cover !== null && 255 * cover >= least[pixel]!;
-      if (cover !== null && (depth <= rings || isFading)) unmix(source, out, key, pixel, figure, cover);
-      if (depth >= rings && !(isFading && cover < WHOLE)) continue;
-      const further = Math.min(255, Math.max(1, least[pixel]!, Math.round(255 * (cover ?? 0)) - NOISE) + LEAST_GAIN);
-      const take = (other: number) => {
-        if (background[other] === 1 || least[other] !== 0) return;
-        least[other] = further;
-        inner.push(other);
-      };
-      const x = pixel % width;
-      if (x > 0) take(pixel - 1);
-      if (x < width - 1) take(pixel + 1);
-      if (pixel >= width) take(pixel - width);
-      if (pixel < width * (height - 1)) take(pixel + width);
+/** Takes the backdrop out of the figure's edge: each pixel there is a blend of a colour further in and the backdrop beside it. */
+export function unmixEdges(
+  picture: Raster,
+  { ground, owners, out, castOf = () => 0, isKept = () => false }: Edges,
+): void {
+  const { width, data } = picture;
+  const behind = ground.data;
+  const around = [-width - 1, -width, -width + 1, -1, 1, width - 1, width, width + 1];
+  /** How far a pixel is from the backdrop's colour at another one. */
+  const away = (pixel: number, from: number) => {
+    const [i, k] = [pixel * 4, from * 4];
+    const [r, g, b] = [data[i]! - behind[k]!, data[i + 1]! - behind[k + 1]!, data[i + 2]! - behind[k + 2]!];
+    return Math.sqrt(r * r + g * g + b * b);
+  };
+  const casts = new Int16Array(owners.length).fill(-1);
+  const castAt = (pixel: number) => {
+    if (casts[pixel] === -1) casts[pixel] = Math.round(255 * castOf(pixel));
+    return casts[pixel]! / 255;
+  };
+  const { band, depths, beside } = edgeBand(picture, owners, away, castAt);
+
+  // The purest colour that each edge pixel leads to, from the inside out.
+  const purest = new Int32Array(owners.length).fill(-1);
+  const colourAt = (pixel: number) => {
+    if (owners[pixel] !== FIGURE) return -1;
+    return depths[pixel] !== 0 ? purest[pixel]! : castAt(pixel) < TINGE ? pixel : -1;
+  };
+  for (let n = band.length - 1; n >= 0; n--) {
+    const pixel = band[n]!;
+    const from = beside[pixel]!;
+    let [best, most] = castAt(pixel) < TINGE ? [pixel, away(pixel, from)] : [-1, 0];
+    for (const step of around) {
+      const colour = colourAt(pixel + step);
+      if (colour < 0) continue;
+      const far = away(colour, from);
+      if (far > most) [best, most] = [colour, far];
     }
-    ring = inner;
-  }
-}
-
-/**
- * Gives, for an edge pixel, a pixel with the figure's own colour there, or -1 when it isn't a blend. That is the nearby one
- * whose blends with the backdrop come nearest to this one; beside a dark stripe, a light one would otherwise pass for thin
- * haze. Of several it is the one furthest from the backdrop, since the others are blends themselves. Where the edge is
- * soft, that one leads on to the next.
- */
-function figureColours(
-  { width, height, data }: Raster,
-  blends: Uint8Array,
-  key: Rgb,
-  mostSteps: number,
-): (pixel: number) => number {
-  const [keyRed, keyGreen, keyBlue] = key;
-  const side = 2 * LOOK + 1;
-  const steps = Array.from(
-    { length: side * side },
-    (_, n) => (Math.floor(n / side) - LOOK) * width + (n % side) - LOOK,
-  );
-  const next = new Uint8Array(width * height); // which step leads on from a pixel, from 1 on; 0 when not yet known
-  const lengths = new Int32Array(width * height); // how far colours are from the backdrop's, squared; 0 for blends
-  for (let pixel = 0, at = 0; pixel < lengths.length; pixel++, at += 4) {
-    if (blends[pixel] === 1) continue;
-    const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
-    lengths[pixel] = red * red + green * green + blue * blue;
+    purest[pixel] = best;
   }
 
-  /** The colour of a place nearby that a pixel is a blend of, and that is at least so far from the backdrop's. */
-  const purerThan = (pixel: number, least: number): number => {
-    const at = pixel * 4;
-    const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
-    const own = red * red + green * green + blue * blue;
+  // The colour that each one is a blend of, and how much of it there is. Alone, a pixel has a colour of its own.
+  const colours = new Int32Array(owners.length).fill(-1);
+  const shares = new Float32Array(band.length);
+  let [together, alone] = [0, 0];
+  for (let n = band.length - 1; n >= 0; n--) {
+    const pixel = band[n]!;
+    if (isKept(pixel)) continue;
+    const [i, k] = [pixel * 4, beside[pixel]! * 4];
+    const [r, g, b] = [data[i]! - behind[k]!, data[i + 1]! - behind[k + 1]!, data[i + 2]! - behind[k + 2]!];
+    const own = r * r + g * g + b * b;
+    const cast = castAt(pixel);
+    let [best, share, least] = [-1, 1 - cast, OFF_LINE * OFF_LINE];
+    if (cast > TINGE) {
+      // Without paint that explains it, this is the backdrop in a shadow.
+      const [R, G, B] = [behind[k]!, behind[k + 1]!, behind[k + 2]!];
+      const light = Math.min(1, 1 + (r * R + g * G + b * B) / Math.max(1, R * R + G * G + B * B));
+      const off = (data[i]! - light * R) ** 2 + (data[i + 1]! - light * G) ** 2 + (data[i + 2]! - light * B) ** 2;
+      if (off + SHADOW * SHADOW < least) [share, least] = [0, off + SHADOW * SHADOW];
+    }
+    const compare = (colour: number, bonus: number) => {
+      const f = colour * 4;
+      const [R, G, B] = [data[f]! - behind[k]!, data[f + 1]! - behind[k + 1]!, data[f + 2]! - behind[k + 2]!];
+      const length = R * R + G * G + B * B;
+      if (length < own && cast < TINGE) return;
+      const along = Math.min(1, Math.max(0, (r * R + g * G + b * B) / Math.max(1, length)));
+      const off = (r - along * R) ** 2 + (g - along * G) ** 2 + (b - along * B) ** 2 + (IMPURE * along) ** 2 - bonus;
+      if (off < least) [best, share, least] = [colour, along, off];
+    };
     const x = pixel % width;
-    const y = (pixel - x) / width;
-    const [left, right] = [Math.max(0, x - LOOK), Math.min(width - 1, x + LOOK)];
-    const bottom = Math.min(height - 1, y + LOOK);
-    const leastLength = least * least;
-    let found = 0;
-    // How far the pixel lies from the nearest line, and how far it may lie from another one; both squared.
-    let [leastOff, mostOff] = [OFF_LINE * OFF_LINE, OFF_LINE * OFF_LINE];
-    for (let row = Math.max(0, y - LOOK); row <= bottom; row++) {
-      for (let other = row * width + left; other <= row * width + right; other++) {
-        const length = lengths[other]!;
-        if (length < leastLength) continue;
-        const i = other * 4;
-        const along = red * (data[i]! - keyRed) + green * (data[i + 1]! - keyGreen) + blue * (data[i + 2]! - keyBlue);
-        let off = own;
-        if (along >= length) off += length - 2 * along;
-        else if (along > 0) off -= (along * along) / length;
-        if (off > mostOff) continue;
-        if (off < leastOff) {
-          leastOff = off;
-          mostOff = Math.min(mostOff, (Math.sqrt(Math.max(0, off)) + SAME_LINE) ** 2);
-        }
-        choices.places[found] = other;
-        choices.offs[found++] = off;
+    const [left, right] = [Math.max(-REACH, -x), Math.min(REACH, width - 1 - x)];
+    let last = -1;
+    for (let row = -REACH; row <= REACH; row++) {
+      for (let other = pixel + row * width + left; other <= pixel + row * width + right; other++) {
+        const colour = colourAt(other);
+        if (colour >= 0 && colour !== last) compare(colour, 0);
+        last = colour;
       }
     }
-    let best = -1;
-    for (let n = 0; n < found; n++) {
-      const other = choices.places[n]!;
-      if (choices.offs[n]! <= mostOff && (best < 0 || lengths[other]! > lengths[best]!)) best = other;
+    for (const step of around) {
+      const inside = pixel + step;
+      if (depths[inside]! > depths[pixel]! && colours[inside]! >= 0) compare(colours[inside]!, SAME_AS_INSIDE);
     }
-    return best;
-  };
+    colours[pixel] = best;
+    shares[n] = share;
+    if (best < 0 || share < 0.1 || share > 0.9) continue;
+    const f = best * 4;
+    const contrast = luma(data[f]! - behind[k]!, data[f + 1]! - behind[k + 1]!, data[f + 2]! - behind[k + 2]!);
+    if (Math.abs(contrast) < 50) continue;
+    together += (share - 0.5) * (Math.min(1.5, Math.max(-0.5, luma(r, g, b) / contrast)) - 0.5);
+    alone += (share - 0.5) ** 2;
+  }
+  // A JPEG blurs colours but not light, which tells how much sharper the edges are.
+  const sharper = Math.min(MOST_BLUR, Math.max(1, 1 + BLUR * (together / Math.max(1, alone) - 1)));
 
-  return (pixel) => {
-    const isOutermost = blends[pixel] === 1;
-    const first = isOutermost ? purerThan(pixel, NEAR) : pixel;
-    // Further in, what has the backdrop's colour is the figure's, such as the white of an eye.
-    if (first < 0 || lengths[first]! < NEAR * NEAR) return -1;
-    let place = first;
-    for (let step = isOutermost ? 1 : 0; step < mostSteps; step++) {
-      if (next[place] === 0) {
-        const purer = purerThan(place, Math.sqrt(lengths[place]!) + LEAST_RISE);
-        next[place] = steps.indexOf(purer < 0 ? 0 : purer - place) + 1;
-      }
-      const onwards = steps[next[place]! - 1]!;
-      if (onwards === 0) break;
-      place += onwards;
+  for (let n = 0; n < band.length; n++) {
+    const pixel = band[n]!;
+    if (isKept(pixel)) continue;
+    const from = beside[pixel]!;
+    const [i, k, f] = [pixel * 4, from * 4, colours[pixel]! * 4];
+    const blurred = shares[n]!;
+    const share = Math.min(1, 0.5 + sharper * (blurred - 0.5));
+    const isAlone = f < 0;
+    if (share < LEAST_SHARE || (isAlone && away(pixel, from) < 2.5 * ground.near)) {
+      if (owners[from] === LIGHT) out.data.copyWithin(i, k, k + 4);
+      else out.data.fill(0, i, i + 4);
+      continue;
     }
-    return coverOf(data, pixel * 4, place * 4, key) === null ? first : place;
-  };
+    // What is left of the backdrop lies over the light that the pixel stands in.
+    const light = owners[from] === LIGHT ? (out.data[k + 3]! / 255) * (1 - share) : 0;
+    for (let c = 0; c < 3; c++) {
+      const key = behind[k + c]!;
+      const solid = isAlone ? key + (data[i + c]! - key) / blurred : data[f + c]!;
+      const rest = data[i + c]! - blurred * solid - (1 - blurred) * key;
+      const colour = Math.min(255, Math.max(0, solid + blurred ** 3 * rest));
+      out.data[i + c] = Math.round((colour * share + out.data[k + c]! * light) / (share + light));
+    }
+    out.data[i + 3] = Math.round(data[i + 3]! * (share + light));
+  }
 }
 
-/** The places that one pixel may have its colour from. Kept from one to the next, since there are many thousands. */
-const MOST_CHOICES = (2 * LOOK + 1) ** 2;
-const choices = { places: new Int32Array(MOST_CHOICES), offs: new Float64Array(MOST_CHOICES) };
-
-/** How much of a colour there is in a blend with the backdrop; null when it isn't one. */
-function coverOf(data: Uint8Array, at: number, figure: number, [keyRed, keyGreen, keyBlue]: Rgb): number | null {
-  const [red, green, blue] = [data[at]! - keyRed, data[at + 1]! - keyGreen, data[at + 2]! - keyBlue];
-  const [r, g, b] = [data[figure]! - keyRed, data[figure + 1]! - keyGreen, data[figure + 2]! - keyBlue];
-  const cover = Math.min(1, Math.max(0, (red * r + green * g + blue * b) / (r * r + g * g + b * b)));
-  const [offRed, offGreen, offBlue] = [red - cover * r, green - cover * g, blue - cover * b];
-  return offRed * offRed + offGreen * offGreen + offBlue * offBlue > OFF_LINE * OFF_LINE ? null : cover;
-}
-
-/** Takes the backdrop out of one pixel that holds so much of another one's colour. */
-function unmix({ data }: Raster, out: Raster, key: Rgb, pixel: number, figure: number, cover: number): void {
-  const at = pixel * 4;
-  const solid = figure * 4;
-  if (cover < LEAST_COVER) {
-    out.data.fill(0, at, at + 4);
-    return;
+/**
+ * The figure's edge, from the outside in: as far as its pixels get less like the backdrop. Gives how deep each one lies, and
+ * a pixel of the backdrop beside it.
+ */
+function edgeBand(
+  { width }: Raster,
+  owners: Uint8Array,
+  away: (pixel: number, from: number) => number,
+  castAt: (pixel: number) => number,
+) {
+  const depths = new Uint8Array(owners.length);
+  const beside = new Int32Array(owners.length);
+  const least = new Float32Array(owners.length); // how unlike the backdrop a pixel must be for the edge to reach it
+  const band: number[] = [];
+  const take = (pixel: number, from: number, depth: number) => {
+    depths[pixel] = depth;
+    beside[pixel] = from;
+    band.push(pixel);
+  };
+  const isBehind = (pixel: number) => owners[pixel] === BACKDROP || owners[pixel] === LIGHT;
+  for (let pixel = 0, x = 0; pixel < owners.length; pixel++, x = x === width - 1 ? 0 : x + 1) {
+    if (owners[pixel] !== FIGURE) continue;
+    if (x > 0 && isBehind(pixel - 1)) take(pixel, pixel - 1, 1);
+    else if (x < width - 1 && isBehind(pixel + 1)) take(pixel, pixel + 1, 1);
+    else if (isBehind(pixel - width)) take(pixel, pixel - width, 1);
+    else if (isBehind(pixel + width)) take(pixel, pixel + width, 1);
+    else if (castAt(pixel) > GAP) take(pixel, pixel, 1);
   }
-  let isBetween = true;
-  for (let c = 0; c < 3; c++) {
-    const [mixed, whole] = [data[at + c]!, data[solid + c]!];
-    const own = Math.min(255, Math.max(0, Math.round(key[c]! + (mixed - key[c]!) / cover)));
-    if (own < Math.min(mixed, whole) - 1 || own > Math.max(mixed, whole) + 1) isBetween = false;
-    out.data[at + c] = own;
+  for (let n = 0; n < band.length; n++) {
+    const pixel = band[n]!;
+    const depth = depths[pixel]!;
+    if (depth >= WIDEST) continue;
+    const from = beside[pixel]!;
+    const far = away(pixel, from);
+    const next = Math.max(least[pixel]!, far) + (far < SOFT * depth ? 0 : RISE);
+    const x = pixel % width;
+    for (const other of [x > 0 ? pixel - 1 : -1, x < width - 1 ? pixel + 1 : -1, pixel - width, pixel + width]) {
+      if (owners[other] !== FIGURE || depths[other] !== 0) continue;
+      if (depth >= NARROWEST && away(other, from) < next) continue;
+      least[other] = next;
+      take(other, from, depth + 1);
+    }
   }
-  if (!isBetween) for (let c = 0; c < 3; c++) out.data[at + c] = data[solid + c]!;
-  out.data[at + 3] = Math.round(data[at + 3]! * cover);
+  return { band, depths, beside };
 }

@@ -1,7 +1,10 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { copyOf, type Raster, SOLID, spread } from "../../../shared/pictures/raster.ts";
-import { distance, unmixEdges } from "./edges.ts";
+import { BACKDROP, CLEAR, FIGURE } from "./cells.ts";
+import { unmixEdges } from "./edges.ts";
+import { evenGround } from "./ground.ts";
 import { type OwnColours, ownCell } from "./own-colours.ts";
+import { distance } from "./pixels.ts";
 
 /** The white that films are taken on. */
 export const CLIP_WHITE: Rgb = [252, 252, 252];
@@ -12,9 +15,6 @@ const GAP_NEAR = 32;
 const GAP_SHADE = 64;
 /** The most that a grey's channels differ. */
 const GAP_GREY = 14;
-
-/** How many rings of pixels around a gap are blends with it. */
-const GAP_EDGE = 2;
 
 /** A smaller patch, as a share of the figure, is an eye or a tooth. */
 const LEAST_GAP = 0.002;
@@ -52,24 +52,25 @@ export function clearGaps(cutOut: Raster, colour: Rgb, { own, ownPatch = 0 }: Ga
   const gaps = patches.filter((patch) => patch.length > least);
   if (gaps.length === 0) return cutOut;
 
-  const cleared = new Uint8Array(width * height);
+  // What is clear already has its own edge: only the gaps count as backdrop.
+  const owners = Uint8Array.from({ length: width * height }, (_, pixel) =>
+    data[pixel * 4 + 3] === 0 ? CLEAR : FIGURE,
+  );
   const queue = new Int32Array(width * height);
   for (const gap of gaps) {
-    for (const pixel of gap) cleared[pixel] = 1;
+    for (const pixel of gap) owners[pixel] = BACKDROP;
     queue.set(gap);
     spread(cutOut, queue, gap.length, (pixel) => {
-      if (cleared[pixel] === 1 || !isShade(pixel)) return false;
-      cleared[pixel] = 1;
+      if (owners[pixel] !== FIGURE || !isShade(pixel)) return false;
+      owners[pixel] = BACKDROP;
       return true;
     });
   }
-  const background = cleared.map((isCleared, pixel) => (isCleared === 1 || data[pixel * 4 + 3]! < SOLID ? 1 : 0));
   const out = copyOf(cutOut);
-  for (let pixel = 0; pixel < cleared.length; pixel++) {
-    if (cleared[pixel] === 1) out.data.fill(0, pixel * 4, pixel * 4 + 4);
+  unmixEdges(cutOut, { ground: evenGround(cutOut, colour), owners, out });
+  for (let pixel = 0; pixel < owners.length; pixel++) {
+    if (owners[pixel] === BACKDROP) out.data.fill(0, pixel * 4, pixel * 4 + 4);
   }
-  const edge = { source: cutOut, out, key: colour, ringsAt: () => GAP_EDGE, widest: GAP_EDGE };
-  unmixEdges({ ...edge, background, seeds: cleared, blends: background.slice() });
   return out;
 }
 

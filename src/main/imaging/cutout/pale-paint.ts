@@ -1,6 +1,6 @@
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { type Raster, spread } from "../../../shared/pictures/raster.ts";
-import { distance, edgeWidth } from "./edges.ts";
+import { distance } from "./pixels.ts";
 
 /** Paint can be told from a plain backdrop when its colour is this far from it. Nearer is the backdrop's own unevenness. */
 const LEAST_OFF = 10;
@@ -84,6 +84,11 @@ type Edge = {
   /** Which of the figure's pieces lie beside it. */
   pieces: Set<number>;
 };
+
+/** How many pixels a painted edge fades over: more in larger pictures. */
+function edgeWidth({ width, height }: Raster): number {
+  return Math.max(2, Math.round(Math.max(width, height) / 256));
+}
 
 const SIDES = [
   [-1, 0],

@@ -1,7 +1,6 @@
 import { hsv, medianOf, type Rgb } from "../../../shared/pictures/colours.ts";
 import { type Point, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
-import { brightness, distance } from "../cutout/edges.ts";
-import { isMarkerPixel } from "../cutout/owners.ts";
+import { brightness, distance, isMarkerPixel } from "../cutout/pixels.ts";
 import { measureBuild } from "../measures/body-build.ts";
 import { estimateHand } from "./hand-frames.ts";
 import { endsNear, otherHand, SAME } from "./other-hand.ts";

@@ -3,7 +3,7 @@ import { MARKER_COLOURS } from "../../../shared/design/node-facts.ts";
 import { hexRgb, hue } from "../../../shared/pictures/colours.ts";
 import type { Raster } from "../../../shared/pictures/raster.ts";
 import { removeBackground } from "../cutout/background.ts";
-import { isMarkerPixel } from "../cutout/owners.ts";
+import { isMarkerPixel } from "../cutout/pixels.ts";
 import { resize, scaleImage } from "../resize.ts";
 import { drawn, FIGURES, fisted, HERO_HAND, HOODED_HAND, hooded, MARKER, WHITE } from "../testing/drawn-pictures.ts";
 import { fromRects } from "../testing/small-pictures.ts";

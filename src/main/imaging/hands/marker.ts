@@ -12,8 +12,7 @@ import {
   spread,
 } from "../../../shared/pictures/raster.ts";
 import { overKey, removeBackground } from "../cutout/background.ts";
-import { edgeBand } from "../cutout/edges.ts";
-import { isMarkerPixel } from "../cutout/owners.ts";
+import { edgeBand, isMarkerPixel } from "../cutout/pixels.ts";
 import { sliceFrames } from "../sheets/slice-frames.ts";
 import { mixedWithDot } from "./art-pixels.ts";
 import { handColour } from "./hand-colour.ts";
@@ -73,7 +72,7 @@ function paintOut(picture: Raster, hit: MarkerHit, skin: Rgb | null): { raster: 
   const dot = new Uint8Array(width * height);
   for (const pixel of hit.pixels) dot[pixel] = 1;
   const rings: number[][] = Array.from({ length: SOFT_EDGE + clamp(side, 2, 200) + 1 }, () => []);
-  const band = edgeBand(width, height, dot, dot, rings.length - 1);
+  const band = edgeBand(picture, dot, rings.length - 1);
   for (let pixel = 0; pixel < band.length; pixel++) if (band[pixel] !== 0) rings[band[pixel]!]!.push(pixel);
 
   const isSolid = (pixel: number) => data[pixel * 4 + 3]! >= SOLID;

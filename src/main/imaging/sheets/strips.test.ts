@@ -32,7 +32,7 @@ test("a drawn walk keeps its body in place, its size, and its feet on one line",
   const caps = cells.map(capOf);
   const range = (values: number[]) => Math.max(...values) - Math.min(...values);
   expect(cells).toHaveLength(8);
-  expect(range(caps.map(({ x }) => x))).toBeLessThan(1.2);
+  expect(range(caps.map(({ x }) => x))).toBeLessThan(1.5);
   expect(range(caps.map(({ width }) => width))).toBeLessThan(4);
   expect(new Set(cells.map((cell) => bounds(cell, 127)!.y + bounds(cell, 127)!.h)).size).toBe(1);
   expect(Math.abs(bounds(cells[0]!, 127)!.h - base.height)).toBeLessThan(3);

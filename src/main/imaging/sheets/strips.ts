@@ -1,5 +1,5 @@
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
-import { bounds, crop, type Point, type Raster } from "../../../shared/pictures/raster.ts";
+import { crop, opaqueBox, type Point, type Raster } from "../../../shared/pictures/raster.ts";
 import { type CutOptions, removeBackground } from "../cutout/background.ts";
 import { centreLine, handFrames } from "../hands/hand-frames.ts";
 import { takeMarkers } from "../hands/marker.ts";
@@ -87,7 +87,7 @@ function cutStrips(
   options: StripOptions,
 ): { frames: Frame[]; neutral: number } | null {
   const baseMask = maskOf(base, LIKENESS / base.height);
-  const baseHeight = (bounds(base, 0) ?? { h: base.height }).h;
+  const heightOf = (picture: Raster) => opaqueBox(picture)?.h ?? picture.height; // soft edges are enlarged with the frames
   const frames: Frame[] = [];
   let neutral = 0;
   let [mostLike, firstLike] = [-1, 0];
@@ -103,7 +103,7 @@ function cutStrips(
       neutral = frames.length + likeness.indexOf(like);
     }
     let reference = taken[likeness.indexOf(like)]!.raster;
-    let scale = baseHeight / reference.height;
+    let scale = heightOf(base) / heightOf(reference);
     const last = frames.at(-1);
     if (!last) {
       firstLike = like;

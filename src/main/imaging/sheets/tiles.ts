@@ -1,8 +1,8 @@
 import { clamp } from "../../../shared/numbers.ts";
 import type { Rgb } from "../../../shared/pictures/colours.ts";
 import { type Box, blank, bounds, crop, paste, type Raster } from "../../../shared/pictures/raster.ts";
-import { findBackdrop, isCutOut } from "../cutout/backdrop.ts";
 import { KEY_RGB, removeBackground } from "../cutout/background.ts";
+import { findGround, isCutOut } from "../cutout/ground.ts";
 import { resize } from "../resize.ts";
 import { type PixelArt, toPixelArt } from "./palette.ts";
 import { fillTransparent, makeSeamless } from "./textures.ts";
@@ -39,7 +39,7 @@ const OTHER_KEYS: Rgb[] = [
  * white a tile may look like anything, and a marking is never more than its paint.
  */
 export function cutTile(picture: Raster, { seamless, open }: Pick<TileOptions, "seamless" | "open"> = {}): Raster {
-  const backdrop = isCutOut(picture) ? null : findBackdrop(picture);
+  const backdrop = isCutOut(picture) ? null : findGround(picture);
   const isOn = (ground: Rgb, most: number) =>
     backdrop?.colour.every((channel, c) => Math.abs(channel - ground[c]!) <= most) === true;
   const isOnKey = isOn(KEY_RGB, 49);

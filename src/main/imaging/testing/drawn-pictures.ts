@@ -297,7 +297,7 @@ export async function drawn(svg: string, size = 1024, backdrop: Rgb = KEY): Prom
   return { figure, picture: laidOn(figure, backdrop) };
 }
 
-async function render(svg: string, width: number, height: number, view = "0 0 1000 1000"): Promise<Raster> {
+export async function render(svg: string, width: number, height: number, view = "0 0 1000 1000"): Promise<Raster> {
   const text = `<svg xmlns="http://www.w3.org/2000/svg" viewBox="${view}" width="${width}" height="${height}">${svg}</svg>`;
   const { data, info } = await sharp(Buffer.from(text))
     .ensureAlpha()
