@@ -37,8 +37,10 @@ export type Trouble = {
   gone: boolean;
   /** How many of a hundred requests are lost on their way, half of them only after they were carried out. */
   drops: number;
-  /** Answers these addresses with an error. */
+  /** Answers these addresses with an error, as a proxy on the way does. */
   fails: { address: RegExp; status: number } | null;
+  /** Is too busy for the clips that it has made, or never done with them. */
+  clips: "busy" | "pending" | null;
 };
 
 type Known = { visitors: Visitors["known"]; games: AccountGameCopy[] };
@@ -63,7 +65,7 @@ export async function startAccountServer({ port, saved }: Options = {}): Promise
   const copies = known?.games.map((game) => Object.assign(new AccountGameCopy(game.name), game)) ?? [];
   const games = new Map(copies.map((game) => [game.id, game]));
   const reports: Received["body"][] = [];
-  const trouble: Trouble = { delayMs: 0, gone: false, drops: 0, fails: null };
+  const trouble: Trouble = { delayMs: 0, gone: false, drops: 0, fails: null, clips: null };
   const catalog = structuredClone(CATALOG);
 
   const routes: [method: string, path: RegExp, answer: (request: Request) => Reply | Promise<Reply>][] = [
@@ -213,10 +215,11 @@ export async function startAccountServer({ port, saved }: Options = {}): Promise
       return json(404, { error: { message: "There is no such page." } })(response, received);
     },
   });
-  const films = new Map<string, { clip: Promise<Buffer>; isDone: boolean }>();
-  const start = (clip: Promise<Buffer>): string => {
+  const films = new Map<string, { clip: Promise<Buffer>; isDone: boolean; owner: Person | undefined }>();
+  const ownerOf = ({ headers }: Received) => visitors.by(`${headers.authorization}`);
+  const start = (clip: Promise<Buffer>, request: Received): string => {
     const id = `clip-${films.size + 1}`;
-    const made = { clip, isDone: false };
+    const made = { clip, isDone: false, owner: ownerOf(request) };
     films.set(id, made);
     const done = () => {
       made.isDone = true;
@@ -224,23 +227,34 @@ export async function startAccountServer({ port, saved }: Options = {}): Promise
     clip.then(done, done);
     return id;
   };
-  const filmOf = (url: string) => films.get(/videos\/([^/?]+)/.exec(url)?.[1] ?? "");
+  /** Each account knows of its own clips only. */
+  const filmOf = (request: Received) => {
+    const film = films.get(/videos\/([^/?]+)/.exec(request.url)?.[1] ?? "");
+    return film?.owner === ownerOf(request) ? film : undefined;
+  };
+  const busy = json(503, { error: { message: "Too much to do." } });
   server.always("POST /videos", (response, request) => {
     const { prompt, duration, frame_images } = request.body;
-    return json(200, { id: start(filmFrom(frame_images[0].image_url.url, prompt, duration)) })(response, request);
+    return json(200, { id: start(filmFrom(frame_images[0].image_url.url, prompt, duration), request) })(
+      response,
+      request,
+    );
   });
   server.always("POST /motions", (response, request) => {
     const { guide, characters } = request.body;
     const { plan, clip } = filmMoves(guide.moves, characters);
-    return json(200, { id: start(clip), guide: plan })(response, request);
+    return json(200, { id: start(clip, request), guide: plan })(response, request);
   });
   server.always("GET /videos/:id", (response, request) => {
-    const film = filmOf(request.url);
-    const status = film?.isDone ? "completed" : "running";
-    return json(film ? 200 : 404, { status, usage: { cost: 0.09 } })(response, request);
+    if (trouble.clips === "busy") return busy(response, request);
+    const film = filmOf(request);
+    if (!film) return json(404, { error: { message: "There is no such clip." } })(response, request);
+    const status = film.isDone && !trouble.clips ? "completed" : "running";
+    return json(200, { status, usage: { cost: 0.09 } })(response, request);
   });
   server.always("GET /videos/:id/content", async (response, request) => {
-    response.writeHead(200, { "Content-Type": "video/mp4" }).end(await filmOf(request.url)?.clip);
+    if (trouble.clips) return busy(response, request);
+    response.writeHead(200, { "Content-Type": "video/mp4" }).end(await filmOf(request)?.clip);
   });
   server.always("POST /music", madeSound(0.05, 45)); // the studio finds fault with a loop that comes round at once
   const save = () => serialize({ visitors: visitors.known, games: [...games.values()] } satisfies Known);

@@ -44,8 +44,9 @@ const DESIGN: Edit[] = [
 
 /**
  * Has one game after another drawn, filmed and set to music by a studio that is killed or quit again and again in the middle of its
- * requests, while things are deleted and renamed, the disk is full and the server fails. What reached the disk must be what the
- * prices had said, and besides nothing may be paid for but what was on its way when the studio ended.
+ * requests, while things are deleted and renamed, the disk is full and the server fails. Between two starts days and weeks go by,
+ * another account is signed in, and clips can't be had. What reached the disk must be what the prices had said, and besides
+ * nothing may be paid for but what was on its way when the studio ended.
  */
 export async function tortureArt(kills: number): Promise<Outcome> {
   const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0 };
@@ -78,6 +79,7 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
   const removed: BoardNode[] = [];
   for (;;) {
     const fullDisk = join(user.userData, "the disk is full");
+    const hardship = id ? await passTime(user, server, join(user.projects, id, ".plumora", "paid")) : "none";
     const studio = await startStudio(user, {
       PLUMORA_ACCOUNT_SERVER: server.url,
       NODE_OPTIONS: `--require=${resolve("test/torture/full-disk.cjs")}`,
@@ -88,11 +90,16 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
       arrivals = await watchArrivals(join(user.projects, id, ".plumora", "paid"));
     }
     server.trouble.delayMs = Math.random() * 1000;
+    const isFine = hardship === "none";
+    const startedAt = Date.now();
     const since = server.received.length;
     const paidNow = () => server.received.slice(since).filter(({ route }) => PAID.has(route));
-    const ending = endOnce(studio, () => paidNow().length > 0);
+    // Where the clips can't be had, there may be nothing left to pay for.
+    const hasBegun = () => paidNow().length > 0 || (!isFine && Date.now() - startedAt > HARDSHIP_MS);
+    const disk = { heldUntil: 0 };
+    const ending = endOnce(studio, hasBegun, disk);
     const priced = await Promise.race([
-      makeAll(studio, id, { server, fullDisk, removed }).catch((error: Error) => error),
+      makeAll(studio, id, { server, fullDisk, removed, disk }).catch((error: Error) => error),
       studio.ended.then(() => null),
     ]);
     const endedAt = await ending.stop();
@@ -113,13 +120,37 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
     // These had all the time to reach the disk, and were thrown away.
     outcome.surplus += lost.filter(({ age }) => age > ARRIVING_MS).length;
     log.push(...calls.map(({ age, what }, at) => `  ${at < arrived ? "    " : "lost"} ${age} ms old: ${what}`));
+    if (!isFine) log.push(`  ${hardship}`);
     log.push(isDone ? "  done" : studio.process.signalCode ? "  killed" : "  quit");
     if (isDone) {
+      server.trouble.clips = null;
       arrivals?.watcher.close();
       return priced as number;
     }
     outcome.kills++;
   }
+}
+
+const HARDSHIP_MS = 8000;
+const HARDSHIPS = ["none", "none", "none", "another account", "busy", "pending"] as const;
+
+/** Up to 35 days go by, and for as long as the next studio runs, something may keep its clips from it. */
+async function passTime(user: Folders, server: AccountServer, paid: string) {
+  const hardship = HARDSHIPS[Math.floor(Math.random() * HARDSHIPS.length)] ?? "none";
+  server.trouble.clips = hardship === "busy" || hardship === "pending" ? hardship : null;
+  await signIn(user, server, hardship === "another account" ? "staff" : "free");
+  const days = Math.random() < 0.5 ? Math.ceil(Math.random() * 35) : 0;
+  for (const file of await readdir(paid)) {
+    if (!file.endsWith(".json")) continue;
+    const receipt = await readFile(join(paid, file), "utf8");
+    const earlier = (date: string) => new Date(Date.parse(date) - days * 24 * 3_600_000).toISOString();
+    const aged = receipt.replace(
+      /("(?:startedAt|since|unplayedSince)": ?")([^"]+)/g,
+      (_, name: string, date: string) => name + earlier(date),
+    );
+    await writeFile(join(paid, file), aged);
+  }
+  return hardship;
 }
 
 /** What was paid for the present game. */
@@ -129,11 +160,12 @@ const log: string[] = [];
  * Kills the studio some time after it has begun, or has it quit, and tells when it had ended. Gives null when it was stopped
  * before that.
  */
-function endOnce({ process, ended }: Studio, hasBegun: () => boolean): { stop(): Promise<number | null> } {
+function endOnce({ process, ended }: Studio, hasBegun: () => boolean, disk: Disk): { stop(): Promise<number | null> } {
   let isOver = false;
   const ending = (async () => {
     while (!isOver && !hasBegun()) await wait(5);
     for (const until = Date.now() + Math.random() * 2500; !isOver && Date.now() < until; ) await wait(5);
+    while (!isOver && Date.now() < disk.heldUntil) await wait(5);
     if (isOver) return null;
     const isKilled = Math.random() < 0.7;
     const since = Date.now();
@@ -197,7 +229,7 @@ async function makeAll({ page }: Studio, id: string, world: World): Promise<numb
   const isLookAsked = async () => {
     await wait(500); // several looks can be drawn at once: who sees that one is being drawn doesn't ask for another
     const { design, generating } = (await call("projects.open")) as ProjectState;
-    return design.style.moodboard.length > 0 || generating.includes("style");
+    return design.style.moodboard.length > 0 || generating.some((key) => key.startsWith("style:"));
   };
   const edit = (change: Edit) => call("project.edit", change);
   await endTrouble(world, edit);
@@ -219,16 +251,27 @@ async function makeAll({ page }: Studio, id: string, world: World): Promise<numb
   throw new Error(`the game is never done: ${JSON.stringify(asks)}`);
 }
 
-const EXPECTED = /already|busy|disk is full|no object with id|didn't accept this computer/;
+const EXPECTED = /already|busy|disk is full|no object with id|Couldn't reach|another Plumora account|having trouble/;
 
-type World = { server: AccountServer; fullDisk: string; removed: BoardNode[] };
+/** What comes while the disk is full is in memory only, and written a few seconds after there is room: so long the studio lives. */
+type Disk = { heldUntil: number };
+const WRITTEN_AGAIN_MS = 7000;
+
+type World = { server: AccountServer; fullDisk: string; removed: BoardNode[]; disk: Disk };
 type Apply = (change: Edit) => Promise<unknown>;
 
 /** Lets something happen for a while that is no reason to pay again. */
-async function makeTrouble({ server, fullDisk, removed }: World, state: ProjectState, edit: Apply): Promise<void> {
+async function makeTrouble(
+  { server, fullDisk, removed, disk }: World,
+  state: ProjectState,
+  edit: Apply,
+): Promise<void> {
   const { board } = state.design;
   const troubles = [
-    () => writeFile(fullDisk, ""),
+    async () => {
+      disk.heldUntil = Infinity;
+      await writeFile(fullDisk, "");
+    },
     async () => {
       server.trouble.fails = { address: /\/videos\//, status: 403 }; // what is ordered can't be had
       await wait(10_000); // it is asked for again meanwhile
@@ -248,9 +291,10 @@ async function makeTrouble({ server, fullDisk, removed }: World, state: ProjectS
   await wait(Math.random() * 1500);
 }
 
-async function endTrouble({ server, fullDisk, removed }: World, edit: Apply): Promise<void> {
+async function endTrouble({ server, fullDisk, removed, disk }: World, edit: Apply): Promise<void> {
   server.trouble.fails = null;
   await rm(fullDisk, { force: true });
+  if (disk.heldUntil === Infinity) disk.heldUntil = Date.now() + WRITTEN_AGAIN_MS;
   for (const node of removed) await edit({ type: "node.add", node }); // refused where it is there
   removed.length = 0;
 }

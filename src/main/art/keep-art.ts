@@ -125,10 +125,10 @@ export function workshopOf({ settings, pictures, version, folder }: Studio): Wor
     async paying() {
       const account = await settings.account();
       if (!account) return null;
-      const { server, token } = account;
+      const { server, token, email } = account;
       const baseUrl = `${server.replace(/\/+$/, "")}/api/v1`;
       return {
-        account: { apiKey: token, baseUrl, headers: { "X-Plumora-Version": version } },
+        account: { apiKey: token, baseUrl, headers: { "X-Plumora-Version": version }, payer: `${server} ${email}` },
         models: modelsFor(settings),
       };
     },

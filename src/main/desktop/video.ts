@@ -4,6 +4,9 @@ import { launchBrowser } from "./launch.ts";
 
 const DECODE_LIMIT_MS = 120_000;
 
+/** The code of the error where the browser ended over a clip: that can be the clip's fault, or the computer's. */
+export const PLAYER_ENDED = "EPLAYER";
+
 /** Browsers hand out decoders only to pages with a safe address. This one exists nowhere: all it has is answered here. */
 const PAGE_ADDRESS = "https://clip.invalid/";
 const LIBRARY_ADDRESS = `${PAGE_ADDRESS}library.js`;
@@ -192,7 +195,9 @@ export async function decodeVideo(
     await Promise.all(Array.from({ length: PLAYERS }, (_, player) => play(player)));
     return frames as Uint8Array[];
   } catch (error) {
-    throw new Error("this video can't be decoded", { cause: error });
+    // A system short of memory ends browsers, too.
+    const code = browser.connected ? undefined : { code: PLAYER_ENDED };
+    throw Object.assign(new Error("this video can't be decoded", { cause: error }), code);
   } finally {
     clearTimeout(limit);
     await browser.close();

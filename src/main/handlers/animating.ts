@@ -13,7 +13,7 @@ import { generateAnimations } from "../art/animations/animate.ts";
 import { refitRig } from "../art/rigs/fit-rig.ts";
 import { generateRig } from "../art/rigs/rig-parts.ts";
 import { artHost } from "../art/road/art-host.ts";
-import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
+import { type AskedFor, artJob, makeAgreed, needKey, priceOf, stillToMake } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import { failureIn, outcomesReport } from "./drawing.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
@@ -41,19 +41,19 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
     const chosen = animations.filter((animation) =>
       ids ? ids.includes(animation.id) : missingFacings(design, object, animation).length > 0,
     );
+    const jobOf = (animation: string) => ({ kind: "frames", id, animations: [animation] }) as const;
+    const asked: AskedFor = { design, ids: chosen.map((animation) => animation.id), jobOf };
     return artJob(call, {
       ask: {
         title: `Animate ${name}`,
         lines: [chosen.map((animation) => animation.name).join(", ")],
-        cents: formatOf(object) === "sprite" ? animationCents(call, object, chosen, ids === undefined) : 0,
         makes: { count: chosen.length, noun: "animation" },
       },
+      price: () => animationCents(call, id, ids ? stillToMake(call, asked) : asked.ids, ids === undefined),
       start() {
         const make = (wanted: readonly string[]) =>
           generateAnimations(artHost(game), id, wanted, { missingOnly: ids === undefined });
-        const jobOf = (animation: string) => ({ kind: "frames", id, animations: [animation] }) as const;
-        // What was added since isn't in the price.
-        return ids ? makeAgreed(call, design, ids, jobOf, make) : make(chosen.map((animation) => animation.id));
+        return ids ? makeAgreed(call, asked, make) : make(asked.ids); // what was added since isn't in the price
       },
       answer: (made) => outcomesReport([game.design, design], made, "animation", "view_object shows the first one."),
     });
@@ -65,16 +65,12 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
     const { game } = call;
     const { design } = game;
     const { id, name } = objectOf(design, objectId);
+    const parts = { kind: "parts", id } as const;
     return artJob(call, {
-      ask: partsAsk(call, id, name),
+      ask: partsAsk(name),
+      price: () => priceOf(call, game.design, parts),
       start: () =>
-        makeAgreed(
-          call,
-          design,
-          [id],
-          () => ({ kind: "parts", id }),
-          () => generateRig(artHost(game), id, { plan }),
-        ),
+        makeAgreed(call, { design, ids: [id], jobOf: () => parts }, () => generateRig(artHost(game), id, { plan })),
       answer(made) {
         const failed = failureIn(made);
         if (failed !== null) return toolError(`${name}'s parts couldn't be drawn: ${failed}`);
@@ -98,32 +94,25 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
 };
 
 /** The animations' price, with that of the picture that is drawn first where there is none to animate. */
-function animationCents(
-  call: ToolContext,
-  object: BoardNode,
-  chosen: readonly { id: string }[],
-  missingOnly: boolean,
-): number {
-  if (chosen.length === 0) return 0;
+function animationCents(call: ToolContext, id: string, animations: readonly string[], missingOnly: boolean): number {
   const { design } = call.game;
-  const { id } = object;
+  const object = byId(design.board).get(id);
+  if (!object || formatOf(object) !== "sprite" || animations.length === 0) return 0;
   const picture = cuttable(design, object) === null ? 0 : priceOf(call, design, { kind: "concepts", ids: [id] });
-  const animations = chosen.map((animation) => animation.id);
   return picture + priceOf(call, design, { kind: "frames", id, animations, missingOnly });
 }
 
-function partsAsk(call: ToolContext, id: string, name: string) {
-  const cents = priceOf(call, call.game.design, { kind: "parts", id });
-  return { title: `Draw ${name}'s parts to animate`, lines: [], cents };
+function partsAsk(name: string) {
+  return { title: `Draw ${name}'s parts to animate`, lines: [] };
 }
 
 /** A rig is drawn once: its animations are poses of its parts. */
 function drawRigged(call: ToolContext, { id, name, rig }: BoardNode): Promise<ToolOutput> {
   const { game } = call;
   const isDrawn = rig !== undefined && rig.parts.length > 0 && rig.parts.every(({ of, image }) => of || image);
-  const ask = partsAsk(call, id, name);
   return artJob(call, {
-    ask: isDrawn ? { ...ask, cents: 0 } : ask,
+    ask: partsAsk(name),
+    price: () => (isDrawn ? 0 : priceOf(call, game.design, { kind: "parts", id })),
     start: () => generateAnimations(artHost(game), id),
     answer(made) {
       const failed = failureIn(made);

@@ -10,6 +10,7 @@ import {
 import { paint } from "../../../test/painter.ts";
 import { Design } from "../../shared/design/design.ts";
 import { settleDesign } from "../../shared/design/frozen.ts";
+import type { Edit } from "../../shared/edits/edit.ts";
 import { picture } from "../../shared/edits/testing/small-game.ts";
 import { QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
 import { failedIn } from "../../shared/reply.ts";
@@ -107,6 +108,47 @@ test("what was agreed to is drawn with the model that it was priced with, whiche
   expect(server.received.map(({ body }) => body.quality)).toEqual(["medium"]);
 });
 
+const TOP_DOWN: Edit = { type: "style.set", camera: "top-down" };
+const DEARER: [tool: string, input: object, meanwhile: Edit[], told: RegExp, paid: number][] = [
+  [
+    "generate_animations",
+    { objectId: "wolf", names: ["walk"] },
+    [TOP_DOWN],
+    /agreed to about 49 credits, and it would cost about 103 credits now/,
+    0,
+  ],
+  [
+    "generate_object_images",
+    { ids: ["cup", "jar"] },
+    [{ type: "node.update", id: "n_jar", patch: { style: { preset: "ink", direction: "", references: [] } } }],
+    /^Not made/,
+    0,
+  ],
+  [
+    "generate_sounds",
+    { keys: ["door"] },
+    [{ type: "sound.upsert", sound: { key: "door", name: "Door", kind: "music", prompt: "A hum" } }],
+    /^Not made/,
+    0,
+  ],
+  ["generate_object_images", { ids: ["cup", "jar"] }, [{ type: "node.remove", id: "n_cup" }], /^Made 1 image/, 1],
+];
+
+test.each(DEARER)("%s %j pays no more than was agreed, after %j", async (tool, input, meanwhile, answer, paid) => {
+  const game = await studio.deps.sessions.session("light");
+  const prop = (name: string) => ({ id: `n_${name}`, key: name, name, kind: "prop" }) as const;
+  for (const node of [prop("cup"), prop("jar"), { id: "n_wolf", key: "wolf", name: "Wolf", kind: "creature" } as const])
+    await game.edit({ type: "node.add", node });
+  await game.edit({ type: "animation.upsert", nodeId: "n_wolf", name: "walk" });
+  const called = studio.call(tool, input, CHAT);
+  const { approvals } = studio.deps;
+  await vi.waitFor(() => expect(approvals.list()).toHaveLength(1));
+  for (const edit of meanwhile) expect(await game.edit(edit)).toMatchObject({ ok: true });
+  approvals.answerAll(true);
+  expect(told(await called)).toMatch(answer);
+  expect(server.received).toHaveLength(paid);
+});
+
 test("what was made while the user was being asked isn't paid for again", async () => {
   const asked: [tool: string, input: object, answer: RegExp][] = [
     ["generate_sounds", {}, /^Every sound with a prompt has been made/],
@@ -149,7 +191,7 @@ test.each([
       await remove();
       await madePicture(await paint(request.body))(response, request);
     });
-    const late = `${start}it was removed while it was drawn; its picture is paid for and kept, and comes back with it`;
+    const late = `${start}it was removed while it was made; what was paid for is kept, and comes back with it`;
     expect(told(await studio.call(tool, input))).toMatch(new RegExp(`^${late}.*Charged`, "s"));
   },
 );

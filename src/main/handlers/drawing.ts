@@ -15,7 +15,7 @@ import { attachImage } from "../art/objects/uploads.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { recut } from "../art/road/recuts.ts";
 import { plumoraNames } from "../models/names.ts";
-import { artJob, makeAgreed, needKey, priceOf } from "./call/art-job.ts";
+import { type AskedFor, artJob, makeAgreed, needKey, priceOf, stillToMake } from "./call/art-job.ts";
 import { objectOf } from "./call/find-object.ts";
 import type { ToolHandlers } from "./handler.ts";
 
@@ -40,21 +40,15 @@ export const DRAWING_HANDLERS: Pick<
     }
     const wanted = objects.map(({ id }) => id);
     const labels = objects.map(({ name, image }) => (image ? `${name} again (it has a picture)` : name));
+    const asked: AskedFor = { design, ids: wanted, jobOf: (id) => ({ kind: "concepts", ids: [id] }) };
     return artJob(call, {
       ask: {
         title: `Draw ${labels.length === 1 ? labels[0] : `${labels.length} pictures`}`,
         lines: labels.length === 1 ? [] : labels,
-        cents: priceOf(call, design, { kind: "concepts", ids: wanted }),
         makes: { count: wanted.length, noun: "picture" },
       },
-      start: () =>
-        makeAgreed(
-          call,
-          design,
-          wanted,
-          (id) => ({ kind: "concepts", ids: [id] }),
-          (ids) => generateObjectImages(artHost(game), ids),
-        ),
+      price: () => priceOf(call, game.design, { kind: "concepts", ids: stillToMake(call, asked) }),
+      start: () => makeAgreed(call, asked, (ids) => generateObjectImages(artHost(game), ids)),
       answer: (made) => outcomesReport([game.design, design], made, "image", "view_object shows them."),
     });
   },
@@ -65,20 +59,12 @@ export const DRAWING_HANDLERS: Pick<
     const { game } = call;
     const { design } = game;
     const { id, name } = sheetTaker(design, reference);
+    const sheet = { kind: "sheet", id } as const;
     return artJob(call, {
-      ask: {
-        title: `Draw ${name}'s concept sheet`,
-        lines: ["Front, three-quarter, side and back"],
-        cents: priceOf(call, design, { kind: "sheet", id }),
-      },
+      ask: { title: `Draw ${name}'s concept sheet`, lines: ["Front, three-quarter, side and back"] },
+      price: () => priceOf(call, game.design, sheet),
       start: () =>
-        makeAgreed(
-          call,
-          design,
-          [id],
-          () => ({ kind: "sheet", id }),
-          () => drawConceptSheet(artHost(game), id),
-        ),
+        makeAgreed(call, { design, ids: [id], jobOf: () => sheet }, () => drawConceptSheet(artHost(game), id)),
       answer(made) {
         const failed = failureIn(made);
         if (failed !== null) return toolError(`${name}'s concept sheet couldn't be drawn: ${failed}`);

@@ -48,8 +48,8 @@ export const LOOKS_HANDLERS: Pick<
       ask: {
         title: "Draw the game's look: a screenshot of it",
         lines: moment ? [moment] : [],
-        cents: pictureCents(call),
       },
+      price: () => pictureCents(call),
       start: () => generateStyleFrame(artHost(game), moment),
       answer(drawn) {
         if (!drawn.ok) return toolError(plumoraNames(drawn.error) || "The screenshot couldn't be drawn.");
@@ -104,9 +104,9 @@ export const LOOKS_HANDLERS: Pick<
       ask: {
         title: `Make a snapshot${name?.trim() ? `: ${name.trim()}` : ""}`,
         lines: kinds.map((kind) => SNAPSHOT_SHOT_INFO[kind].label),
-        cents: kinds.length * pictureCents(call),
         makes: { count: kinds.length, noun: "picture" },
       },
+      price: () => kinds.length * pictureCents(call),
       start: () =>
         newSnapshot(artHost(game), {
           preset,
@@ -126,7 +126,8 @@ export const LOOKS_HANDLERS: Pick<
     const { game } = call;
     const { id, name } = snapshotNamed(game.design, reference);
     return artJob(call, {
-      ask: { title: `Redraw a picture of ${name}`, lines: [SNAPSHOT_SHOT_INFO[shot].label], cents: pictureCents(call) },
+      ask: { title: `Redraw a picture of ${name}`, lines: [SNAPSHOT_SHOT_INFO[shot].label] },
+      price: () => pictureCents(call),
       start: () => redrawShot(artHost(game), id, shot, shows?.trim() || undefined),
       answer: (made) => snapshotReport(call, made, "Redrew a picture of"),
     });

@@ -15,7 +15,7 @@ import { makeSounds } from "../art/sounds/sounds.ts";
 import { generateTerrainArt, terrainTargets } from "../art/terrain/terrain-art.ts";
 import { NO_SOUND } from "../models/audio.ts";
 import { plumoraNames } from "../models/names.ts";
-import { artJob, makeAgreed, needKey } from "./call/art-job.ts";
+import { type AskedFor, artJob, makeAgreed, needKey, stillToMake } from "./call/art-job.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 import { pictureCents } from "./looks.ts";
 import { writeRender } from "./object-pictures.ts";
@@ -36,20 +36,22 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
     const [first] = wanted;
     const names = wanted.map(({ key }) => key).join(", ");
     const one = first && wanted.length === 1 && `Make the ${first.key} ${first.kind === "music" ? "music" : "sound"}`;
+    /** Somebody may have made some before the user agrees. */
+    const stillAsked = () => {
+      const still = missing();
+      return keys.filter((key) => !silent.includes(key) || still.includes(key));
+    };
     return artJob(call, {
       ask: {
         title: one || `Make ${counted(wanted.length, "sound")}`,
         lines: one ? [] : [names],
-        cents: wanted.reduce((sum, sound) => sum + soundCents(sound), 0),
         makes: { count: wanted.length, noun: "sound" },
       },
-      start() {
-        const still = missing(); // somebody may have made them before the user agreed
-        return makeSounds(
-          artHost(game),
-          keys.filter((key) => !silent.includes(key) || still.includes(key)),
-        );
+      price() {
+        const all = stillAsked().flatMap((key) => byKey(game.design.sounds).get(key) ?? []);
+        return all.reduce((sum, sound) => sum + soundCents(sound), 0);
       },
+      start: () => makeSounds(artHost(game), stillAsked()),
       answer: (made) => (made.length > 0 ? soundsReport(game.design, made) : toolOk(nothingToMake(game.design.sounds))),
     });
   },
@@ -66,21 +68,15 @@ export const MAKING_HANDLERS: Pick<ToolHandlers, "generate_sounds" | "generate_t
     if (errors.length > 0) return toolError(`${errors.join(" ")} Tiles: ${tileList(design)}.`);
     const names = targets.map(({ id }) => byId(design.board).get(id)?.name ?? id);
     const isOne = names.length === 1;
+    const asked: AskedFor = { design, ids: targets.map(({ id }) => id), jobOf: (id) => ({ kind: "autotile", id }) };
     return artJob(call, {
       ask: {
         title: isOne ? `Paint ${names[0]}'s terrain art` : `Paint terrain art for ${names.length} tiles`,
         lines: isOne ? [] : [names.join(", ")],
-        cents: names.length * pictureCents(call),
         makes: { count: names.length, noun: "picture" },
       },
-      start: () =>
-        makeAgreed<TerrainOutcome>(
-          call,
-          design,
-          targets.map(({ id }) => id),
-          (id) => ({ kind: "autotile", id }),
-          (ids) => generateTerrainArt(artHost(game), ids, { cap }),
-        ),
+      price: () => stillToMake(call, asked).length * pictureCents(call),
+      start: () => makeAgreed<TerrainOutcome>(call, asked, (ids) => generateTerrainArt(artHost(game), ids, { cap })),
       answer: (made) => terrainReport(call, made),
     });
   },

@@ -26,7 +26,7 @@ import {
 } from "./prepare.ts";
 import { boardSheet } from "./resize.ts";
 import { rigJobs } from "./rig/jobs.ts";
-import { frameRow } from "./sheets/compose.ts";
+import { frameRow, scaleSheet } from "./sheets/compose.ts";
 import { figureOf, lastFrame } from "./sheets/frame-pictures.ts";
 import { paletteOf, spritePalette } from "./sheets/palette.ts";
 import { makeTerrain, previewTerrain } from "./terrain/jobs.ts";
@@ -47,6 +47,7 @@ export const pictureJobs = {
   prepareStrips,
   preparePieces,
   frameRow: pngToPng(frameRow),
+  scaleSheet: pngToPng(scaleSheet),
   lastFrame: pngToPng(lastFrame),
   figureOf: pngToPng(figureOf),
   cutFrames,

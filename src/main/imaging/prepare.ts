@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { type Box, bounds, crop, type Point, type Raster } from "../../shared/pictures/raster.ts";
-import { type CutOptions, removeBackground } from "./cutout/background.ts";
+import { type CutOptions, removeBackground, removeKey } from "./cutout/background.ts";
 import { drawnOnCard, figuresIn } from "./cutout/checks.ts";
 import { decodePng, encodePng, THUMB, thumbnail } from "./files.ts";
 import { takeMarkersOut } from "./hands/marker.ts";
@@ -86,14 +86,16 @@ export async function prepareTile(
   return prepared(processTile(piece, width, height, options));
 }
 
-/** A drawn background in its size in the game. */
+/** A drawn background in its size in the game. One that lets others show behind it was drawn on the key. */
 export async function prepareBackground(
   png: Uint8Array,
   width: number,
   height: number,
   pixel?: PixelArt,
+  onKey = false,
 ): Promise<Prepared> {
-  return prepared(processFull(await decodePng(png), width, height, pixel));
+  const picture = await decodePng(png);
+  return prepared(processFull(onKey ? removeKey(picture) : picture, width, height, pixel));
 }
 
 /** A drawn animation as a frame sheet; null when its frames can't be found. */

@@ -17,8 +17,7 @@ export type ImageRequest = ModelAccount & {
 /** A picture or a clip, and what it cost in US dollars. */
 export type MadeMedia = { data: Buffer; costUsd: number; model: string };
 
-export const NO_PICTURE =
-  "The image model sent back no picture. Try again, or pick another model for the Artist in Settings.";
+export const NO_PICTURE = "The image model sent back no picture. Try again, or pick another model for the Artist.";
 
 export function generateImage(request: ImageRequest): Promise<MadeMedia> {
   const { model, prompt, aspectRatio = "1:1", quality = "low", references = [] } = request;

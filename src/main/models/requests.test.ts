@@ -12,7 +12,7 @@ import {
   startGenerationServer,
 } from "../../../test/generation-server.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt } from "./audio.ts";
-import { type ClipOrder, fetchClip, generateGuidedClip, generateVideo } from "./clips.ts";
+import { type ClipOrder, fetchClip, generateGuidedClip, generateVideo, type OrderNote } from "./clips.ts";
 import { generateImage } from "./pictures.ts";
 
 let server: GenerationServer;
@@ -32,6 +32,8 @@ type Options = {
   answerLimitMs?: number;
   baseUrl?: string;
   roomMs?: number;
+  payer?: string;
+  ordered?: OrderNote;
 };
 
 const picture = (options: Options = {}) =>
@@ -162,6 +164,7 @@ describe("a clip that is being made", () => {
       "the video model refused this picture (its content filter); try another video model",
     ],
     ["the sign-in ended", STATUS, problem(401), "Your Plumora account didn't accept this computer's sign-in."],
+    ["a proxy keeps it back", STATUS, page(403), "Couldn't reach Plumora."],
     ["it is gone", CONTENT, problem(404), "The video model couldn't take this request."],
     ["it can't be had", CONTENT, problem(503), "The video model's service is having trouble right now."],
     ["it takes too long", STATUS, running, "the video took too long"],
@@ -171,35 +174,68 @@ describe("a clip that is being made", () => {
     expect(server.count("POST /videos")).toBe(1);
   });
 
-  const now = expect.any(String);
-  const [hour, week] = [1, 24 * 7].map((hours) => new Date(Date.now() - hours * 3_600_000).toISOString());
-  test.each<[string, Route, Reply, string | undefined, ClipOrder[]]>([
-    [
-      "to be had later when it can't be handed out",
-      CONTENT,
-      problem(503),
-      undefined,
-      [{ id: "clip-0", refusedAt: now }],
-    ],
-    ["to be had later when that isn't so for long", CONTENT, problem(503), hour, []],
-    ["lost when it isn't handed out for days", CONTENT, problem(503), week, [null as never]],
-    ["lost when the account has thrown it away", CONTENT, problem(410), undefined, [null as never]],
-    ["lost when nothing came of it", STATUS, failed(), undefined, [null as never]],
-    ["to be had later when nobody is signed in for days", STATUS, problem(401), week, []],
-  ])("that was ordered before is %s", async (_what, route, reply, refusedAt, notes) => {
-    const order = { id: "clip-0", ...(refusedAt && { refusedAt }) };
+  /** What was heard of an order that somebody asks for again, or that a game has been opened with. */
+  async function fetched(order: Partial<ClipOrder>, isWantedAnew: boolean, payer?: string): Promise<unknown[]> {
     const heard: unknown[] = [];
-    const request = { ...server.account, pollMs: 5, ordered: async (note: unknown) => void heard.push(note) };
+    const ordered = async (note: unknown) => void heard.push(note);
+    const request = { ...server.account, payer, pollMs: 5, timeoutMs: 20, ordered, isWantedAnew };
+    await expect(fetchClip(request, { id: "clip-0", ...order }, "films")).rejects.toThrow();
+    expect(server.count("POST /videos")).toBe(0);
+    return heard;
+  }
+  const held = (as: "pending" | "completed", hours: number) => ({
+    held: { as, since: new Date(Date.now() - hours * 3_600_000).toISOString() },
+  });
+  const [NEVER, AT_ONCE, ASKED_FOR] = ["never", "at once", "when it is asked for"];
+
+  test.each<[string, Route, Reply, string]>([
+    ["the account has thrown it away", CONTENT, problem(410), AT_ONCE],
+    ["nothing came of it", STATUS, failed(), AT_ONCE],
+    ["it is still being made", STATUS, running, ASKED_FOR],
+    ["it is there and not handed out", CONTENT, problem(500, { message: "storage" }), ASKED_FOR],
+    ["the account is busy", CONTENT, problem(503), NEVER],
+    ["the account is busy with everything", STATUS, problem(503), NEVER],
+    ["nobody is signed in", STATUS, problem(401), NEVER],
+    ["a proxy keeps it back", STATUS, page(403), NEVER],
+    ["a proxy keeps the download back", CONTENT, page(403), NEVER],
+  ])("is given up, where for days %s: %s", async (_what, route, reply, when) => {
     server.always(route, reply);
-    await expect(fetchClip(request, order, "films")).rejects.toThrow();
-    expect(heard).toEqual(notes);
-    expect([server.received[0]?.url, server.count("POST /videos")]).toEqual([expect.stringContaining("clip-0"), 0]);
+    const as = route === CONTENT ? "completed" : "pending";
+    const isGivenUp = async (hours: number, isWantedAnew: boolean) =>
+      (await fetched(held(as, hours), isWantedAnew)).includes(null);
+    expect([await isGivenUp(25, false), await isGivenUp(23, true), await isGivenUp(25, true)]).toEqual(
+      when === AT_ONCE ? [true, true, true] : [false, false, when === ASKED_FOR],
+    );
+  });
+
+  test("is noted as held back since the account has said so, and not when it says something else", async () => {
+    server.always(STATUS, running);
+    const now = { id: "clip-0", held: { as: "pending", since: expect.any(String) } };
+    expect(await fetched({}, true)).toEqual([now]);
+    expect(await fetched(held("pending", 1), true)).toEqual([]);
+    expect(await fetched(held("completed", 48), true)).toEqual([now]);
+  });
+
+  test("is left alone while another account is signed in than the one that pays for it", async () => {
+    const orders: ClipOrder[] = [];
+    const ordered = async (order: ClipOrder | null) => void orders.push(order as ClipOrder);
+    await clip({ payer: "mira", ordered });
+    const [order = { id: "" }] = orders;
+    expect(JSON.stringify(order)).not.toContain("mira");
+    server.received.length = 0;
+    server.always(STATUS, problem(404));
+    expect([await fetched(order, true, "kai"), server.received]).toEqual([[], []]);
+    expect(await fetched(order, false, "mira")).toEqual([null]);
   });
 
   test("gives its guide along, and an old version is told to update", async () => {
     expect(await guidedClip()).toMatchObject({ plan: { segments: [{ move: "walk", start: 0 }] } });
     server.next("POST /motions", json(200, { id: "clip-2" }));
-    await expect(guidedClip()).rejects.toThrow("This version of Plumora Engine is too old to make art.");
+    const orders: unknown[] = [];
+    await expect(guidedClip({ ordered: async (order) => void orders.push(order) })).rejects.toThrow(
+      "This version of Plumora Engine is too old to make art.",
+    );
+    expect(orders).toMatchObject([{ id: "clip-2" }]); // a newer one has it then
     expect(server.count(STATUS)).toBe(1); // of the first clip
   });
 

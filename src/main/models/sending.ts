@@ -15,6 +15,8 @@ export type ModelAccount = {
   /** The account server's model address, ending in "/api/v1". Nothing is ever sent anywhere else. */
   baseUrl: string;
   headers?: Record<string, string>;
+  /** Who it is, the same after every sign-in. It is never sent. */
+  payer?: string;
 };
 
 export const NO_ART = "Sign in to your Plumora account in Settings first: art is paid with its credits.";

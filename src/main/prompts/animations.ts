@@ -1,6 +1,6 @@
 /** The requests for drawn animations: a strip of frames in one picture, or one frame at a time. */
 import type { Design } from "../../shared/design/design.ts";
-import { emptyHandedIn, FACING_PROMPT } from "../../shared/design/node-facts.ts";
+import { emptyHandedIn, FACING_PROMPT, isPersonlike } from "../../shared/design/node-facts.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
@@ -10,9 +10,9 @@ import {
   type AnimationPreset,
   animationStrips,
   facingFromName,
-  jumpPartOf,
   presetFor,
 } from "../../shared/moves/presets.ts";
+import { jumpNamed, movesNamed } from "../../shared/moves/which-move.ts";
 import { EMPTY_HANDS, HAND_MARKER } from "./hands.ts";
 import { facingOf, isActor } from "./objects.ts";
 import { BUT_ITS_OWN, cutOutNote, keyBackground, looksOf, promptOf, SHEET_IS_EXTRA } from "./words.ts";
@@ -71,8 +71,9 @@ export function flies(object: BoardNode): boolean {
   if (rig) return rig.plan === "flyer";
   if (IN_THE_AIR.test(name)) return true;
   if (kind !== "creature") return false;
-  const does = (move: RegExp) => animations.some((animation) => move.test(animation.name));
-  return FLYER.test(name) || IN_THE_AIR.test(looksOf(object)) || (does(/^(?:fly|hover|flap)/i) && !does(/walk|run/i));
+  const moves = new Set(animations.flatMap((animation) => movesNamed(animation.name).all));
+  const onlyFlies = (moves.has("fly") || moves.has("hover")) && !moves.has("walk") && !moves.has("run");
+  return FLYER.test(name) || IN_THE_AIR.test(looksOf(object)) || onlyFlies;
 }
 
 /** Fish, snakes and slimes have no legs to walk on. */
@@ -90,8 +91,7 @@ function whatHappens(object: BoardNode, animation: Animation, empty: boolean): s
   }
   const poses = (empty && preset.bodyOnly) || preset.description;
   const told = animation.frames === preset.frames ? poses : unnumbered(poses);
-  const isAnimal = object.kind === "creature" && !object.humanoid;
-  return isAnimal ? `${told} ${IN_ITS_OWN_WAY}` : told;
+  return isActor(object) && !isPersonlike(object) ? `${told} ${IN_ITS_OWN_WAY}` : told;
 }
 
 /** The numbers count the preset's own frames. */
@@ -157,7 +157,7 @@ function stripNote({ index, from, to }: Strip, frames: number): string {
 /** Only who stands has feet on the ground; the game itself lifts a jumper. */
 function footing(object: BoardNode, animation: string, standing: string, other: string): string {
   if (object.kind === "effect") return "";
-  const part = jumpPartOf(animation);
+  const part = jumpNamed(animation);
   const stands = isActor(object) && part !== "rise" && part !== "descent";
   return stands ? `, ${standing}` : other && `, ${other}`;
 }

@@ -1,9 +1,12 @@
 /** The requests for filmed animations: a clip that starts from the object's picture and is cut into frames. */
+import { isPersonlike } from "../../shared/design/node-facts.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import type { Facing } from "../../shared/design/records/primitives.ts";
 import { moveFor } from "../../shared/moves/library.ts";
-import { jumpPartOf, presetFor } from "../../shared/moves/presets.ts";
+import { presetFor } from "../../shared/moves/presets.ts";
+import { factsOf, movesNamed, movesTold, type Move as NamedMove } from "../../shared/moves/which-move.ts";
+import { partOfJump } from "../../shared/planning/estimate.ts";
 import { flies, IN_ITS_OWN_WAY, ownWords } from "./animations.ts";
 import { EMPTY_HANDS } from "./hands.ts";
 import { isActor } from "./objects.ts";
@@ -14,70 +17,54 @@ export type ClipKind = "loop" | "return" | "through";
 
 type Move = Pick<Animation, "name" | "description" | "loop">;
 
-const RETURNS =
-  /attack|hit|hurt|strike|slash|cast(?!le)|shoot|fire|block|parry|punch|kick|bite|throw|thrust|stab|swing(?!\w* (?:open|shut))|flinch|recoil|stagger|dodge|taunt|roar/i;
-/** In a description, "white" is no hit. */
-const TOLD_TO_RETURN = new RegExp(`\\b(?:${RETURNS.source})`, "i");
-const STRIKES = /attack|strike|slash|swing|punch|kick|stab|thrust|shoot|cast|throw|bite|lunge|smash|chop/i;
-const STRIDES = /walk|run|jog|dash|sprint|patrol|wander|march|sneak|creep/i;
-const ROLLS = /roll|tumble|somersault|dodge/i;
-const IDLES = /idle|stand|breath|wait|rest|hover/i;
-
 const ARM_WORDS = /\b(?:arms?|hands?|elbows?|fists?)\b/i;
 const ROLL_TRAVEL =
   /\b(?:along|across|over|on) the (?:ground|floor)\b|\brolls? (?:forward|ahead|along|across|away|over)\b/i;
 
-/** The names of moves that end in another state. */
-const ENDS = /open|clos(?:e|ing)|break|burst|explo[ds]|shatter|collaps/i;
-
 /** The name decides. Descriptions speak of much else: a death begins with a hard hit. */
 export function clipKindOf({ loop, name, description }: Move): ClipKind {
   if (loop) return "loop";
-  if (/death|defeat|(?<![a-z])die/i.test(name)) return "through";
-  if (RETURNS.test(name)) return "return";
-  if (ENDS.test(name)) return "through";
-  return TOLD_TO_RETURN.test(description) ? "return" : "through";
+  const named = movesNamed(name).all;
+  const comesBack = (moves: readonly NamedMove[]) => moves.some((move) => factsOf(move).ends === "back");
+  if (named.includes("death")) return "through";
+  if (comesBack(named)) return "return";
+  if (named.some((move) => factsOf(move).ends === "away")) return "through";
+  return comesBack(movesTold(description)) ? "return" : "through";
 }
 
 /** Whether a new animation repeats when nobody has said so: an attack or an explosion that looped would never end. */
 export function loopsUnasked(animation: Pick<Animation, "name" | "move">): boolean {
-  const { name } = animation;
-  const known = presetFor(name) ?? moveFor(animation);
-  return known?.loop ?? !(ENDS.test(name) || RETURNS.test(name));
+  const { move, all } = movesNamed(animation.name);
+  if (!animation.move && move === "burn") return true;
+  const known = presetFor(animation.name) ?? moveFor(animation);
+  return known?.loop ?? !all.some((one) => factsOf(one).ends);
 }
 
 export function clipSeconds(model: string, kind: ClipKind): number {
   return model.startsWith("kwaivgi/") && kind !== "loop" ? 3 : 4;
 }
 
-/** What a body does in a move, by the move's name. */
-const ACTIONS: readonly { name: RegExp; does: string }[] = [
-  {
-    name: /hurt|hit\b|damage|flinch|stagger/i,
-    does: "it flinches, jerking backward with its head pulled in",
-  },
-  {
-    name: /death|die|defeat/i,
-    does: "it staggers back, its knees give way, it collapses to the ground and lies still",
-  },
-  {
-    name: /attack|strike|slash|swing/i,
-    does: "it attacks with a short wind-up, then one fast strike forward",
-  },
-  {
-    name: /cast|spell/i,
-    does: "it draws back, then thrusts its hand forward to cast a spell",
-  },
-  { name: /block|guard|parry/i, does: "it raises its guard and braces, feet planted" },
-  {
-    name: /run|dash|sprint/i,
-    does: "it runs, leaning forward, with long quick strides and pumping arms",
-  },
-  { name: /walk|patrol|wander/i, does: "it walks at an easy, steady pace" },
-  { name: /jump|leap|hop|fall|land/i, does: "it crouches a little and springs up into the air" },
-  { name: /fly|hover|flap/i, does: "it flies on the spot, wings or body beating in a steady rhythm" },
-];
-const ROLL = { name: /roll|tumble|somersault|dodge/i, does: "it ducks down and tucks itself in" };
+const SPRINGS = "it crouches a little and springs up into the air";
+const FLIES = "it flies on the spot, wings or body beating in a steady rhythm";
+
+/** What a body does whose animation is called just that. Whatever else a name says, the model is told the name. */
+const ACTIONS: Partial<Record<NamedMove, string>> = {
+  hurt: "it flinches, jerking backward with its head pulled in",
+  death: "it staggers back, its knees give way, it collapses to the ground and lies still",
+  attack: "it attacks with a short wind-up, then one fast strike forward",
+  cast: "it draws back, then thrusts its hand forward to cast a spell",
+  guard: "it raises its guard and braces, feet planted",
+  run: "it runs, leaning forward, with long quick strides and pumping arms",
+  walk: "it walks at an easy, steady pace",
+  jump: SPRINGS,
+  fall: SPRINGS,
+  land: SPRINGS,
+  drop: SPRINGS,
+  fly: FLIES,
+  hover: FLIES,
+  roll: "it ducks down and tucks itself in",
+  dodge: "it ducks down and tucks itself in",
+};
 
 const SEEN: Readonly<Record<Facing, string>> = {
   down: "seen from the front, facing the camera",
@@ -117,7 +104,7 @@ export function videoAnimationPrompt(object: BoardNode, animation: Move, options
   return lineOf([
     `${sentence(subjectOf(object, empty))}${seen}.`,
     bodyOf(object, animation, kind, facing),
-    isActor(object) && !hasShoulders(object) && !ownWords(animation) && !IDLES.test(animation.name)
+    isActor(object) && !isPersonlike(object) && !ownWords(animation) && movesNamed(animation.name).move !== "idle"
       ? IN_ITS_OWN_WAY
       : "",
     hands,
@@ -140,10 +127,6 @@ function sentence(text: string): string {
   return capital(withoutStop(text));
 }
 
-function moveName({ name }: Move): string {
-  return name.replace(/[_-]+/g, " ").trim();
-}
-
 function kindWord(object: BoardNode, other: string): string {
   return isActor(object) ? object.kind : other;
 }
@@ -158,11 +141,12 @@ function subjectOf(object: BoardNode, empty: boolean): string {
 }
 
 function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Facing): string {
-  const { name } = animation;
+  const { move, all, isPlain } = movesNamed(animation.name);
   const walks = isActor(object) && !flies(object);
-  const idles = walks && kind === "loop" && IDLES.test(name);
-  const strides = walks && kind === "loop" && STRIDES.test(name) && (facing === "down" || facing === "up");
-  const rolls = isActor(object) && kind !== "loop" && ROLLS.test(name);
+  const idles = walks && kind === "loop" && move === "idle" && isPlain;
+  const getsAlong = walks && kind === "loop" && all.some((one) => factsOf(one).stride);
+  const strides = getsAlong && (facing === "down" || facing === "up");
+  const rolls = isActor(object) && kind !== "loop" && move === "roll" && isPlain;
 
   const unwanted = strides ? ARM_WORDS : rolls ? ROLL_TRAVEL : undefined;
   const clauses = ownWords(animation)
@@ -171,21 +155,24 @@ function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Fac
   const said = sentence(clauses.join(", ")) || sentence(plainAction(object, animation, idles));
 
   // Things fall and land as they are described; only a body jumps.
-  if (isActor(object) && kind !== "loop" && jumpPartOf(name)) {
+  if (kind !== "loop" && partOfJump(object, animation)) {
     return `${said}: it jumps straight up and lands back on the same spot, its knees bending to take the landing, then stands.`;
   }
   if (idles) {
-    const rest = hasShoulders(object)
+    const rest = isPersonlike(object)
       ? "Only its shoulders rise and fall gently, and it stays standing in place."
       : "Only its body rises and falls gently, and it stays in place.";
     return `${said}. ${rest}`;
   }
   if (kind === "loop") {
-    const place = walks && STRIDES.test(name) ? "in place as if on a treadmill" : "in place";
+    const place = getsAlong ? "in place as if on a treadmill" : "in place";
     return `${said}, ${place}, at one steady pace the whole time, staying in the middle of the picture.${strides ? " Its arms hang down at its sides." : ""}`;
   }
   if (kind === "return") {
-    const moves = isActor(object) && STRIKES.test(name) ? `It strikes ${STRIKE_TOWARD[facing ?? "side"]},` : "It moves";
+    const moves =
+      isActor(object) && all.some((one) => factsOf(one).strikes)
+        ? `It strikes ${STRIKE_TOWARD[facing ?? "side"]},`
+        : "It moves";
     return `${said}. ${moves} quickly, once, then holds that pose.`;
   }
   return rolls
@@ -193,22 +180,15 @@ function bodyOf(object: BoardNode, animation: Move, kind: ClipKind, facing?: Fac
     : `${said}, once, and ends in its final pose.`;
 }
 
-/** Of a creature that isn't like a person, nobody knows: it may be a fish or a slime. */
-function hasShoulders({ kind, humanoid }: BoardNode): boolean {
-  return kind === "character" || humanoid === true;
-}
-
-function plainAction(object: BoardNode, animation: Move, idles: boolean): string {
-  if (idles) return hasShoulders(object) ? "it stands and breathes slowly" : "it rests and breathes slowly";
-  const name = moveName(animation);
-  const own = `it does its ${name} move`;
-  if (!isActor(object)) return own;
-  if (flies(object) && /death|die|defeat/i.test(name)) return "it goes limp, drops to the ground and lies still";
-  return [...ACTIONS, ROLL].find((action) => action.name.test(asFlight(object, animation)))?.does ?? own;
-}
-
-/** The move's name, which is "fly" for what stays in the air while others stand or walk. */
-function asFlight(object: BoardNode, animation: Move): string {
-  const name = moveName(animation);
-  return flies(object) && animation.loop && (IDLES.test(name) || STRIDES.test(name)) ? "fly" : name;
+function plainAction(object: BoardNode, { name, loop }: Move, idles: boolean): string {
+  // Of a creature that isn't like a person, nobody knows: it may be a fish or a slime.
+  if (idles) return isPersonlike(object) ? "it stands and breathes slowly" : "it rests and breathes slowly";
+  const own = `it does its ${name.replace(/[_-]+/g, " ").trim()} move`;
+  const { move, all, isPlain } = movesNamed(name);
+  if (!isActor(object) || !move) return own;
+  if (flies(object)) {
+    if (move === "death" && isPlain) return "it goes limp, drops to the ground and lies still";
+    if (loop && (move === "idle" || all.some((one) => factsOf(one).stride))) return FLIES;
+  }
+  return (isPlain && ACTIONS[move]) || own;
 }

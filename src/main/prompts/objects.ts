@@ -25,6 +25,7 @@ import {
   FRAME_NOTE,
   GROUP_IS_ONE,
   gameOf,
+  KEY_ABOVE,
   keyBackground,
   lightNote,
   lookOf,
@@ -210,7 +211,8 @@ function tilePrompt(design: Design, object: BoardNode, { references, frame }: At
 /** What the game draws in front of a background must not be painted into it. */
 const BACKDROP_ONLY = {
   sky: "Only what lies far behind the play area: the sky and the far distance, fading into soft atmosphere. The game draws its own ground, platforms, walls and props in front of it, so none of them appear: no ground surface, grass edge, cliffs, platforms, rocks or props near the camera. Even from left to right with no single focal object, soft and lower in contrast than the game's pieces. No characters, no UI, no text.",
-  band: "Only a band of distant scenery along the bottom of the image, behind the play area, running off both side edges, with the sky above it. The game draws its own ground, platforms, walls and props in front of it, so none of them appear: no ground surface, grass edge, cliffs, platforms or props near the camera. No characters, no UI, no text.",
+  band: `Only a band of distant scenery along the bottom of the image, behind the play area, running off both side edges. ${KEY_ABOVE} The game draws its own ground, platforms, walls and props in front of it, so none of them appear: no ground surface, grass edge, cliffs, platforms or props near the camera. No characters, no UI, no text.`,
+  front: `Only a low strip of things very near the camera, in front of the play area: their tops along the lower edge of the image, dark and simple, none higher than a sixth of it, with wide gaps between them, running off both side edges. ${KEY_ABOVE} The game is seen through the rest. No characters, no UI, no text.`,
   under:
     "Seen from straight above: the ground (or whatever the scene has in its place) far below or around the map, an even texture filling the image edge to edge and repeating in every direction. No walls, paths, buildings, props or characters, no UI, no text.",
   stage:
@@ -221,17 +223,19 @@ const STAGE_LIGHT =
   "Composition and light, unless the scene says otherwise: where the characters stand is lit in a pool of light in the middle; the walls and the top fall into deep shadow toward the edges; a few strong accents of coloured light; dark shapes framing the bottom edge. Big, clearly designed shapes with crisp edges and a strong value structure, not an even haze.";
 
 function backdropKind(depth: BackdropDepth): keyof typeof BACKDROP_ONLY {
-  return depth === "sky" || depth === "under" || depth === "stage" ? depth : "band";
+  return depth === "far" || depth === "mid" || depth === "near" ? "band" : depth;
 }
 
 function backgroundPrompt(design: Design, object: BoardNode, { references }: Attached): string {
   const kind = backdropKind(backdropDepthOf(design.style, object));
   const only = `${withoutStop(BACKDROP_ONLY[kind])}, ${BUT_ITS_OWN}.`;
+  const isLayer = kind === "band" || kind === "front";
   if (!references) {
-    return promptOf([`A full-screen 2D game backdrop: ${looksOf(object)}`, gameOf(design), lookOf(design), only]);
+    const what = isLayer ? "One layer of a 2D game's backdrop" : "A full-screen 2D game backdrop";
+    return promptOf([`${what}: ${looksOf(object)}`, gameOf(design), lookOf(design), only]);
   }
   return promptOf([
-    `${referencesLead("a new full-screen background")} Only the painted scene in them matters: ignore any characters, cards, text, numbers or effects over it.`,
+    `${referencesLead(isLayer ? "one layer of a new background" : "a new full-screen background")} Only the painted scene in them matters: ignore any characters, cards, text, numbers or effects over it.`,
     styleLine(design, object),
     `The scene: ${looksOf(object)}`,
     kind === "stage" ? STAGE_LIGHT : "",

@@ -151,6 +151,14 @@ describe("what is said of an object is true of it", () => {
     ["bat", move("idle", true), /It flies on the spot/, /stands|breathes|treadmill/],
     ["boss", move("attack", false), /Cellar King, an enormous toad, seen from the front/, /crowned/],
     ["boss", move("idle", true), /It rests and breathes slowly\. Only its body rises/, /stand|shoulders/],
+    ["boss", move("grunt", false), /It does its grunt move\. It moves quickly/, /runs/],
+    ["boss", move("jump_attack", false), /It does its jump attack move\. It strikes/, /jumps straight up/],
+    [
+      "hero",
+      move("arrest", true, "Puts handcuffs on somebody"),
+      /^[^.]*\. Puts handcuffs on somebody, in/,
+      /shoulders/,
+    ],
   ])("a filmed %s", (key, animation, said, unsaid) => {
     const prompt = videoAnimationPrompt(objectOf(tavernGame(), key), animation, { facing: "down" });
     expect(prompt).toMatch(said);
@@ -218,7 +226,7 @@ test.each([
 
 test("new animations loop, but for blows and what ends in another state", () => {
   const once = ["attack", "headbutt_strike", "open", "close", "break_apart", "burst", "explode", "shatter", "collapse"];
-  const loops = ["walk", "spin", "burn", "glow"];
+  const loops = ["walk", "spin", "burn", "glow", "fire flicker", "bonfire", "white glow", "roaring fire", "run_gun"];
   expect([...once, ...loops].filter((name) => loopsUnasked({ name }))).toEqual(loops);
 });
 

@@ -30,7 +30,17 @@ export const BUT_ITS_OWN = "except for words that the description puts on it";
 export const GROUP_IS_ONE = "A group that the description names counts as one figure.";
 
 /** Cut-out art is keyed by this colour, so the line stands last, where later steps look for it. */
-const KEY_BACKGROUND = `Background: solid flat pure magenta (#FF00FF) everywhere around the subject, right up to its outline. Gaps and holes through the subject (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the subject. Only the subject is drawn: no paper, page, card, canvas or frame under it, no shadow, no ground, no scenery, no gradient, no border. No writing anywhere: no text, labels, notes, arrows, measurements or colour codes, ${BUT_ITS_OWN}.`;
+const KEY = "solid flat pure magenta (#FF00FF)";
+
+/** Whether a picture was asked for on the key, by its prompt. */
+export function isOnKey(prompt: string): boolean {
+  return prompt.includes(KEY);
+}
+
+/** For a layer of a backdrop, which lets what lies behind it show. */
+export const KEY_ABOVE = `Everywhere above it and in its gaps the image is ${KEY}, right up to its outline: no sky, clouds, mist, glow or gradient, which other layers have.`;
+
+const KEY_BACKGROUND = `Background: ${KEY} everywhere around the subject, right up to its outline. Gaps and holes through the subject (between leaves, branches, limbs or bars) show the same flat magenta, never shaded, and the magenta casts no light or colour onto the subject. Only the subject is drawn: no paper, page, card, canvas or frame under it, no shadow, no ground, no scenery, no gradient, no border. No writing anywhere: no text, labels, notes, arrows, measurements or colour codes, ${BUT_ITS_OWN}.`;
 
 /** The two faults for which a figure is asked for again. */
 export const NOT_ON_A_CARD =

@@ -121,7 +121,7 @@ export class ProjectSession {
   readonly generating: JobSet;
   readonly interrupted: InterruptedJob[];
   /** What is being paid for and could not be fetched later. Once it has come, it is about to be in the game. */
-  readonly awaited = new Set<{ keys: readonly string[]; hasCome: boolean }>();
+  readonly awaited = new Set<{ keys: readonly string[]; hasCome: boolean; notSaved: string | null }>();
   /** The game is about to close: what is being made now has a moment to come, and nothing more is paid for. */
   isLeaving = false;
   readonly changes: ChangeStore;
@@ -271,9 +271,10 @@ export class ProjectSession {
     return this.#projectFile.now;
   }
 
-  /** Why the latest changes, or what was said last, aren't on the disk yet, as a sentence; null when they are. */
+  /** Why the latest changes, what was said last or what was paid for isn't on the disk yet, as a sentence; null when it is. */
   get notSaved(): string | null {
-    return this.#saver.notSaved ?? this.threads.notSaved;
+    const paid = [...this.awaited].find(({ notSaved }) => notSaved !== null);
+    return this.#saver.notSaved ?? this.threads.notSaved ?? paid?.notSaved ?? null;
   }
 
   state(): ProjectState {

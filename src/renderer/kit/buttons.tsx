@@ -1,6 +1,7 @@
 import { type ComponentProps, useRef, useState } from "react";
+import { isDearer } from "../../shared/planning/prices.ts";
 import { settled } from "../window/saving.ts";
-import { sayWhy } from "../window/telling.ts";
+import { say, sayWhy } from "../window/telling.ts";
 import styles from "./buttons.module.css";
 import { classes } from "./classes.ts";
 import { type Icon, Spinner } from "./labels.tsx";
@@ -64,12 +65,15 @@ type PaidButtonProps = Omit<ButtonProps, "children" | "onClick" | "disabled"> & 
 
 /**
  * A button that says what it costs: "Draw concept · ~4¢". What was typed just before the press is saved first, or the
- * money would go into the old words; when that is refused, nothing starts. One press pays once.
+ * money would go into the old words; when that is refused, nothing starts. One press pays once, and no more than the button
+ * said: where that makes it dearer, it shows the new price and waits for another press.
  */
 export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, title, ...button }: PaidButtonProps) {
   const readOnly = useReadOnly();
   const reason = readOnly ? "This game can only be read here" : disabled;
   const paying = useRef(false);
+  const shown = useRef(price);
+  shown.current = price;
   const [starting, setStarting] = useState(false);
 
   async function pay(): Promise<void> {
@@ -79,7 +83,9 @@ export function PaidButton({ label, price, onPay, size = "sm", busy, disabled, t
     try {
       const refused = await settled();
       if (refused.length > 0) throw new Error(refused.join(" "));
-      await onPay();
+      await new Promise((drawn) => setTimeout(drawn)); // with what was saved
+      if (isDearer(shown.current, price)) say(`It costs ${shown.current} now: press “${label}” again to pay that.`);
+      else await onPay();
     } catch (error) {
       sayWhy(`“${label}” didn't start`, error);
     }

@@ -293,6 +293,18 @@ describe("forms", () => {
     await page.keyboard.type(text);
   }
 
+  test("nobody pays more than the button said: where what was written is dearer, it waits for another press", async () => {
+    await show();
+    await press("Edit");
+    await page.keyboard.type(" Of gold.");
+    await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
+    const dearer = await page.waitForSelector("::-p-aria(Draw · ~$1.20)");
+    await page.waitForSelector("::-p-text(press “Draw” again)");
+    expect(await stage("paid")).toEqual([]);
+    await dearer?.click();
+    await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Of gold." }]);
+  });
+
   test("the first press after writing counts, pays once, and waits for what was written", async () => {
     await show();
     await press("Edit");

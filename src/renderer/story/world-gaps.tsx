@@ -20,7 +20,7 @@ export const someOf = (names: readonly string[]) => listed(names, 3);
 const gapsOf = keptUnder((design: Design) => {
   const { notInStory, notInGame } = worldGaps(design);
   return {
-    things: [...new Set(notInStory.map(({ name }) => thingName(name)))],
+    things: [...new Set(notInStory.map(({ name }) => thingName(name, design.board)))],
     notInGame,
     joinable: connectWorld(design).length > 0,
   };

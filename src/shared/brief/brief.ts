@@ -128,7 +128,7 @@ function storySection(design: Design, detail: Detail): string {
   const gaps: string[] = [];
   if (notInStory.length > 0) {
     const objects = notInStory.map(({ name, kind }) => {
-      const thing = thingName(name);
+      const thing = thingName(name, design.board);
       return `${name} (${kind}${thing === name ? "" : `, a view of ${thing}`})`;
     });
     gaps.push(

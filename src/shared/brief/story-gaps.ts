@@ -2,7 +2,7 @@
 import type { Design } from "../design/design.ts";
 import { byKey } from "../design/lookup.ts";
 import type { Character, LoreEntry, Panel } from "../design/records/story.ts";
-import { formOf } from "../design/story-modules.ts";
+import { formOf, STORY_MODULES } from "../design/story-modules.ts";
 import { belongsInGame, isCharacter, norm, thingName } from "./story-links.ts";
 
 /** A text shorter than this counts as not written. */
@@ -63,16 +63,47 @@ function hasField({ panels }: Character | LoreEntry, label: RegExp): boolean {
   return rows.some((row) => isTitled(row.label, label) && isWritten(row.value));
 }
 
+const ASKED = /personality|traits|backstory|history|past|behaviou?r|\b(?:goals?|wants?)\b/i;
+const OF_TEMPLATES = new Set(
+  STORY_MODULES.flatMap(({ template }) =>
+    template.flatMap((panel) => [panel.title, ...(panel.kind === "fields" ? panel.rows : [])].map(norm)),
+  ),
+);
+
+/**
+ * What is written under titles of its own may be what is asked for, in another language: the empty panels that a page starts
+ * with stand beside it. Each stands in for one of them.
+ */
+function standInsOf({ panels }: Character | LoreEntry): (min?: number) => boolean {
+  const isOwn = (title: string) => !ASKED.test(title) && !OF_TEMPLATES.has(norm(title));
+  const lengths = panels
+    .flatMap((panel) => {
+      if (panel.kind === "fields") return panel.rows.map(({ label, value }) => (isOwn(label) ? lengthOf(value) : 0));
+      return isOwn(panel.title) && says(panel) ? [panel.kind === "text" ? lengthOf(panel.body) : 1] : [];
+    })
+    .sort((a, b) => a - b);
+  return (min = 1) => {
+    const at = lengths.findIndex((length) => length >= min);
+    if (at >= 0) lengths.splice(at, 1);
+    return at >= 0;
+  };
+}
+
 /** What a character or world entry still lacks. */
 export function entryGaps(design: Design, entry: Character | LoreEntry): string[] {
+  const standsIn = standInsOf(entry);
+  const told = (title: RegExp): Written => {
+    const there = panelWriting(entry, title);
+    return there[1] ? there : [standsIn(WRITTEN), false];
+  };
   if (isCharacter(entry)) {
     const { bio, looks, many, role, parent } = entry;
     return missing([
       [writing(bio), "bio", " (who they are, what they want, how they talk)"],
       [isWritten(looks), "looks"],
-      [hasPanel(entry, /personality|traits/i), "Personality"],
-      [many || panelWriting(entry, /backstory|history|past/i), "Backstory"],
-      [many || hasField(entry, /\b(?:goals?|wants?)\b/i), "Goal (in Details)"],
+      [hasPanel(entry, /personality|traits/i) || standsIn(), "Personality"],
+      [many || told(/backstory|history|past/i), "Backstory"],
+      [many || hasField(entry, /\b(?:goals?|wants?)\b/i) || standsIn(), "Goal (in Details)"],
       [role !== "player" || byKey(design.lore).has(parent), "parent (the place they live or belong)"],
     ]);
   }
@@ -80,7 +111,7 @@ export function entryGaps(design: Design, entry: Character | LoreEntry): string[
   return missing([
     [writing(entry.description), "description", " (what it is, where it comes from, why it's in the way)"],
     [isWritten(entry.looks), "looks"],
-    [panelWriting(entry, /behaviou?r/i), "Behaviour", " (how it acts: its mechanics are made from it)"],
+    [told(/behaviou?r/i), "Behaviour", " (how it acts: its mechanics are made from it)"],
   ]);
 }
 
@@ -122,12 +153,13 @@ export function storyGaps(design: Design): string[] {
 /** The same for characters and creatures that are about to become objects. */
 export function storyGapsFor(design: Design, objects: readonly { name: string; kind?: string }[]): string[] {
   const creatures = design.lore.filter(({ kind }) => formOf(kind) === "creature");
+  const all = [...design.board, ...objects];
   return objects.flatMap(({ name, kind }) => {
     if (kind !== "character" && kind !== "creature") return [];
-    const names = [norm(name), norm(thingName(name))];
+    const names = [norm(name), norm(thingName(name, all))];
     const entry =
       design.characters.find((character) => names.includes(norm(character.name))) ??
-      creatures.find((one) => names.includes(norm(one.name)) || names.includes(norm(thingName(one.name))));
+      creatures.find((one) => names.includes(norm(one.name)) || names.includes(norm(thingName(one.name, all))));
     if (entry) return entryLines(design, entry);
     const tool = kind === "character" ? "write_character" : "write_lore kind creature";
     return [`${name} has no Story entry by this name: write it first (${tool}), named as the object is.`];

@@ -1,7 +1,7 @@
 /** A game's world is held twice, as objects and in the Story. This tells which belong together, and which are alone. */
 import { objectsOf, playing } from "../design/cast.ts";
 import type { Design } from "../design/design.ts";
-import { keptUnder } from "../design/lookup.ts";
+import { grouped, keptUnder } from "../design/lookup.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { NodeKind } from "../design/records/primitives.ts";
 import type { Character, ElementRef, LoreEntry } from "../design/records/story.ts";
@@ -15,6 +15,8 @@ export type StoryLink = ElementRef & { name: string };
 export const WORLD_KINDS: readonly NodeKind[] = ["character", "creature", "vehicle", "item"];
 
 const VIEW_ENDING = /[\s(-]+(?:front|rear|back|side|left|right|top)(?:\s*view)?\)?\s*$/i;
+/** It says itself that it is one. */
+const SAID_VIEW = /\([^()]*\)\s*$|view\s*$/i;
 
 /** The Story entry that an object stands for. */
 export function storyOf(design: Design, object: BoardNode): StoryLink | undefined {
@@ -51,9 +53,26 @@ export const worldGaps: (design: Design) => WorldGaps = keptUnder((design: Desig
   }),
 }));
 
-/** The name of the thing that an object shows: "Red car (side view)" and "Red car - front" are both the "Red car". */
-export function thingName(name: string): string {
-  return name.replace(VIEW_ENDING, "").trim() || name;
+type Named = { name: string };
+
+const withoutView = (name: string) => name.replace(VIEW_ENDING, "").trim() || name;
+
+/** By what is left of them without such an ending, the objects' names. */
+const namesByThing = keptUnder((objects: readonly Named[]) =>
+  grouped(objects.map(({ name }) => [norm(withoutView(name)), norm(name)])),
+);
+
+/**
+ * The name of the thing that an object shows: "Red car (side view)" is the "Red car", and so is "Red car - front" where the
+ * game has another view of it. A "Full-Back" is no view.
+ */
+export function thingName(name: string, objects: readonly Named[]): string {
+  const thing = withoutView(name);
+  const isShared = () =>
+    namesByThing(objects)
+      .get(norm(thing))
+      ?.some((other) => other !== norm(name));
+  return thing === name || SAID_VIEW.test(name) || isShared() ? thing : name;
 }
 
 /** A name as names are compared. */

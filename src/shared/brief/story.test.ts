@@ -11,11 +11,17 @@ const panel = (title: string, fields: object) => ({ id: "p_1", title, ...fields 
 test.each([
   ["Red car (side view)", "Red car"],
   ["Red car - Front ", "Red car"],
+  ["Guard Left", "Guard"],
+  ["Running Back", "Running Back"],
+  ["Silver-Back", "Silver-Back"],
   ["Backpack", "Backpack"],
   ["Top hat", "Top hat"],
   ["Seaside", "Seaside"],
   [" (back)", " (back)"],
-])("%s shows the %s", (name, expected) => expect(thingName(name)).toBe(expected));
+])("%s shows the %s", (name, expected) => {
+  const others = ["Guard Right", "Red car", "Full-Back", "Left Back", "Running Back"].map((other) => ({ name: other }));
+  expect(thingName(name, others)).toBe(expected);
+});
 
 test("an object stands for the entry it was made from, else for whoever it plays", () => {
   const design = gameOf({
@@ -57,7 +63,9 @@ test.each([
   ["Backstory", "Goal", []],
   ["Предыстория", "Цель", []],
   ["背景", "目標", []],
-  ["Hobbies", "Age", ["Personality", "Backstory", "Goal (in Details)"]],
+  ["Persönlichkeit", "Ziel", []],
+  ["Hintergrund", "Age", ["Goal (in Details)"]],
+  ["Abilities", "Age", ["Personality", "Backstory", "Goal (in Details)"]],
 ])("a page is read under the titles of its own language: %s", (title, label, gaps) => {
   const panels = [
     panel(title, { kind: "text", body: written }),

@@ -56,6 +56,11 @@ export function isMarking(node: BoardNode): boolean {
   return isTile(node) && node.tiling === "marking";
 }
 
+/** Whether it has a person's body: upright, with two arms and two legs. A dachshund can be a game's hero, too. */
+export function isPersonlike({ kind, humanoid }: Pick<BoardNode, "kind" | "humanoid">): boolean {
+  return kind === "character" ? humanoid !== false : kind === "creature" && humanoid === true;
+}
+
 /** An object that faces one way has its frames under "down". */
 export function sheetFor(
   animation: Pick<Animation, "sheet" | "side" | "up">,

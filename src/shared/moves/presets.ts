@@ -154,7 +154,7 @@ export function presetFor(name: string): AnimationPreset | undefined {
   return ANIMATION_PRESETS.find((preset) => preset.name === base);
 }
 
-/** The part of a jump that an animation is, by how its name begins. */
+/** How frames of earlier studios were cut, which don't say it themselves: by how their animation's name begins. */
 export function jumpPartOf(name: string): "rise" | "descent" | "landing" | undefined {
   if (/^\s*(?:jump|leap|hop)/i.test(name)) return "rise";
   if (/^\s*(?:fall|drop|descend)/i.test(name)) return "descent";

@@ -274,7 +274,7 @@ export function unknownToStory(design: Design, object: BoardNode): { waiting: Ch
 function storyItems(design: Design, object: BoardNode): AttentionItem[] {
   const unknown = unknownToStory(design, object);
   if (!unknown) return [];
-  const isView = thingName(object.name) !== object.name;
+  const isView = thingName(object.name, design.board) !== object.name;
   const plan = unknown.waiting || isView ? done(storyEdits(design, object)) : newCharacterEdits(design, object);
   return [
     {

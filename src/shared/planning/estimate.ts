@@ -2,13 +2,14 @@
 import { animatesBy } from "../brief/animation-methods.ts";
 import type { Design } from "../design/design.ts";
 import { byId } from "../design/lookup.ts";
-import { formatOf, isDirectional, sheetFor } from "../design/node-facts.ts";
+import { formatOf, isDirectional, isPersonlike, sheetFor } from "../design/node-facts.ts";
 import { type Animation, isOwnMove } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
 import { GUIDE_MIN_SECONDS, guideClipSeconds } from "../moves/guided.ts";
 import { moveFor } from "../moves/library.ts";
-import { jumpPartOf, STRIP_FRAMES } from "../moves/presets.ts";
+import { STRIP_FRAMES } from "../moves/presets.ts";
+import { jumpNamed } from "../moves/which-move.ts";
 import { counted } from "../words.ts";
 import { conceptBatches } from "./concepts.ts";
 import {
@@ -41,9 +42,9 @@ export function missingFacings(design: Pick<Design, "style">, object: BoardNode,
   return facingsOf(design, object).filter((facing) => !sheetFor(animation, facing));
 }
 
-/** Whether an object's animations are made from clips that follow a move of the library. */
-export function guidedAnimation({ kind, humanoid }: Pick<BoardNode, "kind" | "humanoid">): boolean {
-  return kind === "character" || (kind === "creature" && humanoid === true);
+/** Whether an object's animations are made from clips that follow a move of the library: those of a person's body are. */
+export function guidedAnimation(object: Pick<BoardNode, "kind" | "humanoid">): boolean {
+  return isPersonlike(object);
 }
 
 /** Whether an animation can't be made, since it follows a move of the user's own that isn't there. */
@@ -153,8 +154,8 @@ export function clipsToFilm(object: BoardNode, asked: readonly Asked[]): { anima
 }
 
 /** Only who has a body jumps: a "fall" of leaves is an animation like any other. */
-export function partOfJump({ kind }: BoardNode, { name }: Animation): ReturnType<typeof jumpPartOf> {
-  return kind === "character" || kind === "creature" ? jumpPartOf(name) : undefined;
+export function partOfJump({ kind }: BoardNode, { name }: Pick<Animation, "name">): ReturnType<typeof jumpNamed> {
+  return kind === "character" || kind === "creature" ? jumpNamed(name) : undefined;
 }
 
 /** The clips that follow library moves, each showing its moves from every side. */

@@ -29,7 +29,7 @@ export function waitingCharacter(
   claimed: ReadonlySet<string> = new Set(),
 ): Character | undefined {
   const origin = from?.kind === "character" ? byKey(characters).get(from.key) : undefined;
-  const names = new Set([norm(name), norm(thingName(name))]);
+  const names = new Set([norm(name), norm(thingName(name, board))]);
   const named = Array.from(names, (one) => byName(characters).get(one) ?? []).flat();
   const candidates = [...(origin ? [origin] : []), ...named];
   return candidates.find(({ key, object }) => !claimed.has(key) && !byId(board).has(object));
@@ -72,7 +72,7 @@ function join(design: Design) {
       else if (object === player) recast = true;
       return claimEdits(design, object, character);
     }
-    const thing = thingName(name);
+    const thing = thingName(name, design.board);
     if (kind !== "character") {
       const key = things.get(norm(thing));
       return key === undefined ? undefined : [{ type: "node.update", id, patch: { from: { kind: "lore", key } } }];
@@ -89,7 +89,7 @@ function join(design: Design) {
     const concept = object.sheet ?? object.image;
     const looks = cutText(object.imagePrompt || description, LOOKS_MAX);
     const shown = { looks, ...(concept && { concept }) };
-    const thing = thingName(name);
+    const thing = thingName(name, design.board);
     if (kind === "character") {
       const key = slugKey(thing, keys, "key", "character");
       keys.add(key);

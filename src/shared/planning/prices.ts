@@ -178,6 +178,15 @@ export function formatCents(cents: number): string {
   return cents < 100 ? `~${Math.round(cents)}¢` : `~$${(cents / 100).toFixed(2)}`;
 }
 
+/** Whether a price is higher than another one, both as `formatCents` writes them. */
+export function isDearer(price: string, other: string): boolean {
+  const [one, two] = [price, other].map((text) => {
+    const amount = Number(text.replace(/[^\d.]/g, "")); // none is free
+    return text.includes("$") ? 100 * amount : amount;
+  });
+  return (one ?? 0) > (two ?? 0);
+}
+
 /** What was charged. */
 export function formatUsed(dollars: number): string {
   if (settings.markup !== null) return credits(dollars * 100);

@@ -1,17 +1,18 @@
-import { readFile, rm } from "node:fs/promises";
+import { readFile, rm, writeFile } from "node:fs/promises";
 import sharp from "sharp";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { json, problem } from "../../../../test/generation-server.ts";
 import type { Outcome } from "../../../shared/art.ts";
-import type { Animation, AnimEvent } from "../../../shared/design/records/animation.ts";
+import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { estimate } from "../../../shared/planning/estimate.ts";
+import { PLAYER_ENDED } from "../../desktop/video.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { setObjectImage } from "../objects/prepare-object.ts";
-import { uploaded } from "../road/art-host.ts";
-import { recut } from "../road/recuts.ts";
+import { REMOVED_MEANWHILE, uploaded } from "../road/art-host.ts";
+import { recut, recutsOver } from "../road/recuts.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { filmFor, playsFilms } from "../testing/films.ts";
 import { generateAnimations } from "./animate.ts";
@@ -20,6 +21,7 @@ vi.mock("node:fs/promises", async (real) =>
   (await import("../../games/testing/failing-disk.ts")).withFaults(await real<typeof import("node:fs/promises")>()),
 );
 afterEach(() => {
+  vi.useRealTimers();
   Object.assign(disk, { full: null, held: null });
 });
 
@@ -45,12 +47,28 @@ const animation = (game: ArtGame, name: string) =>
 const errors = (outcomes: Outcome[]) => outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
 
 /** The computer has other troubles than the clip, three times. */
-async function withoutPlayer(act: () => Promise<Outcome[]>): Promise<Outcome[]> {
-  const trouble = Object.assign(new Error("the browser can't start"), { code: "EPLAY" });
+async function withoutPlayer(act: () => Promise<Outcome[]>, code = "EPLAY"): Promise<Outcome[]> {
+  const trouble = Object.assign(new Error("the browser can't start"), { code });
   const decode = vi.spyOn(playsFilms, "decode").mockRejectedValue(trouble);
   const outcomes = [...(await act()), ...(await act()), ...(await act())];
   decode.mockRestore();
   return outcomes;
+}
+
+/** The studio is killed while a clip is being made. `meanwhile` gets the text of its receipt, and gives the one that is found. */
+async function killedWhileFilmed(game: Game, meanwhile = (receipt: string) => receipt): Promise<void> {
+  const completed = json(200, { status: "completed", usage: { cost: 0.09 } });
+  game.server.always("GET /videos/:id", json(200, { status: "running" }));
+  void animate(game, "walk");
+  await soon(async () => {
+    const [file = ""] = (await game.files("paid")).filter((name) => name.endsWith(".json"));
+    const path = dataPath(game.dir, "paid", file);
+    const receipt = await readFile(path, "utf8");
+    expect(receipt).toContain("clip-1");
+    await writeFile(path, meanwhile(receipt));
+  });
+  await game.kill();
+  game.server.always("GET /videos/:id", completed);
 }
 
 type Case = { act(game: Game): Promise<Outcome[] | undefined>; paid: number; told?: string; isMade?: boolean };
@@ -122,7 +140,7 @@ const CASES: Record<string, Case> = {
       return first;
     },
     paid: 1,
-    told: "the animation was removed",
+    told: REMOVED_MEANWHILE.error,
   },
   "its download fails again and again": {
     async act(game) {
@@ -139,6 +157,19 @@ const CASES: Record<string, Case> = {
       return [...outcomes, ...(await animate(game, "walk"))];
     },
     paid: 1,
+    told: "the browser can't start",
+  },
+  "the browser that plays it ends over it, for days": {
+    async act(game) {
+      const ends = () => withoutPlayer(() => animate(game, "walk"), PLAYER_ENDED);
+      const outcomes = await ends();
+      expect(await game.files("paid")).not.toEqual([]);
+      vi.setSystemTime(Date.now() + 25 * 3_600_000);
+      outcomes.push(...(await ends()));
+      vi.useRealTimers();
+      return [...outcomes, ...(await animate(game, "walk"))];
+    },
+    paid: 2, // by then it may be the clip
     told: "the browser can't start",
   },
   "the disk was full, and the object is called something else by now": {
@@ -170,19 +201,38 @@ const CASES: Record<string, Case> = {
   },
   "the studio is killed while it is filmed": {
     async act(game) {
-      const completed = json(200, { status: "completed", usage: { cost: 0.09 } });
-      game.server.always("GET /videos/:id", json(200, { status: "running" }));
-      void animate(game, "walk");
-      const receipts = async () => {
-        const files = (await game.files("paid")).filter((file) => file.endsWith(".json"));
-        return Promise.all(files.map((file) => readFile(dataPath(game.dir, "paid", file), "utf8")));
-      };
-      await soon(async () => expect(`${await receipts()}`).toContain("clip-1"));
-      await game.kill();
-      game.server.always("GET /videos/:id", completed);
+      await killedWhileFilmed(game);
       return undefined;
     },
     paid: 1,
+  },
+  "the game is opened, and the clip asked for, while another account is signed in": {
+    async act(game) {
+      await killedWhileFilmed(game, (receipt) => {
+        game.payer = "kai";
+        return receipt;
+      });
+      await soon(() => expect([...game.session.generating]).toEqual([]));
+      const others = await animate(game, "walk");
+      game.payer = "mira";
+      return [...others, ...(await animate(game, "walk"))];
+    },
+    paid: 1,
+    told: "it's being made on another Plumora account",
+  },
+  "the account has been making it for two days when it is asked for again": {
+    async act(game) {
+      const since = new Date(Date.now() - 48 * 3_600_000).toISOString();
+      await killedWhileFilmed(game, (receipt) => {
+        game.payer = "kai"; // so nobody waits for it
+        return receipt.replace('"clip-1"', `"clip-1", "held": { "as": "pending", "since": "${since}" }`);
+      });
+      await soon(() => expect([...game.session.generating]).toEqual([]));
+      game.payer = "mira";
+      game.server.next("GET /videos/:id", json(200, { status: "running" }));
+      return animate(game, "walk");
+    },
+    paid: 2,
   },
 };
 
@@ -240,7 +290,7 @@ describe("a jump's clip", () => {
     disk.full = null;
     // Nobody agreed to pay for a clip of the fall's own.
     await rm(dataPath(game.dir, "videos", `${id}.mp4`));
-    expect(errors(await animate(game, "fall"))[0]).toContain("animate the jump first");
+    expect(errors(await animate(game, "fall"))[0]).toContain("animate the jump again");
     expect(game.server.count("POST /videos")).toBe(1);
   });
 
@@ -359,15 +409,21 @@ const GUIDED: GuidedCase[] = [
     },
   ],
   [
-    "as soon as one that was deleted meanwhile is back",
+    "each of two that were deleted meanwhile, as soon as it is back",
     1,
     async (game) => {
-      game.onceBefore("cutClipParts", () =>
-        game.session.edit({ type: "animation.remove", nodeId: OBJECT, id: "a_walk" }),
-      );
-      expect(errors(await animate(game, "walk"))).toEqual(["the animation was removed"]);
-      await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
-      await soon(() => expect(animation(game, "walk")?.sheet).toBeDefined());
+      const { changes } = game.session;
+      game.onceBefore("cutClipParts", async () => {
+        for (const id of ["a_hurt", "a_jump"]) {
+          await game.session.edit({ type: "animation.remove", nodeId: OBJECT, id });
+          changes.closeAll();
+        }
+      });
+      const { error } = REMOVED_MEANWHILE;
+      expect(errors(await animate(game, "jump", "hurt"))).toEqual([error, error]);
+      const [jump, hurt] = changes.list().map(({ id }) => id);
+      for (const removal of [jump, hurt]) await changes.undo(removal ?? "");
+      await soon(() => expect(["jump", "hurt"].filter((name) => !animation(game, name)?.sheet)).toEqual([]));
       await soon(async () => expect(await game.files("paid")).toEqual([]));
     },
   ],
@@ -379,6 +435,16 @@ test.each(GUIDED)("a guided clip serves whoever it can: %s", async (_, clips, ac
   expect(game.server.count("POST /motions")).toBe(clips);
   expect(game.server.count("POST /videos")).toBe(0);
   expect(await game.files("paid")).toEqual([]);
+});
+
+test("a clip whose guide only a newer version can read waits for that", async () => {
+  await using game = await gameWith(["walk"], { kind: "character" });
+  const guide = { segments: [{ move: "walk", frames: "4-48" }], heights: [[100]] };
+  game.server.next("POST /motions", json(200, { id: "clip-9", guide }));
+  game.server.next("GET /videos/:id/content", (response) => void response.end(Buffer.alloc(9)));
+  for (let times = 0; times < 4; times++)
+    expect(errors(await animate(game, "walk"))[0]).toContain("too old to make art");
+  expect([game.server.count("POST /motions"), (await game.files("paid")).length]).toEqual([1, 2]);
 });
 
 test("one guided clip shows a hero's moves from all sides; one that fails takes no other along", async () => {
@@ -438,6 +504,27 @@ test("frames are cut anew in the object's new size, from one decoding a clip, an
   expect(game.server.count("POST /videos")).toBe(1);
 });
 
+test("frames whose clip is on another computer take the object's new size, and an undo their old one", async () => {
+  await using game = await gameWith(["attack", "jump", "fall"], { cells: 2 });
+  await animate(game, "attack", "jump");
+  const sheet = () => animation(game, "attack").sheet;
+  const made = sheet();
+  for (const file of await game.files("videos")) await rm(dataPath(game.dir, "videos", file));
+  const sizeOf = async () => {
+    const { width, height } = await sharp(await game.host.readOrThrow(sheet()?.id ?? "", "sheet")).metadata();
+    return [width % (sheet()?.frameWidth ?? 0), height % (sheet()?.frameHeight ?? 0)];
+  };
+  game.session.changes.closeAll();
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+  await soon(() => expect(sheet()?.frameHeight).toBe(Math.round((made?.frameHeight ?? 0) / 2)));
+  expect([await sizeOf(), sheet()?.clip]).toEqual([[0, 0], made?.id]);
+  expect(errors(await animate(game, "fall"))[0]).toContain("isn't on this computer");
+  await recutsOver(game.host);
+  await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+  await recutsOver(game.host);
+  expect([await sizeOf(), sheet()]).toEqual([[0, 0], made]);
+});
+
 test("frames of a blow stay one when another move is chosen over them, and are cut as one in a new size", async () => {
   await using game = await gameWith(["attack"], { cells: 2 });
   await animate(game);
@@ -447,6 +534,21 @@ test("frames of a blow stay one when another move is chosen over them, and are c
   await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
   await soon(() => expect(animation(game, "attack").sheet?.frameHeight).toBeLessThan(0.7 * (made?.frameHeight ?? 0)));
   expect(animation(game, "attack")).toMatchObject({ loop: true, sheet: { id: made?.id, cut: "strike", loop: false } });
+});
+
+test("what is said of frames while they are cut anew stays: that they are kept for another picture", async () => {
+  await using game = await gameWith(["walk"], { cells: 2 });
+  await animate(game, "walk");
+  const { sheet } = animation(game, "walk");
+  game.onceBefore("cutClipParts", () =>
+    game.session.edit({
+      ...{ type: "animation.sheet", nodeId: OBJECT, id: "a_walk", facing: "down" },
+      sheet: { ...(sheet as SpriteSheetRef), base: "img_other" },
+    }),
+  );
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+  await soon(() => expect(animation(game, "walk").sheet?.frameHeight).toBeLessThan(0.7 * (sheet?.frameHeight ?? 0)));
+  expect(animation(game, "walk").sheet?.base).toBe("img_other");
 });
 
 test("animations follow the object's new size, though it gets another picture while it is being cut", async () => {

@@ -16,7 +16,6 @@ import { generateObjectImages } from "../objects/object-pictures.ts";
 import { generateRig } from "../rigs/rig-parts.ts";
 import { type ArtHost, REMOVED_BEFORE } from "../road/art-host.ts";
 import { batch, makePaid, type Run } from "../road/claims.ts";
-import { REMOVED } from "./attach-frames.ts";
 import type { View } from "./cut-clips.ts";
 import { drawAnimation } from "./drawn.ts";
 import { generateVideoAnimations, keyOf } from "./filmed.ts";
@@ -64,10 +63,10 @@ export async function generateAnimations(
     if (why !== null) return fail(`the sprite couldn't be made: ${why}`);
     if (every) await keepFrames(host, objectId, new Set(mine.map(({ animation }) => animation)));
     const done = await makeViews(host, objectId, mine, run);
-    return new Map(mine.map((view, i) => [keyOf(objectId, view), done[i] ?? REMOVED]));
+    return new Map(mine.map((view, i) => [keyOf(objectId, view), done[i] ?? REMOVED_BEFORE]));
   });
   if ("error" in made) return [...new Set(views.map(({ animation }) => animation))].map((id) => ({ id, ...made }));
-  return views.map((view) => ({ id: view.animation, ...(made.get(keyOf(objectId, view)) ?? REMOVED) }));
+  return views.map((view) => ({ id: view.animation, ...(made.get(keyOf(objectId, view)) ?? REMOVED_BEFORE) }));
 }
 
 function isWholeRig({ rig }: BoardNode): boolean {
@@ -99,7 +98,7 @@ async function keepFrames(host: ArtHost, nodeId: string, ids: ReadonlySet<string
 function makeViews(host: ArtHost, objectId: string, views: readonly View[], run: Run): Promise<Done[]> {
   const { design } = host;
   const object = byId(design.board).get(objectId);
-  if (!object) return Promise.resolve(views.map(() => REMOVED));
+  if (!object) return Promise.resolve(views.map(() => REMOVED_BEFORE));
   if (animatesBy(design, object) === "video") return animateByVideo(host, object, views, run);
   return batch(views, (view) => {
     const key = keyOf(objectId, view);
@@ -128,9 +127,9 @@ async function animateByVideo(host: ArtHost, object: BoardNode, views: readonly 
     generateGuidedAnimations(host, object.id, guided, run),
     generateVideoAnimations(host, object.id, rest, run),
   ]);
-  for (const [i, { view }] of guided.entries()) done.set(view, followed[i] ?? REMOVED);
-  for (const [i, view] of rest.entries()) done.set(view, filmed[i] ?? REMOVED);
-  return views.map((view) => done.get(view) ?? REMOVED);
+  for (const [i, { view }] of guided.entries()) done.set(view, followed[i] ?? REMOVED_BEFORE);
+  for (const [i, view] of rest.entries()) done.set(view, filmed[i] ?? REMOVED_BEFORE);
+  return views.map((view) => done.get(view) ?? REMOVED_BEFORE);
 }
 
 function ownMoveMissing() {

@@ -3,6 +3,7 @@ import { emptyHandedIn, markerInPrompt } from "../../../shared/design/node-facts
 import type { Animation, SheetCut } from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import type { Facing } from "../../../shared/design/records/primitives.ts";
+import { factsOf, movesNamed, movesTold, RUNNING_SECONDS } from "../../../shared/moves/which-move.ts";
 import { partOfJump } from "../../../shared/planning/estimate.ts";
 import { assetHeight } from "../../../shared/scale/sizes.ts";
 import { CROUCH_SHARE, RUN_CROUCH_SHARE } from "../../imaging/clips/judge.ts";
@@ -26,25 +27,23 @@ export function viewOf(facing: Facing): Variant {
   return facing === "down" ? "cut" : facing;
 }
 
-const FLINCHES = /hurt|hit(?!\w)|flinch|recoil|stagger|damage|knock/i;
-
 /** How an animation is cut. Its name decides where it says enough: of a blow's description, its victim may flinch. */
 export function cutOf(object: BoardNode, animation: Animation): SheetCut {
   const part = partOfJump(object, animation);
   if (part) return part;
   const { name, description } = animation;
   const kind = clipKindOf(animation);
-  if (kind === "loop") return /idle|stand|breath|wait|rest|hover/i.test(name) ? "idle" : "cycle";
+  const { move, all } = movesNamed(name);
+  if (kind === "loop") return move === "idle" || move === "hover" ? "idle" : "cycle";
   if (kind === "through") return "through";
   const isNamed = clipKindOf({ ...animation, description: "" }) === "return";
-  const flinches = FLINCHES.test(isNamed ? name : `${name} ${description}`) && !/attack|strike/i.test(name);
-  return flinches ? "flinch" : "strike";
+  const moves = isNamed ? all : movesTold(description);
+  return moves.includes("hurt") && !all.includes("attack") ? "flinch" : "strike";
 }
 
-/** How long one stride should take; for other moves than these the film tells. */
+/** How long one stride should take; for moves that have none the film tells. */
 function strideSeconds(name: string): number | undefined {
-  if (/run|dash|sprint|charge|rush|gallop/i.test(name)) return 0.6;
-  return /walk|crawl|patrol|sneak|skitter|scuttle|creep|wander/i.test(name) ? 0.9 : undefined;
+  return movesNamed(name).all.flatMap((move) => factsOf(move).stride ?? [])[0];
 }
 
 /** The colours of the object's own picture, for the frames of pixel art. */
@@ -116,7 +115,7 @@ export function faultOf(object: BoardNode, { name }: Animation, cut: Cut | null,
   if (!cut) return NO_FIGURE;
   if (!cut.moves) return STILL_CLIP;
   if (object.kind !== "character" || (cut.how !== "cycle" && cut.how !== "idle")) return null;
-  const least = /run|sprint|dash|charge|rush/i.test(name) ? RUN_CROUCH_SHARE : CROUCH_SHARE;
+  const least = strideSeconds(name) === RUNNING_SECONDS ? RUN_CROUCH_SHARE : CROUCH_SHARE;
   if (cut.standingShare / standing >= least) return null;
   return `it came back crouched to ${Math.round(cut.standingShare * 100)}% of the character's height (in the game it would look like it shrinks whenever it moves), so it wasn't used: pick a more upright move for it`;
 }

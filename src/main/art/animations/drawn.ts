@@ -18,11 +18,11 @@ import {
 import { animationFramePrompt, animationPrompt } from "../../prompts/animations.ts";
 import { sheetReference } from "../objects/concept-sheets.ts";
 import { markerFor, sheetColours, spriteSpec } from "../objects/prepare-object.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { generate } from "../road/drawing.ts";
 import { payForOne } from "../road/paid-jobs.ts";
 import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
-import { attachFrames, REMOVED, revOf } from "./attach-frames.ts";
+import { attachFrames, revOf } from "./attach-frames.ts";
 import { type View, viewOf } from "./cut-clips.ts";
 import { askedOf } from "./filmed.ts";
 
@@ -54,7 +54,7 @@ async function draw(host: ArtHost, job: PaidJob, objectId: string, view: View): 
   const { design } = host;
   const object = byId(design.board).get(objectId);
   const animation = byId(object?.animations ?? []).get(view.animation);
-  if (!object?.image || !animation) throw new Error(REMOVED.error);
+  if (!object?.image || !animation) throw new Error(REMOVED_BEFORE.error);
   const { image } = object;
   const seen = designFor(design, object);
   const facing = isDirectional(design.style, object) ? view.facing : undefined;
@@ -116,12 +116,12 @@ export const DRAWN: Pipeline<Drawn> = {
       const { design } = host;
       const object = byId(design.board).get(id);
       const animation = byId(object?.animations ?? []).get(view.animation);
-      if (!object || !animation) return REMOVED;
+      if (!object || !animation) return REMOVED_MEANWHILE;
       const made = await cutStrips(host, object, animation, { view, sheet, counts });
       if (made === NO_FRAMES) return spent(NO_FRAMES.error);
       if ("error" in made) return made;
       const done = await attachFrames(host, { design, object }, [{ ...view, sheet: made }]);
-      if (done) return done[0] ?? REMOVED; // or it was resized meanwhile, say
+      if (done) return done[0] ?? REMOVED_MEANWHILE; // or it was resized meanwhile, say
     }
   },
 };

@@ -15,12 +15,12 @@ import { type ClipOrder, fetchClip, generateVideo, type OrderNote } from "../../
 import { NO_ART } from "../../models/sending.ts";
 import { clipKindOf, clipSeconds, videoAnimationPrompt } from "../../prompts/clips.ts";
 import { isActor } from "../../prompts/objects.ts";
-import { pixelOf, sheetColours } from "../objects/prepare-object.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { pixelOf, sheetColours, soleView } from "../objects/prepare-object.ts";
+import { type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { batch, type Run } from "../road/claims.ts";
 import { payForOne } from "../road/paid-jobs.ts";
 import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
-import { attachFrames, REMOVED, writeCut } from "./attach-frames.ts";
+import { attachFrames, writeCut } from "./attach-frames.ts";
 import {
   type Cut,
   cutParts,
@@ -39,6 +39,7 @@ const MIXED_UP = spent(
   "the video came back from another picture (the animator mixed up two clips), so it wasn't used: make it again",
 );
 const NO_JUMP = fail("it's cut from the clip of the jump, and there is none: animate the jump first");
+const NO_CLIP = fail("it's cut from the clip of the jump, which isn't on this computer: animate the jump again");
 
 export function keyOf(objectId: string, { animation, facing }: View): string {
   return jobKey.frames(objectId, animation, facing);
@@ -52,7 +53,7 @@ export async function generateVideoAnimations(
   run: Run,
 ): Promise<Done[]> {
   const object = byId(host.design.board).get(objectId);
-  if (!object) return views.map(() => REMOVED);
+  if (!object) return views.map(() => REMOVED_BEFORE);
   const animations = byId(object.animations);
   const partOf = ({ animation }: View) => {
     const found = animations.get(animation);
@@ -88,7 +89,8 @@ async function filmed(host: ArtHost, objectId: string, view: View, key: string, 
     if (part === "descent" || part === "landing") {
       const cut = await cutFromJump(host, objectId, view, mayPay);
       if (cut) return cut;
-      if (!mayPay) return NO_JUMP;
+      const isFilmed = object.animations.some((one) => partOfJump(object, one) && sheetFor(one, view.facing)?.video);
+      if (!mayPay) return isFilmed ? NO_CLIP : NO_JUMP;
     }
     const like = [image.id, ...askedOf(animation)];
     return await payForOne(host, FILM, key, like, (job) => film(host, job, objectId, view));
@@ -105,7 +107,7 @@ export function askedOf({ name, description, move, loop }: Animation): unknown[]
 function found({ design }: ArtHost, objectId: string, view: View) {
   const object = byId(design.board).get(objectId);
   const animation = byId(object?.animations ?? []).get(view.animation);
-  if (!object?.image || !animation) throw new Error(REMOVED.error);
+  if (!object?.image || !animation) throw new Error(REMOVED_BEFORE.error);
   return { design, object, image: object.image, animation };
 }
 
@@ -125,7 +127,8 @@ export async function figureOf(
     (await host.recent(`drawn figures ${image.id} ${object.sheet?.id} ${JSON.stringify(request)}`, async () =>
       host.pictures.run("drawnFigures", png, { ...request, own: await sheetColours(host, object, image.id) }),
     ));
-  const figure = figures?.[views ? FACINGS.indexOf(facing) : 0];
+  const shown = facing === "down" ? soleView(host.design, object) : facing;
+  const figure = figures?.[views ? FACINGS.indexOf(shown) : 0];
   if (figure && (views || facing === "down")) return figure;
   const cut = image && (await host.readImage(image.id, viewOf(facing)));
   const small = cut && (await host.pictures.run("figureOf", cut));
@@ -199,9 +202,7 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
 export const FILM: Pipeline<Film> = {
   name: "film",
   async finish(host, film, job) {
-    const clips = await Promise.all(
-      film.takes.map((at) => job.made(at, (order: ClipOrder, note) => fetchLate(host, order, note, film.model))),
-    );
+    const clips = await Promise.all(film.takes.map((at) => orderedClip(host, job, at, { model: film.model })));
     const takes = await Promise.all(clips.map(({ data }) => decoded(host, data)));
     const sent = await host.readImage(film.sheet);
     for (const { pngs } of takes) {
@@ -214,30 +215,32 @@ export const FILM: Pipeline<Film> = {
       const { design } = host;
       const object = byId(design.board).get(id);
       const animation = byId(object?.animations ?? []).get(view.animation);
-      if (!object || !animation) return REMOVED;
+      if (!object || !animation) return REMOVED_MEANWHILE;
       const best = await bestTake(host, object, animation, view.facing, takes);
       if ("error" in best) return spent(best.error);
       const frames = await writeCut(host, best.cut, { id: film.sheet, createdAt, base, model });
       const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
       if (!done) continue; // it was resized meanwhile, say
-      const [result = REMOVED] = done;
+      const [result = REMOVED_MEANWHILE] = done;
       if (result.ok) await keepClip(host, film.sheet, best.mp4);
       return result;
     }
   },
 };
 
-/** Fetches a clip that was ordered before. */
-export async function fetchLate(
+/** A clip that was ordered, fetched if it isn't there yet. */
+export function orderedClip(
   host: ArtHost,
-  order: ClipOrder,
-  ordered: OrderNote,
-  model: string,
-  timeoutMs?: number,
+  job: PaidJob,
+  at: number,
+  { model, timeoutMs }: { model: string; timeoutMs?: number },
 ) {
-  const paying = await host.paying();
-  if (!paying) throw new Error(NO_ART);
-  return fetchClip({ ...paying.account, timeoutMs, ordered }, order, model);
+  return job.made(at, async (order: ClipOrder, ordered) => {
+    const paying = await host.paying();
+    if (!paying) throw new Error(NO_ART);
+    const { isWantedAnew } = job;
+    return fetchClip({ ...paying.account, timeoutMs, ordered, isWantedAnew }, order, model);
+  });
 }
 
 type Take = { mp4: Uint8Array; pngs: Uint8Array[] };
@@ -316,6 +319,6 @@ async function cutFromJump(host: ArtHost, objectId: string, view: View, isNew: b
       ...(guide && { guide }),
     });
     const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
-    if (done) return done[0] ?? REMOVED;
+    if (done) return done[0] ?? REMOVED_MEANWHILE;
   }
 }

@@ -13,22 +13,22 @@ import { GUIDE_FPS, groupGuide, guideView } from "../../../shared/moves/guided.t
 import type { LibraryMove } from "../../../shared/moves/library.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { buildMeasures } from "../../imaging/measures/body-build.ts";
-import { type ClipOrder, GUIDED_MODEL, generateGuidedClip, type OrderNote } from "../../models/clips.ts";
-import { ModelCallError } from "../../models/problems.ts";
+import { GUIDED_MODEL, generateGuidedClip, type OrderNote, tooOld } from "../../models/clips.ts";
 import { NO_ART } from "../../models/sending.ts";
 import { pixelOf } from "../objects/prepare-object.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import type { Run } from "../road/claims.ts";
 import { payFor } from "../road/paid-jobs.ts";
-import { isOfComputer, type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
-import { attachFrames, type NewFrames, REMOVED, writeCut } from "./attach-frames.ts";
+import { isOwnFault, type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
+import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
 import { cutOf, cutParts, faultOf, NO_FIGURE, type View, type Wanted } from "./cut-clips.ts";
-import { askedOf, fetchLate, figureOf, keyOf, NO_DECODER, pngAddress } from "./filmed.ts";
+import { askedOf, figureOf, keyOf, NO_DECODER, orderedClip, pngAddress } from "./filmed.ts";
 import {
   clipsOf,
   GuidePlan,
   type KeptClip,
   keepClip,
+  keepRecord,
   keptClips,
   ownStates,
   readClip,
@@ -112,7 +112,7 @@ type Figures = { base: string; facings: Facing[]; pngs: Uint8Array[]; isPixelArt
 
 async function figuresFor(host: ArtHost, objectId: string, views: readonly View[]): Promise<Figures> {
   const object = byId(host.design.board).get(objectId);
-  if (!object?.image) throw new Error(REMOVED.error);
+  if (!object?.image) throw new Error(REMOVED_BEFORE.error);
   const facings = FACINGS.filter((facing) => views.some((view) => view.facing === facing));
   const pngs = await Promise.all(facings.map((facing) => figureOf(host, object, facing)));
   return { base: object.image.id, facings, pngs, isPixelArt: pixelOf(host, object) !== undefined };
@@ -158,8 +158,11 @@ async function cutKept(
     const pngs = await host.session.workshop.clips.decode(mp4, clip.record.plan.fps);
     return await cutGuided(host, { ...clip, pngs, object: objectId, createdAt: new Date().toISOString(), views });
   } catch (error) {
-    const isClipsFault = !isOfComputer(error) && host.session.refusalBeside === null; // not a closed game's
-    if (isClipsFault) await refuseClip(host, clip.id, clip.record, views); // the next try is with another one
+    if (host.session.refusalBeside === null) {
+      if (isOwnFault(error, clip.record))
+        await refuseClip(host, clip.id, clip.record, views); // the next try is with another one
+      else await keepRecord(host, clip.id, clip.record);
+    }
     return views.map(() => fail(inPlainWords(error)));
   }
 }
@@ -202,24 +205,24 @@ async function make(host: ArtHost, job: PaidJob, { objectId, figures, views, ...
 export const GUIDED: Pipeline<Guided> = {
   name: "guided clip",
   async finish(host, { object, views, clip, createdAt, ...about }, job) {
-    const { data, ...answer } = await job.made(0, (order: ClipOrder, note) =>
-      fetchLate(host, order, note, GUIDED_MODEL, CLIP_LIMIT_MS),
-    );
+    const { data, ...answer } = await orderedClip(host, job, 0, { model: GUIDED_MODEL, timeoutMs: CLIP_LIMIT_MS });
     const plan = GuidePlan.safeParse(answer.plan);
-    if (!plan.success) throw new ModelCallError(502, "update_required", "video");
+    if (!plan.success) throw tooOld();
     const record: KeptClip = { ...about, plan: plan.data, refused: [] };
     await keepClip(host, clip, data, record);
     // From here on nothing is lost: the next one who asks for these moves has them from the kept clip. What was removed
     // meanwhile may come back, and gets its frames then.
-    const all = new Map<string, Made>(views.map((view) => [keyOf(object, view), spent(NOT_IN_CLIP.error)]));
     const asked = views.filter((view) => job.keys.includes(keyOf(object, view)));
+    const settled = job.isLate ? asked : views;
+    const all = new Map<string, Made>(settled.map((view) => [keyOf(object, view), spent(NOT_IN_CLIP.error)]));
+    const isClosed = () => host.session.refusalBeside !== null;
     try {
       const pngs = await host.session.workshop.clips.decode(data, record.plan.fps);
       const made = { id: clip, record, pngs, object, createdAt: job.dateOf(createdAt), views: asked };
       const cut = await cutGuided(host, made);
       for (const [i, view] of asked.entries()) {
         const done = cut[i] ?? NOT_IN_CLIP;
-        all.set(keyOf(object, view), done.ok || done === REMOVED ? done : spent(done.error));
+        all.set(keyOf(object, view), done.ok || done === REMOVED_MEANWHILE || isClosed() ? done : spent(done.error));
       }
     } catch (error) {
       for (const view of asked) all.set(keyOf(object, view), spent(inPlainWords(error)));
@@ -245,7 +248,7 @@ async function cutGuided(host: ArtHost, clip: GuidedClip): Promise<Done[]> {
   for (;;) {
     const { design } = host;
     const object = byId(design.board).get(objectId);
-    if (!object) return views.map(() => REMOVED);
+    if (!object) return views.map(() => REMOVED_MEANWHILE);
     const outcomes = new Map<GuidedView, Done>();
     const wanted: (Wanted & { view: GuidedView })[] = [];
     for (const view of views) {
@@ -253,7 +256,7 @@ async function cutGuided(host: ArtHost, clip: GuidedClip): Promise<Done[]> {
       const segment = plan.segments.find(({ move }) => move === view.move);
       if (animation && segment)
         wanted.push({ view, ...wantedOf(object, animation, segment), part: facings.indexOf(view.facing) });
-      else outcomes.set(view, animation ? NOT_IN_CLIP : REMOVED);
+      else outcomes.set(view, animation ? NOT_IN_CLIP : REMOVED_MEANWHILE);
     }
     const film = { pngs, parts, guide: { heights: plan.heights }, fps: plan.fps };
     const cuts = await cutParts(
@@ -279,7 +282,7 @@ async function cutGuided(host: ArtHost, clip: GuidedClip): Promise<Done[]> {
     }
     const done = frames.length > 0 ? await attachFrames(host, { design, object }, frames, { fps: plan.fps }) : [];
     if (!done) continue; // it was resized meanwhile, say
-    for (const [i, { view }] of frames.entries()) outcomes.set(view, done[i] ?? REMOVED);
+    for (const [i, { view }] of frames.entries()) outcomes.set(view, done[i] ?? REMOVED_MEANWHILE);
     await refuseClip(host, id, record, refused);
     return views.map((view) => outcomes.get(view) ?? NOT_IN_CLIP);
   }

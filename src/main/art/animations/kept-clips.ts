@@ -32,6 +32,8 @@ const KeptClip = z.object({
   own: z.record(z.string(), z.string()).default({}),
   /** The views that were cut from it and not used. */
   refused: z.array(z.object({ animation: z.string(), facing: Facing })).default([]),
+  /** Since when whatever plays it ends over it. */
+  unplayedSince: z.string().optional(),
 });
 export type KeptClip = z.infer<typeof KeptClip>;
 
@@ -67,7 +69,7 @@ export async function keepClip(host: ArtHost, id: string, mp4: Uint8Array, recor
   if (record) await keepRecord(host, id, record);
 }
 
-function keepRecord(host: ArtHost, id: string, record: KeptClip): Promise<void> {
+export function keepRecord(host: ArtHost, id: string, record: KeptClip): Promise<void> {
   return writeJson(clipPath(host, id, "json"), record, { compact: true });
 }
 

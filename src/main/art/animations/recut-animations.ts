@@ -1,13 +1,16 @@
 /** An object's animations cut anew from what they were made of, in its present size and colours. Nothing is paid for. */
+import { newId } from "../../../shared/design/keys.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { emptyHandedIn, sheetFor } from "../../../shared/design/node-facts.ts";
 import type { Animation, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
 import { sheetLoops } from "../../../shared/moves/presets.ts";
 import { round2 } from "../../../shared/numbers.ts";
+import { pixelOf } from "../objects/prepare-object.ts";
 import type { ArtHost } from "../road/art-host.ts";
-import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
+import { attachFrames, type NewFrames, revOf, writeCut } from "./attach-frames.ts";
 import { cutParts, VIDEO_FPS } from "./cut-clips.ts";
 import { cutStrips, stripCounts } from "./drawn.ts";
 import { type Place, placeIn } from "./filmed.ts";
@@ -15,12 +18,13 @@ import { clipOf, readClip, recordOf } from "./kept-clips.ts";
 
 type Made = { animation: Animation; facing: Facing; sheet: SpriteSheetRef };
 
-export async function recutAnimations(host: ArtHost, objectId: string): Promise<void> {
-  while (!(await recutAll(host, objectId))) {} // it was resized meanwhile, say
+/** `scale` says how many times as tall as before the object is. */
+export async function recutAnimations(host: ArtHost, objectId: string, scale = 1): Promise<void> {
+  while (!(await recutAll(host, objectId, scale))) {} // it was resized meanwhile, say
 }
 
 /** False when the object is another one by the end. */
-async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
+async function recutAll(host: ArtHost, objectId: string, scale: number): Promise<boolean> {
   const { design } = host;
   const object = byId(design.board).get(objectId);
   // Where nothing could be cut out of its picture, a backdrop say, its frames show the one before.
@@ -48,10 +52,14 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
   const filmed = made.filter(({ sheet }) => sheet.video);
   let failure: unknown;
   for (const id of new Set(filmed.map(({ sheet }) => clipOf(sheet)))) {
-    const mp4 = await readClip(host, id);
-    if (!mp4) continue;
     // One clip can hold many: it is decoded once.
     const own = filmed.filter(({ sheet }) => clipOf(sheet) === id);
+    const mp4 = await readClip(host, id);
+    if (!mp4) {
+      const scaled = await Promise.all(own.map((one) => scaledFrames(host, object, one, scale)));
+      if (!(await attach(scaled.flat()))) return false;
+      continue;
+    }
     const fps = (await recordOf(host, id))?.plan.fps ?? VIDEO_FPS;
     const pngs = await host.session.workshop.clips.decode(mp4, fps).catch((error) => {
       failure ??= error; // it takes no other clip along
@@ -62,7 +70,7 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
     const wanted = own.map(({ animation, sheet }, i) => ({
       animation,
       ...(places[i] as Place).place,
-      how: sheet.loop === undefined ? undefined : sheet.cut,
+      how: sheet.cut, // it was filmed as that, whatever its name is by now
     }));
     const cuts = await cutParts(host, shown, { pngs, parts: places[0]?.parts, fps }, wanted);
     const frames: NewFrames[] = [];
@@ -74,6 +82,43 @@ async function recutAll(host: ArtHost, objectId: string): Promise<boolean> {
   }
   if (failure) throw failure;
   return true;
+}
+
+/** What changes less isn't worth the loss of sharpness. */
+const LEAST_SCALE = 0.02;
+
+/**
+ * Frames whose clip isn't on this computer, in the object's new size. They are others from then on: an undo brings back the old
+ * ones, and once the clip is there again, the next cut is made from it.
+ */
+async function scaledFrames(
+  host: ArtHost,
+  object: BoardNode,
+  { animation, facing, sheet }: Made,
+  scale: number,
+): Promise<NewFrames[]> {
+  const [png, first] = await Promise.all([host.readImage(sheet.id, "sheet"), host.readImage(sheet.id)]);
+  if (!png || Math.abs(scale - 1) < LEAST_SCALE) return [];
+  const [width, height] = [sheet.frameWidth, sheet.frameHeight].map((side) => Math.max(1, Math.round(side * scale)));
+  const size = { width: width as number, height: height as number, nearest: pixelOf(host, object) !== undefined };
+  const scaled = (picture: Uint8Array) => host.pictures.run("scaleSheet", picture, sheet, size);
+  const [frames, relief] = [await scaled(png), sheet.normal && (await host.readImage(sheet.id, "normal"))];
+  if (!frames) return [];
+  const normal = relief && (await scaled(relief));
+  const id = newId("img_");
+  await host.writeImages(id, { "": first ?? frames, sheet: frames, ...(normal && { normal }) });
+  const moved = (value: number) => round2(value * scale);
+  const made: SpriteSheetRef = {
+    ...sheet,
+    id,
+    clip: clipOf(sheet),
+    frameWidth: size.width,
+    frameHeight: size.height,
+    rev: revOf(frames),
+    ...(sheet.hands && { hands: sheet.hands.map((hand) => ({ ...hand, x: moved(hand.x), y: moved(hand.y) })) }),
+    ...(sheet.feet !== undefined && { feet: Math.round(sheet.feet * scale) }),
+  };
+  return [{ animation: animation.id, facing, sheet: made, of: sheet.id }];
 }
 
 /** The hands that the user has placed stay, in the new frames' size: these stand on the same middle of their lower edge. */

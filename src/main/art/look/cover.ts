@@ -9,6 +9,7 @@ import { referenceImages } from "../objects/references.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
@@ -18,8 +19,8 @@ const CAST_ASKED = 4;
 
 export const COVER = onePicture<{ title: string }>(
   "cover",
-  async (host, { title }, { id, createdAt }) => {
-    await useCover(host, { image: id, source: "generated", createdAt, title });
+  async (host, { title }, { id, createdAt }, isLate) => {
+    await useCover(host, { image: id, source: "generated", createdAt, title }, isLate);
     return { ok: true };
   },
   COVER_THUMB,
@@ -65,12 +66,15 @@ async function coverReferences(host: ArtHost): Promise<{ references: string[]; p
   };
 }
 
-/** Makes it the cover; the one before it can be put back. */
-async function useCover({ session }: ArtHost, cover: Cover): Promise<void> {
+/** Makes it the cover; the one before it can be put back. One that comes too late is that itself, where there is none yet. */
+async function useCover({ session }: ArtHost, cover: Cover, isLate = false): Promise<void> {
   const current = session.file.cover;
   if (current?.image === cover.image) return;
   const { previous, ...before } = current ?? {};
-  const next = current ? { ...cover, previous: before as Cover } : cover;
+  const dated = (one?: Cover) => one && { id: one.image, createdAt: one.createdAt };
+  const isOld = isOutdone({ id: cover.image, createdAt: cover.createdAt }, [dated(current), dated(previous)], isLate);
+  if (isOld && previous) return;
+  const next = !current ? cover : isOld ? { ...current, previous: cover } : { ...cover, previous: before as Cover };
   await session.saveFile({ touch: false, cover: next });
   session.changed();
 }

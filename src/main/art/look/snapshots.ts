@@ -13,9 +13,10 @@ import { NO_ART } from "../../models/sending.ts";
 import { DEFAULT_SNAPSHOT_SHOTS, snapshotPrompt } from "../../prompts/game-pictures.ts";
 import { library } from "../library/library.ts";
 import { referencePicture } from "../library/library-pictures.ts";
-import { type ArtHost, isOutdone, uploaded } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_MEANWHILE, uploaded } from "../road/art-host.ts";
 import { makePaid, type Run, runAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 import type { Made } from "../road/receipts.ts";
 
 const SNAPSHOTS_KEPT = 12;
@@ -33,10 +34,10 @@ export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>(
   (host, to, image, isLate) =>
     host.edit((live) => {
       const snapshot = byId(live.style.snapshots).get(to.snapshot);
-      if (!snapshot) return fail("the snapshot was removed while it was drawn");
+      if (!snapshot) return REMOVED_MEANWHILE;
       const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
       const has = snapshot.shots.some(({ kind }) => kind === to.kind);
-      const isReplaced = (old: SnapshotShot) => old.kind === to.kind && !isOutdone(image, old.image, isLate);
+      const isReplaced = (old: SnapshotShot) => old.kind === to.kind && !isOutdone(image, [old.image], isLate);
       const shots = has ? snapshot.shots.map((old) => (isReplaced(old) ? shot : old)) : [...snapshot.shots, shot];
       return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
     }),

@@ -17,9 +17,10 @@ import { characterConceptPrompt } from "../../prompts/concept-sheets.ts";
 import { loreConceptPrompt } from "../../prompts/world-concepts.ts";
 import { type Added, addObjectsOfPlace } from "../objects/planned-objects.ts";
 import { referenceImages } from "../objects/references.ts";
-import { ANY_PICTURE, type ArtHost, isOutdone } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makeOne, makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 
 const BUSY = { ok: false, error: "it's busy already" } as const;
 
@@ -44,16 +45,24 @@ function isLore(entry: Character | LoreEntry): entry is LoreEntry {
   return "description" in entry;
 }
 
-export const STORY_CONCEPT = onePicture<ElementRef>("story concept", (host, ref, concept, isLate) =>
-  host.edit((live) => conceptEdit(live, ref, concept, isLate)),
+/** Earlier studios noted no id. */
+type Entry = ElementRef & { id?: string };
+
+export const STORY_CONCEPT = onePicture<Entry>("story concept", (host, to, concept, isLate) =>
+  host.edit((live) => conceptEdit(live, to, concept, isLate)),
 );
 
+/** The very one that it was drawn for: another may have got its key since, or it another key. */
+function entryOf(design: Design, { id, ...ref }: Entry): Character | LoreEntry | undefined {
+  if (id === undefined) return elementOf(design, ref);
+  return ref.kind === "character" ? byId(design.characters).get(id) : byId(design.lore).get(id);
+}
+
 /** Gives the entry new concept art; the one before it is kept among its earlier ones. */
-function conceptEdit(design: Design, ref: ElementRef, concept: ImageRef, isLate = false): Edit | Failure {
-  const entry = elementOf(design, ref);
-  if (!entry)
-    return fail("it was removed while its concept art was drawn; the picture is kept, and comes back with it");
-  const drawn = isOutdone(concept, entry.concept, isLate)
+function conceptEdit(design: Design, to: Entry, concept: ImageRef, isLate = false): Edit | Failure {
+  const entry = entryOf(design, to);
+  if (!entry) return REMOVED_MEANWHILE;
+  const drawn = isOutdone(concept, [entry.concept, ...entry.concepts], isLate)
     ? { ...entry, concepts: kept(concept, entry.concepts, entry.concept) }
     : { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
   return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };
@@ -72,8 +81,8 @@ export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Prom
   const result = await makeOnePaid(host, { busy: BUSY.error, signedOut: NO_ART, asked }, (key) => {
     const first = elementOf(host.design, ref) as Character | LoreEntry;
     const about = isLore(first) ? [first.kind, first.type, first.parent] : [];
-    const like = [first.name, looksOf(first), first.panels, ...about, lookOf(host.design)];
-    return drawOne(host, STORY_CONCEPT, key, { to: ref, like }, async (job, dataOf) => {
+    const like = [first.id, first.name, looksOf(first), first.panels, ...about, lookOf(host.design)];
+    return drawOne(host, STORY_CONCEPT, key, { to: { ...ref, id: first.id }, like }, async (job, dataOf) => {
       const { design } = host;
       const entry = elementOf(design, ref) ?? first;
       const references = await referencesFor(host, entry);

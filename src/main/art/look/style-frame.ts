@@ -11,26 +11,31 @@ import { moodboardReferences, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 
 const WIDTH = 520;
 const HEIGHT = Math.round((WIDTH * 9) / 16);
 const PALETTE_COLOURS = 8;
 
-export const STYLE_FRAME = onePicture<null>("style frame", async (host, _, image) => {
-  if (host.design.style.moodboard.some((pin) => pin.image.id === image.id)) return { ok: true };
-  const pinned = await host.edit({ type: "mood.pin", pins: [framePin(host, image)] });
-  if (pinned.ok) await paletteFromFrame(host, image.id);
+export const STYLE_FRAME = onePicture<null>("style frame", async (host, _, image, isLate) => {
+  const { moodboard } = host.design.style;
+  if (moodboard.some((pin) => pin.image.id === image.id)) return { ok: true };
+  const frames = moodboard.filter(({ frame }) => frame).map((pin) => pin.image);
+  const { frame, note, ...pin } = framePin(host, image);
+  const leads = !isOutdone(image, frames, isLate);
+  const pinned = await host.edit({ type: "mood.pin", pins: [leads ? { ...pin, frame, note } : { ...pin, note: "" }] });
+  if (pinned.ok && leads) await paletteFromFrame(host, image.id);
   return pinned;
 });
 
 /** Draws what the caption tells in the game's look, and pins it as what everything else is drawn to fit. */
 export async function generateStyleFrame(host: ArtHost, caption: string): Promise<Done & { imageId?: string }> {
   const asked = () => ({
-    key: jobKey.styleFrame,
+    key: jobKey.styleFrame(caption),
     edit: { type: "mood.pin", pins: [framePin(host, ANY_PICTURE)] } as const,
   });
-  // Two moments can be drawn at once: both are pinned, and the later one leads.
-  const result = await makeOnePaid(host, { asked }, (key) => {
+  // Two moments can be painted at once: both are pinned, and the later one leads.
+  const result = await makeOnePaid(host, { busy: "this moment is being painted already", asked }, (key) => {
     const { preset: sprites, direction: words, palette: colours, camera } = host.design.style;
     const like = [caption, sprites, words, colours, camera];
     return drawOne(host, STYLE_FRAME, key, { to: null, like }, async (job, dataOf) => {

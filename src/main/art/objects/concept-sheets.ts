@@ -10,16 +10,17 @@ import { jobKey } from "../../../shared/planning/generating.ts";
 import { takesSheet } from "../../../shared/planning/stages.ts";
 import { conceptSheetPrompt, storyLineOf } from "../../prompts/concept-sheets.ts";
 import { promptOf } from "../../prompts/words.ts";
-import { ANY_PICTURE, type ArtHost, isOutdone, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 import { referenceImages } from "./references.ts";
 
 export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet, isLate) =>
   host.edit((live) => {
     const object = byId(live.board).get(id);
     if (!object) return REMOVED_MEANWHILE;
-    if (!isOutdone(sheet, object.sheet, isLate)) return { type: "node.sheet", id, sheet };
+    if (!isOutdone(sheet, [object.sheet, ...object.sheetVersions], isLate)) return { type: "node.sheet", id, sheet };
     return { type: "node.update", id, patch: { sheetVersions: kept(sheet, object.sheetVersions, object.sheet) } };
   }),
 );

@@ -6,6 +6,7 @@ import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { decodePng, encodePng } from "../../imaging/files.ts";
 import { drawn, FIGURES, MARKER, strip, walker } from "../../imaging/testing/drawn-pictures.ts";
+import { objectImagePrompt } from "../../prompts/objects.ts";
 import { recut, recutsOver } from "../road/recuts.ts";
 import { ArtGame } from "../testing/art-game.ts";
 import { setObjectImage } from "./prepare-object.ts";
@@ -81,6 +82,36 @@ test("an item's grip is found on its picture; one that the user placed grows wit
   await game.session.edit((vial && restoreConceptEdit(vial, first)) as Edit);
   await recutsOver(game.host);
   expect(object(game, "n_vial")).toMatchObject({ image: { id: first }, grip: { source: "auto" } });
+});
+
+test("a layer of a backdrop lets what lies behind it show, unless it was drawn before layers did", async () => {
+  const [far, front] = ["far", "front"].map((depth) => ({
+    ...{ id: `n_${depth}`, key: depth, name: "Hills", kind: "environment", format: "background", backdrop: { depth } },
+  }));
+  await using game = await ArtGame.with({ ...smallGame, board: [far, front] });
+  const hills = await picture(`<rect y="500" width="1000" height="500" fill="#3a5"/>`);
+  const drawnAs = async (prompt: string) => {
+    const cut = await decodePng(await game.host.readOrThrow(await attach(game, hills, prompt, "n_far"), "cut"));
+    return [cut.width, cut.data[3], cut.data.at(-1)];
+  };
+  const prompts = game.design.board.map((layer) => objectImagePrompt(game.design, layer));
+  expect(await drawnAs(prompts[0] ?? "")).toEqual([512, 0, 255]);
+  expect(await drawnAs("Hills, with the sky above them")).toEqual([512, 255, 255]);
+  expect(prompts).toEqual([
+    expect.stringContaining("distant scenery"),
+    expect.stringContaining("none higher than a sixth"),
+  ]);
+});
+
+test("a hero who was drawn from three sides shows the right one in a game that is seen from the side", async () => {
+  await using game = await ArtGame.with({ ...smallGame, style: { ...smallGame.style, camera: "top-down" } });
+  const id = await attach(game, VIEWS);
+  const files = () => Promise.all((["cut", "side"] as const).map((view) => game.host.readOrThrow(id, view)));
+  const [front, side] = await files();
+  expect(front).not.toEqual(side);
+  await game.session.edit({ type: "style.set", camera: "side" });
+  await recutsOver(game.host);
+  expect(await files()).toEqual([side, side]);
 });
 
 test("a hero seen from above has three views, also after a time as a background, and his marked hand", async () => {

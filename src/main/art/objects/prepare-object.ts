@@ -15,6 +15,7 @@ import {
 } from "../../../shared/design/node-facts.ts";
 import { type ImageRef, kept, type SpriteSize } from "../../../shared/design/records/image.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { Facing } from "../../../shared/design/records/primitives.ts";
 import type { Grip } from "../../../shared/design/records/traits.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { styleFor } from "../../../shared/look/look-in-use.ts";
@@ -24,17 +25,27 @@ import { assetHeight, gameResolution, tileSize } from "../../../shared/scale/siz
 import { coloursNamedIn, pickMarkerColour } from "../../imaging/hands/marker-colours.ts";
 import type { Prepared, PreparedFigure } from "../../imaging/prepare.ts";
 import type { CutSpec } from "../../imaging/sheets/compose.ts";
-import { type ArtHost, isOutdone, pngSize, REMOVED_MEANWHILE, type Variant } from "../road/art-host.ts";
+import { isOnKey } from "../../prompts/words.ts";
+import { type ArtHost, pngSize, REMOVED_MEANWHILE, type Variant } from "../road/art-host.ts";
+import { isOutdone } from "../road/paid-jobs.ts";
 
 /** The fields of an object that say how its picture is cut. */
 export const ART_FIELDS = ["size", "cells", "format", "kind", "footprint", "tiling"] as const;
+
+/**
+ * The view that stands for an object which the game shows from one side only, where its picture shows three: it was drawn when
+ * the game was seen from above.
+ */
+export function soleView({ style }: Design, object: BoardNode): Facing {
+  return style.camera === "side" && !isDirectional(style, object) ? "side" : "down";
+}
 
 /** All that the cutting of an object's picture depends on, besides the picture: when it changes, the art is stale. */
 export function artKey({ style }: Design, object: BoardNode): string {
   const format = formatOf(object);
   const { preset } = styleFor(style, object);
   const key: unknown[] = [format, anchorOf(object), preset && SPRITE_STYLES[preset].pixel, isPixelArt(style)];
-  if (format === "sprite") key.push(assetHeight(style, object), isDirectional(style, object));
+  if (format === "sprite") key.push(assetHeight(style, object), isDirectional(style, object), style.camera === "side");
   if (format === "background") key.push(gameResolution(style));
   if (format === "tile") {
     key.push(footprintOf(object), tileSize(style), isFloorTile(object), isMarking(object), object.solid);
@@ -106,11 +117,15 @@ async function prepareAsset(
   const format = formatOf(object);
   const figure = format === "sprite" ? await cutFigure(host, object, picture) : null;
   const files: Partial<Record<Variant, Prepared>> = figure
-    ? { cut: figure.sprite, side: figure.side, up: figure.up }
+    ? {
+        cut: figure[soleView(host.design, object) === "side" ? "side" : "sprite"] ?? figure.sprite,
+        side: figure.side,
+        up: figure.up,
+      }
     : format === "tile"
       ? { cut: await tileOf(host, object, picture.id) }
       : format === "background"
-        ? { cut: await backgroundOf(host, object, picture.id) }
+        ? { cut: await backgroundOf(host, object, picture) }
         : {};
   const made = Object.entries(files).flatMap(([variant, file]) => (file ? [[variant, file.png] as const] : []));
   const thumb = figure && !pixelOf(host, object) ? [["thumb", figure.thumb] as const] : [];
@@ -144,11 +159,16 @@ async function tileOf(host: ArtHost, object: BoardNode, id: string): Promise<Pre
   });
 }
 
-async function backgroundOf(host: ArtHost, object: BoardNode, id: string): Promise<Prepared> {
+async function backgroundOf(
+  host: ArtHost,
+  object: BoardNode,
+  { id, prompt }: Pick<ImageRef, "id" | "prompt">,
+): Promise<Prepared> {
   const png = await host.readOrThrow(id);
   const pixel = pixelOf(host, object);
   const { width, height } = pixel ? gameResolution(host.design.style) : wide(pngSize(png)?.w ?? 1);
-  return host.pictures.run("prepareBackground", png, width, height, pixel && { colours: pixel.backgroundColours });
+  const colours = pixel && { colours: pixel.backgroundColours };
+  return host.pictures.run("prepareBackground", png, width, height, colours, isOnKey(prompt));
 }
 
 function wide(width: number) {
@@ -214,17 +234,17 @@ function conceptPatch(
   picture: ImageRef,
   isLate = false,
 ): Pick<BoardNode, "versions"> & { image?: ImageRef } {
-  if (isOutdone(picture, image, isLate)) return { versions: kept(picture, versions, image) };
+  if (isOutdone(picture, [image, ...versions], isLate)) return { versions: kept(picture, versions, image) };
   return { image: picture, versions: kept(image, versions, picture) };
 }
 
-/** Cuts the object's picture anew, if it has one. */
-export async function recutConcept(host: ArtHost, id: string): Promise<void> {
+/** Cuts the object's picture anew, if it has one. Gives how many times as tall it is then. */
+export async function recutConcept(host: ArtHost, id: string): Promise<number> {
   for (;;) {
     const { design } = host;
     const object = byId(design.board).get(id);
     const before = object?.image;
-    if (!object || !before) return;
+    if (!object || !before) return 1;
     const asset = await prepareAsset(host, object, before);
     const height = before.sprite?.height;
     const grip = asset.sprite && (await gripFor(host, object, before.id, { isSame: true, height }));
@@ -239,6 +259,6 @@ export async function recutConcept(host: ArtHost, id: string): Promise<void> {
     });
     if (result === STALE) continue;
     if (!result.ok && result !== SAME) throw new Error(result.error);
-    return;
+    return (asset.sprite?.height ?? 1) / (height ?? asset.sprite?.height ?? 1);
   }
 }

@@ -26,10 +26,10 @@ import {
 import { sheetReference } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
 import { referenceImages } from "../objects/references.ts";
-import { type ArtHost, pngSize } from "../road/art-host.ts";
+import { type ArtHost, pngSize, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { type Asked, makeOnePaid } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { payForOne } from "../road/paid-jobs.ts";
+import { isOutdone, payForOne } from "../road/paid-jobs.ts";
 import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { fittedRig, rigEdit, STALE, SUBJECT, viewImages } from "./fit-rig.ts";
 
@@ -55,7 +55,8 @@ export const RIG_PARTS: Pipeline<Sheet> = {
     const pieces = await cutSheet(host, image.id, rows);
     if (!pieces) return spent(NOT_APART); // it would be the same at every try
     const asked = byId(host.design.board).get(id);
-    if (!asked) return GONE;
+    if (!asked) return REMOVED_MEANWHILE;
+    if (isOutdone(image, [asked.rig?.sheet], job.isLate)) return { ok: true };
     const views = await viewImages(host, host.design, asked);
     const cut = (await host.readImage(from, "cut")) ?? (await host.readOrThrow(from));
     const fresh: Record<Facing, Map<string, RigPartImage>> = { side: new Map(), down: new Map(), up: new Map() };
@@ -66,7 +67,7 @@ export const RIG_PARTS: Pipeline<Sheet> = {
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
-      if (!object) return GONE;
+      if (!object) return REMOVED_MEANWHILE;
       const fitted = await fittedRig(host, design, object, { plan, fresh });
       const { createdAt, model } = image;
       const rig = { ...fitted, sheet: { id: image.id, from, createdAt, ...(model !== undefined && { model }) } };

@@ -21,16 +21,11 @@ export type Variant = (typeof VARIANTS)[number];
 /** Stands for a picture that isn't drawn yet, to see whether an edit with it would be taken. */
 export const ANY_PICTURE: ImageRef = { id: "img_000000", prompt: "", source: "generated", createdAt: "" };
 
-/** For an object that is gone before anything is paid for its art, and for one whose art is paid for and waits (`finishReturned`). */
+/** For what is gone before anything is paid for its art, and for what is gone when that is paid for and waits (`finishReturned`). */
 export const REMOVED_BEFORE = fail("it was removed before it was drawn: nothing was paid");
 export const REMOVED_MEANWHILE = fail(
-  "it was removed while it was drawn; its picture is paid for and kept, and comes back with it",
+  "it was removed while it was made; what was paid for is kept, and comes back with it",
 );
-
-/** Whether a picture that was paid for long ago comes when there is a newer one in its place. */
-export function isOutdone({ id, createdAt }: ImageRef, now: ImageRef | undefined, isLate: boolean): boolean {
-  return isLate && now !== undefined && now.id !== id && now.createdAt > createdAt;
-}
 
 /** The record of a picture that nobody was asked to draw. */
 export function uploaded(id: string, prompt = ""): ImageRef {

@@ -3,7 +3,9 @@ import { afterEach, expect, test, vi } from "vitest";
 import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
-import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { lookFrame } from "../../../shared/look/look-in-use.ts";
+import { readJson, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { generateCover } from "../look/cover.ts";
@@ -89,7 +91,7 @@ const CASES: Record<string, Case> = {
       return first;
     },
     paid: 2,
-    told: "The image model sent back no picture. Try again, or pick another model for the Artist in Settings.",
+    told: "The image model sent back no picture. Try again, or pick another model for the Artist.",
     drawn: true,
   },
   "the answer is lost": {
@@ -201,6 +203,24 @@ const CASES: Record<string, Case> = {
     told: undefined,
     drawn: true,
   },
+  "the studio is killed before the drawing is stored, and the game opened again after 35 days": {
+    async act(game) {
+      const killed = killedBefore(game, "storedPicture");
+      const opening = vi.spyOn(game, "open").mockImplementation(async () => {
+        opening.mockRestore();
+        const [receipt = ""] = (await game.files("paid")).filter((file) => file.endsWith(".json"));
+        const path = dataPath(game.dir, "paid", receipt);
+        const startedAt = new Date(Date.now() - 35 * 24 * 3_600_000).toISOString();
+        await writeJson(path, { ...((await readJson(path)) as object), startedAt });
+        await game.open();
+      });
+      void draw(game);
+      await killed;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
   "the studio is killed when it is in the game, and doesn't know": {
     async act(game) {
       const receipts = dataPath(game.dir, "paid");
@@ -269,23 +289,30 @@ test("the concept art of someone who was removed waits for them, whoever has got
   const mira = { id: "ch_mira", key: "mira", name: "Mira", looks: "Small and wiry" };
   await using game = await ArtGame.with({ ...smallGame, characters: [mira] });
   const { changes } = game.session;
-  const remove = () => game.session.edit({ type: "character.remove", key: "mira" });
   const concept = () => game.design.characters[0]?.concept;
-  game.onceBefore("storedPicture", remove);
+  game.onceBefore("storedPicture", () => game.session.edit({ type: "character.remove", key: "mira" }));
   expect(await generateStoryConcept(game.host, { kind: "character", key: "mira" })).toMatchObject({ ok: false });
   const [removal] = changes.list();
   await game.session.edit({ type: "character.upsert", character: { ...mira, id: "ch_other", looks: "A giant" } });
-  expect([concept(), ...game.session.generating]).toEqual([undefined]);
-  await remove();
-  await changes.undo(removal?.id ?? "");
-  await soon(() => expect(concept()).toBeDefined());
+  await game.kill();
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  expect(concept()).toBeUndefined();
+  await game.session.changes.undo(removal?.id ?? "");
+  const wiry = () => game.design.characters.find(({ id }) => id === mira.id);
+  await soon(() => expect(wiry()).toMatchObject({ key: "mira_2", concept: { source: "generated" } }));
+  expect(concept()).toBeUndefined();
   expect(game.server.count("POST /images")).toBe(1);
 });
 
 const KEEPER = { kind: "character", key: "keeper" } as const;
 const LOOK = { id: "snap_ink", name: "Ink", createdAt: "2026", shots: [{ kind: "title" }] };
 
-type Redrawn = { ask(game: ArtGame, words: string): Promise<unknown>; now(game: ArtGame): string | undefined };
+type Redrawn = {
+  ask(game: ArtGame, words: string): Promise<unknown>;
+  now(game: ArtGame): string | undefined;
+  /** How many earlier ones there are. */
+  earlier?(game: ArtGame): number | undefined;
+};
 
 const REDRAWN: Record<string, Redrawn> = {
   "concept art": {
@@ -295,6 +322,7 @@ const REDRAWN: Record<string, Redrawn> = {
       return generateStoryConcept(game.host, KEEPER);
     },
     now: ({ design }) => design.characters[0]?.concept?.id,
+    earlier: ({ design }) => design.characters[0]?.concepts.length,
   },
   "a concept sheet": {
     async ask(game, imagePrompt) {
@@ -302,16 +330,41 @@ const REDRAWN: Record<string, Redrawn> = {
       return (await drawConceptSheet(game.host, "n_keeper"))[0];
     },
     now: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.sheet?.id,
+    earlier: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.sheetVersions.length,
   },
   "a picture of a look": {
     ask: (game, caption) => redrawShot(game.host, LOOK.id, "title", caption),
     now: ({ design }) => design.style.snapshots[0]?.shots[0]?.image?.id,
   },
+  "the game's screenshot": {
+    ask: (game, caption) => generateStyleFrame(game.host, caption),
+    now: ({ design }) => lookFrame(design.style)?.id,
+    earlier: ({ design }) => design.style.moodboard.filter(({ frame }) => !frame).length,
+  },
+  "a cover": {
+    ask: (game, idea) => generateCover(game.host, idea),
+    now: ({ session }) => session.file.cover?.image,
+    earlier: ({ session }) => Number(session.file.cover?.previous !== undefined),
+  },
+  "an object's picture": {
+    async ask(game, description) {
+      await game.session.edit({ type: "node.update", id: "n_keeper", patch: { description } });
+      const [drawn] = await draw(game, "n_keeper");
+      const object = game.design.board.find(({ id }) => id === "n_keeper");
+      // The user goes back to the picture that it had at first.
+      const patch = { image: FIRST, versions: object?.image ? [object.image] : [] };
+      if (drawn?.ok) await game.session.edit({ type: "node.update", id: "n_keeper", patch });
+      return drawn;
+    },
+    now: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.image?.id,
+    earlier: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.versions.length,
+  },
 };
+const FIRST = { ...picture("img_first"), createdAt: "2026-01-01" };
 
 test.each(Object.entries(REDRAWN))(
-  "%s that comes late doesn't take the place of a newer one",
-  async (_, { ask, now }) => {
+  "%s that comes late joins the earlier ones where there is a newer one",
+  async (_, { ask, now, earlier }) => {
     await using game = await ArtGame.with({
       ...smallGame,
       characters: [{ id: "ch_keeper", key: "keeper", name: "Keeper" }],
@@ -324,9 +377,10 @@ test.each(Object.entries(REDRAWN))(
     disk.full = null;
     expect(await ask(game, "Young")).toMatchObject({ ok: true });
     const newest = now(game);
+    const before = earlier?.(game) ?? 0;
     await game.kill();
     await soon(async () => expect(await game.files("paid")).toEqual([]));
-    expect([newest, now(game)]).toEqual([expect.any(String), newest]);
+    expect([newest, now(game), earlier?.(game) ?? 1]).toEqual([expect.any(String), newest, before + 1]);
   },
 );
 
@@ -551,6 +605,7 @@ test.each(Object.entries(AGAIN))("what was paid for is used when it is asked for
 test.each<[string, (game: ArtGame) => Promise<unknown>]>([
   ["the game is saved", (game) => game.session.edit({ type: "style.set", palette: ["#102030"] })],
   ["the studio is about to quit", (game) => game.session.unsaved()],
+  ["some seconds have passed", async () => {}],
 ])("a picture that a full disk didn't take is named as still coming, and written when %s", async (_, save) => {
   await using game = await ArtGame.with(smallGame);
   game.server.next("POST /images", async (response, request) => {
@@ -559,9 +614,10 @@ test.each<[string, (game: ArtGame) => Promise<unknown>]>([
   });
   expect(await draw(game)).toMatchObject([{ error: "The disk is full." }]);
   expect(game.session.stillComing).toBe("Still being made, and already paid for: Red Vial.");
+  expect(game.session.notSaved).toBe("The disk is full.");
   disk.full = null;
   await save(game);
-  await soon(() => expect(game.session.stillComing).toBeNull());
+  await soon(() => expect([game.session.stillComing, game.session.notSaved]).toEqual([null, null]));
   await game.kill();
   await soon(() => expect(game.design.board.find(({ id }) => id === VIAL)?.image?.sprite).toBeDefined());
   expect(game.server.count("POST /images")).toBe(1);

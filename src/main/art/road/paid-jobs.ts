@@ -14,13 +14,23 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Design } from "../../../shared/design/design.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
-import { isThere } from "../../../shared/planning/generating.ts";
+import { subjectOf } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type Job, makeAll } from "./claims.ts";
 import { hashOf, type Made, PaidJob, type Pipeline, paidIn, readLeft } from "./receipts.ts";
 
 const BUSY_MS = 100;
+
+type Dated = { id: string; createdAt: string };
+
+/**
+ * Whether art comes so late that the thing has got something newer since. `there` is all that it has, since the user may have
+ * gone back to something older. What is outdone was paid for, too: it joins the earlier ones.
+ */
+export function isOutdone(made: Dated, there: readonly (Dated | undefined)[], isLate: boolean): boolean {
+  return isLate && there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt);
+}
 
 /**
  * Has things made and brought into the game, and says of each what became of it. `asked` has, by key, all that tells one
@@ -84,6 +94,12 @@ function newJob(
     startedAt: new Date().toISOString(),
     keys: [...keys],
     asked: Object.fromEntries(keys.map((key) => [key, hashes.get(key) as string])),
+    ids: Object.fromEntries(
+      keys.flatMap((key) => {
+        const id = subjectOf(host.design, key)?.id;
+        return id === undefined ? [] : [[key, id]];
+      }),
+    ),
     made: [],
     tries: 0,
   });
@@ -163,7 +179,9 @@ async function finishLate(host: ArtHost, job: PaidJob, keys: readonly string[] =
 /** Brings into the game what was paid for something that was removed meanwhile, and that a change has brought back. */
 export function finishReturned(host: ArtHost, { before, after }: { before: Design; after: Design }): void {
   for (const job of paidIn(host)) {
-    const back = job.receipt.keys.filter((key) => isThere(after, key) && !isThere(before, key));
+    const { keys, ids } = job.receipt;
+    const isIn = (design: Design, key: string) => subjectOf(design, key, ids[key])?.id !== undefined;
+    const back = keys.filter((key) => isIn(after, key) && !isIn(before, key));
     if (back.length > 0) void finishBack(host, job, back);
   }
 }

@@ -7,6 +7,7 @@ import { generateRig } from "../rigs/rig-parts.ts";
 import { makeSounds } from "../sounds/sounds.ts";
 import { generateTerrainArt } from "../terrain/terrain-art.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
+import { REMOVED_MEANWHILE } from "./art-host.ts";
 
 type Made = { ok: boolean; error?: string };
 
@@ -19,7 +20,6 @@ type Pipeline = {
   /** The picture work that is done on what has been paid for. */
   work: string;
   remove: Edit;
-  gone: string;
   busy: string;
   /** What the account is asked for in all. */
   paid?: number;
@@ -33,7 +33,6 @@ const PIPELINES: Record<string, Pipeline> = {
     result: (game) => game.design.sounds[0]?.file,
     work: "finishSound",
     remove: { type: "sound.remove", key: "wind" },
-    gone: "it was removed while it was being made",
     busy: "already being made",
   },
   "a terrain": {
@@ -43,7 +42,6 @@ const PIPELINES: Record<string, Pipeline> = {
     result: (game) => game.design.board[0]?.terrain?.sheet?.id,
     work: "makeTerrain",
     remove: { type: "node.remove", id: "n_rock" },
-    gone: "its tile object was removed while it was drawn",
     busy: "already generating",
   },
   "a rig's parts": {
@@ -53,14 +51,13 @@ const PIPELINES: Record<string, Pipeline> = {
     result: (game) => game.design.board[0]?.rig?.sheet?.id,
     work: "matchColours",
     remove: { type: "node.remove", id: "n_crab" },
-    gone: "no such object",
     busy: "already drawing its parts",
     paid: 2, // with the picture that they are drawn after
   },
 };
 
 describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
-  const { design, route, ask, result, work, remove, gone, busy, paid = 1 } = pipeline;
+  const { design, route, ask, result, work, remove, busy, paid = 1 } = pipeline;
 
   /** Does something once, when what was paid for is there and nothing has been done with it. */
   const midway = (game: ArtGame, what: () => unknown) => game.onceBefore(work, what);
@@ -111,7 +108,7 @@ describe.each(Object.entries(PIPELINES))("%s is paid once", (_, pipeline) => {
   test("when what it is for is deleted meanwhile: it comes as soon as that is brought back", async () => {
     await using game = await ArtGame.with(design);
     midway(game, () => game.session.edit(remove));
-    expect(await ask(game)).toMatchObject([{ ok: false, error: gone }]);
+    expect(await ask(game)).toMatchObject([REMOVED_MEANWHILE]);
     await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
     await soon(() => expect(result(game)).toBeDefined());
     await isOver(game);

@@ -11,7 +11,8 @@ import type { Done } from "../../../shared/bridge.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import type { Failure } from "../../../shared/edits/edit.ts";
 import { Author } from "../../../shared/history.ts";
-import { exists, isMissing, readJson, removeData, writeJson, writeText } from "../../games/files.ts";
+import { PLAYER_ENDED } from "../../desktop/video.ts";
+import { exists, inPlainWords, isMissing, readJson, removeData, writeJson, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { ArtHost } from "./art-host.ts";
 
@@ -19,7 +20,11 @@ import type { ArtHost } from "./art-host.ts";
 const LEAST_ROOM = 64 * 1024 * 1024;
 /** What fails so often, and not for want of a disk or a connection, is no good: the next request pays anew. */
 const MOST_TRIES = 2;
+/** What is so old and still can't be brought in has nobody who waits for it. */
 const KEPT_MS = 30 * 24 * 3_600_000;
+const SAVE_AGAIN_MS = 5000;
+/** A clip that ends its player for so long does so by itself. */
+const UNPLAYED_MS = 24 * 3_600_000;
 
 /** What became of one thing. A failure keeps what was paid for, to be tried again, unless it is `spent`. */
 export type Made = (Done & { isSpent?: undefined; image?: ImageRef; warnings?: string[] }) | Spent;
@@ -49,6 +54,8 @@ const Receipt = z.object({
   keys: z.array(z.string()),
   /** What each was to be like, as a hash: once somebody wants another, this would be a wrong picture. */
   asked: z.record(z.string(), z.string()).default({}),
+  /** The ids of these things: something else can get their keys. */
+  ids: z.record(z.string(), z.string()).default({}),
   /** All that was asked of the account, in order; null where nothing came of it. */
   made: z.array(
     z
@@ -65,6 +72,8 @@ const Receipt = z.object({
   /** What finishing needs; absent while more is to be paid for. */
   data: z.unknown().optional(),
   tries: z.number().default(0),
+  /** Since when whatever plays its clip ends over it. */
+  unplayedSince: z.string().optional(),
 });
 export type Receipt = z.infer<typeof Receipt>;
 
@@ -72,9 +81,19 @@ function causesOf(error: unknown): Error[] {
   return error instanceof Error ? [error, ...causesOf(error.cause)] : [];
 }
 
-/** A full disk, a file that another program holds or a browser that can't start say nothing of what was made. They have a code. */
-export function isOfComputer(error: unknown): boolean {
-  return causesOf(error).some((one) => typeof (one as NodeJS.ErrnoException).code === "string");
+function isOver(since: string | undefined, ms: number): boolean {
+  return since !== undefined && Date.now() - Date.parse(since) > ms;
+}
+
+/**
+ * Whether something is wrong with what was made, and not with the computer: a full disk, a file that another program holds, a
+ * browser that can't start. These have a code. Where the player ends over a clip, it may be either: that is noted.
+ */
+export function isOwnFault(error: unknown, noted: { unplayedSince?: string | undefined }): boolean {
+  const codes = causesOf(error).flatMap((one) => (one as NodeJS.ErrnoException).code ?? []);
+  if (!codes.includes(PLAYER_ENDED)) return codes.length === 0;
+  noted.unplayedSince ??= new Date().toISOString();
+  return isOver(noted.unplayedSince, UNPLAYED_MS);
 }
 
 type Answer = { data: Uint8Array; costUsd: number };
@@ -117,6 +136,9 @@ export class PaidJob {
   readonly #coming = new Set<number>();
   readonly #unwritten = new Map<number, Uint8Array>();
   #saved: Promise<void> = Promise.resolve();
+  /** Why the disk hasn't got all that has come, as a sentence; it is tried again. */
+  notSaved: string | null = null;
+  #again: NodeJS.Timeout | undefined;
   #isGone = false;
   /** What went wrong on the account's side, or on the way there. */
   #outside: unknown;
@@ -286,28 +308,44 @@ export class PaidJob {
     await writeJson(`${this.file}.json`, this.receipt);
   }
 
-  /** What the disk doesn't take stays in memory, and is written when the game is saved next. */
+  /** What the disk doesn't take stays in memory, and is written as soon as there is room. */
   save(): Promise<void> {
     this.#saved = this.#saved.then(async () => {
       if (this.#isGone) return;
+      let failure: unknown;
       for (const [at, bytes] of this.#unwritten) {
         await writeText(`${this.file}.${at}`, bytes).then(
           () => {
             this.#unwritten.delete(at);
             this.#coming.delete(at);
           },
-          () => this.#host.session.awaited.add(this),
+          (error) => {
+            failure = error;
+            this.#host.session.awaited.add(this);
+          },
         );
       }
       const orders = this.#unnoted;
-      const isNoted = await writeJson(`${this.file}.json`, this.receipt).then(
-        () => true,
-        () => false, // finishing tells of a full disk
+      await writeJson(`${this.file}.json`, this.receipt).then(
+        () => {
+          for (const at of orders) this.#coming.delete(at);
+        },
+        (error) => {
+          failure = error;
+        },
       );
-      if (isNoted) for (const at of orders) this.#coming.delete(at);
+      this.#tell(this.isUnwritten ? inPlainWords(failure) : null);
       if (this.hasCome && (!this.atWork || orders.length > 0)) this.#host.session.awaited.delete(this);
     });
     return this.#saved;
+  }
+
+  #tell(reason: string | null): void {
+    clearTimeout(this.#again);
+    if (reason !== null) this.#again = setTimeout(() => this.save(), SAVE_AGAIN_MS).unref();
+    if (this.notSaved === reason) return;
+    this.notSaved = reason;
+    this.#host.session.changedSoon();
   }
 
   get isUnwritten(): boolean {
@@ -326,8 +364,10 @@ export class PaidJob {
       if (!one?.facts && one?.order === undefined && !this.#coming.has(at)) made[at] = null;
     }
     receipt.data ??= made.findLast((one) => one?.data !== undefined)?.data;
-    if (error !== undefined && !this.isLate && this.#isOwnFault(error)) receipt.tries++;
-    if (receipt.keys.length === 0 || this.cameToNothing || receipt.tries >= MOST_TRIES) return this.end();
+    const isOwn = error === undefined || this.#isOwnFault(error);
+    if (error !== undefined && isOwn && !this.isLate) receipt.tries++;
+    const isOld = isOwn && this.isLate && isOver(receipt.startedAt, KEPT_MS);
+    if (receipt.keys.length === 0 || this.cameToNothing || receipt.tries >= MOST_TRIES || isOld) return this.end();
     await this.save();
     this.#rest();
   }
@@ -335,7 +375,7 @@ export class PaidJob {
   /** A lost connection or a closed game say nothing of what was made. */
   #isOwnFault(error: unknown): boolean {
     const isOutside = causesOf(error).some((one) => one === this.#outside);
-    return !isOutside && !isOfComputer(error) && this.#host.session.refusalBeside === null;
+    return !isOutside && this.#host.session.refusalBeside === null && isOwnFault(error, this.receipt);
   }
 
   /** Takes the record away. Files that can't be removed do no harm. */
@@ -343,6 +383,7 @@ export class PaidJob {
     this.#isGone = true;
     this.receipt.keys = [];
     this.#coming.clear();
+    this.#tell(null);
     await this.#saved;
     const files = [...this.receipt.made.keys()].map((at) => `${this.file}.${at}`);
     for (const file of [...files, `${this.file}.json`]) await removeData(file).catch(() => {});
@@ -395,7 +436,8 @@ export async function readLeft(host: ArtHost, pipelines: readonly Pipeline<never
       receipt.made[at] = isThere ? { ...one, facts: {} } : null;
     }
     receipt.data ??= receipt.made.findLast((one) => one?.data !== undefined)?.data;
-    const isOld = Date.now() - Date.parse(receipt.startedAt) > KEPT_MS;
+    // What is whole may never have been tried. It goes once that has been in vain.
+    const isOld = !job.isWhole && isOver(receipt.startedAt, KEPT_MS);
     if (isOld || job.cameToNothing) await job.end();
     else left.push(job);
   }

@@ -99,8 +99,7 @@ export async function recutsOver(host: ArtHost): Promise<void> {
 /** All art of one object: its picture first, since the rest is fitted to that. */
 async function reprocess(host: ArtHost, id: string): Promise<Outcome> {
   try {
-    await recutConcept(host, id);
-    await recutAnimations(host, id);
+    await recutAnimations(host, id, await recutConcept(host, id));
     return { id, ok: true };
   } catch (error) {
     console.warn(`reprocessing ${id} failed:`, error);

@@ -13,7 +13,7 @@ import { dataPath } from "../../games/game-folder.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt, NO_SOUND } from "../../models/audio.ts";
 import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
-import type { ArtHost } from "../road/art-host.ts";
+import { type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { type Asked, makePaid, runAll } from "../road/claims.ts";
 import { payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
@@ -35,7 +35,7 @@ export const SOUND: Pipeline<MadeSound> = {
     const file = await keepSoundFile(host, id, "-made", finished.file, "wav");
     const result = await host.edit((live) => {
       const sound = byId(live.sounds).get(id);
-      if (!sound) return fail("it was removed while it was being made");
+      if (!sound) return REMOVED_MEANWHILE;
       const isOwn = sound.file !== before && sound.file !== file;
       if (isOwn && !job.isWantedAnew) return fail(OWN_MEANWHILE);
       return { type: "sound.upsert", sound: { ...sound, source: "generated", file } };

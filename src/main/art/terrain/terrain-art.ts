@@ -12,14 +12,15 @@ import { designFor } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
 import { conceptInputs } from "../../../shared/planning/concepts.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
+import { NOTHING_DRAWN } from "../../imaging/terrain/parts.ts";
 import { terrainPrompt } from "../../prompts/sheets.ts";
 import { revOf } from "../animations/attach-frames.ts";
 import { framed, referenceImages } from "../objects/references.ts";
-import { ANY_PICTURE, type ArtHost } from "../road/art-host.ts";
+import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { payForOne } from "../road/paid-jobs.ts";
-import type { Made, PaidJob, Pipeline } from "../road/receipts.ts";
+import { isOutdone, payForOne } from "../road/paid-jobs.ts";
+import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { queueTerrainLooks, terrainCut, terrainTileSize } from "./terrain-looks.ts";
 
 /** Ends the prompt of a tile's picture that was taken from its terrain: the next drawing brings a new one. */
@@ -61,10 +62,14 @@ export const TERRAIN: Pipeline<Terrain> = {
     for (;;) {
       const { design } = host;
       const object = byId(design.board).get(id);
-      if (!object) return GONE;
+      if (!object) return REMOVED_MEANWHILE;
       const cut = terrainCut(design, object);
       const tile = terrainTileSize(design.style);
-      const made = await host.pictures.run("makeTerrain", source, tile, cut);
+      const made = await host.pictures.run("makeTerrain", source, tile, cut).catch((error: Error) => {
+        if (error.message !== NOTHING_DRAWN) throw error;
+        return null;
+      });
+      if (!made) return spent(NOTHING_DRAWN); // it would be the same at every try
       await host.writeImages(image.id, { terrain: made.atlas });
       const own = await interiorPicture(host, interior, made, image);
       const sheet: TerrainSheetRef = {
@@ -78,7 +83,7 @@ export const TERRAIN: Pipeline<Terrain> = {
       };
       const result = await host.edit((live) => {
         const now = byId(live.board).get(id);
-        if (!now) return GONE;
+        if (!now) return REMOVED_MEANWHILE;
         if (JSON.stringify([terrainCut(live, now), terrainTileSize(live.style)]) !== JSON.stringify([cut, tile])) {
           return STALE;
         }
@@ -91,7 +96,6 @@ export const TERRAIN: Pipeline<Terrain> = {
   },
 };
 
-const GONE = fail("its tile object was removed while it was drawn");
 /** The game is to be cut for another way by now, … */
 const STALE = fail("stale");
 /** … or has got a later drawing of the same. */
@@ -99,8 +103,7 @@ const NEWER = fail("newer");
 
 function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean): Edit | Failure {
   const { id, image, terrain } = object;
-  const before = terrain?.sheet;
-  if (isLate && before && before.id !== sheet.id && before.createdAt > sheet.createdAt) return NEWER;
+  if (isOutdone(sheet, [terrain?.sheet], isLate)) return NEWER;
   const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
   const needsPicture = !image || isInterior(image);
   return { type: "node.update", id, patch: { terrain: spec, ...(needsPicture && { image: own }) } };

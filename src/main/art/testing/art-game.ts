@@ -24,8 +24,9 @@ export function soon(check: () => unknown): Promise<unknown> {
 
 /** A game in a folder of its own, and an account that draws for it. */
 export class ArtGame implements AsyncDisposable {
-  /** Whether somebody is signed in. */
+  /** Whether somebody is signed in, and who. */
   signedIn = true;
+  payer = "mira";
   /** The user's own AI. */
   textModel: TextModel | null = null;
   session!: ProjectSession;
@@ -82,7 +83,7 @@ export class ArtGame implements AsyncDisposable {
         clips: playsFilms,
         paying: async () => {
           await this.beforePaying();
-          const account = { ...this.server.account, pollMs: 5 }; // it doesn't take long here
+          const account = { ...this.server.account, payer: this.payer, pollMs: 5 }; // it doesn't take long here
           return this.signedIn ? { account, models } : null;
         },
         textModel: () => this.textModel,

@@ -35,7 +35,8 @@ async function callOf(
 /** A tool that has a picture drawn. */
 function draw(call: ToolContext, { account }: GenerationServer, cents = 7) {
   return artJob(call, {
-    ask: { title: "Draw Keeper", lines: [], cents },
+    ask: { title: "Draw Keeper", lines: [] },
+    price: () => cents,
     start: () => generateImage({ ...account, model: "m", prompt: "a keeper" }),
     answer: () => toolOk("Made 1 image."),
   });
@@ -107,7 +108,8 @@ test("work that outlives its calls is told later, each with its own charge and u
     return game.runAs(originOf(studio.deps, caller), () =>
       withCharges({ usd: 0 }, () =>
         artJob(call, {
-          ask: { title, lines: [], cents: 1 },
+          ask: { title, lines: [] },
+          price: () => 1,
           async start() {
             await new Promise((passed) => setTimeout(passed, 51_000));
             game.addCost(usd);

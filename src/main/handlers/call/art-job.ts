@@ -4,7 +4,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import { fail } from "../../../shared/edits/edit.ts";
 import { type EstimateJob, estimate } from "../../../shared/planning/estimate.ts";
 import { madeMeanwhile } from "../../../shared/planning/made-meanwhile.ts";
-import { formatUsed } from "../../../shared/planning/prices.ts";
+import { aboutPrice, formatCents, formatUsed } from "../../../shared/planning/prices.ts";
 import { type ToolOutput, toolError, toolOk } from "../../../shared/tools/tool.ts";
 import type { Deps } from "../../app/deps.ts";
 import { agentKey, isChat } from "../../chats/agent-runs.ts";
@@ -30,8 +30,13 @@ const NOT_APPROVED = {
 };
 
 export type ArtJob<Result> = {
-  /** What the user is asked, with its price. */
-  ask: ApprovalAsk;
+  /** What the user is asked. */
+  ask: Omit<ApprovalAsk, "cents">;
+  /**
+   * Cents, for what is to be made by now. It is asked again once the user has agreed, since a game can change while they think:
+   * they never pay more than they were told.
+   */
+  price(): number;
   /** Begins the work. It is called once the user has agreed, so whatever costs something belongs in here. */
   start(): Promise<Result>;
   /** The tool's answer. It may come long after the call, so it looks at the game anew. */
@@ -40,8 +45,9 @@ export type ArtJob<Result> = {
 
 /** Answers with the result, or, when that takes long, that `wait_for_art` will have it. */
 export async function artJob<Result>(call: ToolContext, asked: ArtJob<Result>): Promise<ToolOutput> {
-  const work = followed(call, asked);
-  const refusal = (await needKey(call)) ?? (await approval(call, work.ask));
+  const ask = { ...asked.ask, cents: asked.price() };
+  const work = followed(call, asked, ask);
+  const refusal = (await needKey(call)) ?? (await approval(call, ask, asked.price));
   if (refusal) return refusal;
   const done = finished(work);
   const output = await soon(done, call.signal);
@@ -50,28 +56,40 @@ export async function artJob<Result>(call: ToolContext, asked: ArtJob<Result>): 
   return toolOk("Still being made (a sheet takes up to a minute). Call wait_for_art to wait for it.");
 }
 
-/**
- * Makes what the user has agreed to pay for, except for what somebody has made since they were asked. `jobOf` names the job of
- * an id.
- */
+/** What the user was asked for: things of the design as it was then. */
+export type AskedFor = {
+  design: Design;
+  ids: readonly string[];
+  /** Names the job of an id. */
+  jobOf(id: string): EstimateJob;
+};
+
+/** Those that nobody has made since. */
+export function stillToMake({ game }: ToolContext, { design, ids, jobOf }: AskedFor): string[] {
+  return ids.filter((id) => !madeMeanwhile(jobOf(id), design, game.design));
+}
+
+/** Makes what the user has agreed to pay for, except for what somebody has made since they were asked. */
 export async function makeAgreed<Made extends Outcome>(
-  { game }: ToolContext,
-  asked: Design,
-  ids: readonly string[],
-  jobOf: (id: string) => EstimateJob,
+  call: ToolContext,
+  asked: AskedFor,
   make: (ids: readonly string[]) => Promise<readonly Made[]>,
 ): Promise<(Made | Outcome)[]> {
-  const made = ids.filter((id) => madeMeanwhile(jobOf(id), asked, game.design));
-  const others = ids.filter((id) => !made.includes(id));
+  const others = stillToMake(call, asked);
+  const made = asked.ids.filter((id) => !others.includes(id));
   const outcomes = others.length > 0 ? await make(others) : [];
   return [...outcomes, ...made.map((id) => ({ id, ...fail("it was made meanwhile") }))];
 }
 
 /** Has the caller's reply know of what the user pays for. */
-function followed<Result>({ deps, caller: { run } }: ToolContext, work: ArtJob<Result>): ArtJob<Result> {
+function followed<Result>(
+  { deps, caller: { run } }: ToolContext,
+  work: ArtJob<Result>,
+  { cents, makes }: ApprovalAsk,
+): ArtJob<Result> {
   const reply = run && deps.replies.of(run);
-  if (!reply || work.ask.cents <= 0) return work;
-  return { ...work, start: () => reply.follow(() => work.start(), work.ask.makes) };
+  if (!reply || cents <= 0) return work;
+  return { ...work, start: () => reply.follow(() => work.start(), makes) };
 }
 
 /** The work's answer with what it was charged. It never fails: nobody may be waiting for it any more. */
@@ -138,12 +156,22 @@ export function priceOf({ deps: { settings } }: ToolContext, design: Design, job
  * Null when the work may begin. Other AI apps ask their users themselves: their chats aren't ours. A run that is no chat
  * has nobody to ask.
  */
-async function approval({ deps, caller: { run }, signal }: ToolContext, ask: ApprovalAsk): Promise<ToolOutput | null> {
+async function approval(
+  { deps, caller: { run }, signal }: ToolContext,
+  ask: ApprovalAsk,
+  price: () => number,
+): Promise<ToolOutput | null> {
   if (signal.aborted) return toolError(NOT_APPROVED.stopped);
   if (!run || ask.cents <= 0) return null;
   if (!isChat(run)) return toolError("Art is made from the chat, once the user approves it: it can't be made here.");
   const { artMode } = deps.settings;
   if (artMode === "off") return toolError(NOT_APPROVED.off);
-  const outcome = artMode === "yolo" ? "approved" : await deps.approvals.ask(run, ask, signal);
-  return outcome === "approved" ? null : toolError(NOT_APPROVED[outcome]);
+  if (artMode === "yolo") return null;
+  const outcome = await deps.approvals.ask(run, ask, signal);
+  if (outcome !== "approved") return toolError(NOT_APPROVED[outcome]);
+  const cents = price();
+  if (cents <= ask.cents || formatCents(cents) === formatCents(ask.cents)) return null;
+  return toolError(
+    `Not made, and nothing was spent: the game has changed since the user agreed to ${aboutPrice(ask.cents)}, and it would cost ${aboutPrice(cents)} now. Call this again to ask them anew.`,
+  );
 }

@@ -1,6 +1,6 @@
 import type { Palette } from "../../../shared/pictures/colours.ts";
 import { blank, bounds, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
-import { resize } from "../resize.ts";
+import { resize, scaleImage } from "../resize.ts";
 import { type PixelArt, toPixelArt } from "./palette.ts";
 
 /** How an object's art is cut for the game. */
@@ -100,6 +100,20 @@ export function sheetFrame({ sheet, frameWidth, frameHeight }: Omit<FrameSheet, 
   const columns = Math.max(1, Math.floor(sheet.width / frameWidth));
   const [x, y] = [(i % columns) * frameWidth, Math.floor(i / columns) * frameHeight];
   return crop(sheet, { x, y, w: frameWidth, h: frameHeight });
+}
+
+/** A sheet whose pictures have another size, at the same places. */
+export function scaleSheet(
+  sheet: Raster,
+  { frames, frameWidth, frameHeight }: Omit<FrameSheet, "sheet">,
+  { width, height, nearest }: { width: number; height: number; nearest: boolean },
+): Raster {
+  const columns = Math.max(1, Math.floor(sheet.width / frameWidth));
+  const out = blank(columns * width, Math.ceil(frames / columns) * height);
+  for (const [i, cell] of sheetCells({ sheet, frames, frameWidth, frameHeight }).entries()) {
+    paste(out, scaleImage(cell, width, height, nearest), (i % columns) * width, Math.floor(i / columns) * height);
+  }
+  return out;
 }
 
 /** All pictures of a sheet. */

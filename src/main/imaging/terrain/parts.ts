@@ -25,6 +25,8 @@ const MARK_SIDE = 0.4;
 /** A piece less square than this is the texture and the strip in one. */
 const SQUARE = 1.15;
 
+export const NOTHING_DRAWN = "the image has nothing on it but the key colour";
+
 /** Cuts the drawing of a terrain apart. Fails when there is nothing on it. */
 export function terrainPieces(picture: Raster): TerrainPieces {
   const keyed = removeKey(picture);
@@ -32,7 +34,7 @@ export function terrainPieces(picture: Raster): TerrainPieces {
   const warnings: string[] = [];
   if (!boxes) {
     const box = bounds(keyed);
-    if (!box) throw new Error("the image has nothing on it but the key colour");
+    if (!box) throw new Error(NOTHING_DRAWN);
     warnings.push("Only one piece was drawn (no surface strip), so the tiles have outlines but no cap.");
     return { interior: interiorOf(keyed, box, warnings), cap: null, warnings };
   }

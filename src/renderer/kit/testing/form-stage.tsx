@@ -58,7 +58,12 @@ function Form(): ReactNode {
   return (
     <>
       <MarkdownField value={story} onSave={(story) => apply(() => ({ story }))} />
-      <PaidButton label="Draw" price="~4¢" disabled={stage.busy} onPay={() => void stage.paid.push(stage.game)} />
+      <PaidButton
+        label="Draw"
+        price={story.includes("gold") ? "~$1.20" : "~4¢"}
+        disabled={stage.busy}
+        onPay={() => void stage.paid.push(stage.game)}
+      />
       <NumberField
         aria-label="Height"
         value={height}

@@ -75,7 +75,7 @@ export const BoardNode = z
       .boolean()
       .optional()
       .describe(
-        "Creatures: a person's body (upright, two arms, two legs), so its moves are made from the mocap library like a character's; unset or false: from video clips",
+        "A person's body (upright, two arms, two legs), so its moves are made from the mocap library; false: any other, with moves from video clips. Unset: characters have one, creatures don't",
       ),
     style: LocalStyle.optional().describe("Its own style (local); unset: drawn in the game's style (global)"),
     versions: z.array(ImageRef).max(8).default([]).describe("Its earlier concepts, newest first, kept to go back to"),

@@ -112,7 +112,7 @@ const OBJECT_FIELDS = {
     .describe("A style of its own over the game's (a flat UI element, a boss's palette); shows once redrawn"),
   animateBy: BoardNode.shape.animateBy.describe(ANIMATE_BY),
   humanoid: BoardNode.shape.humanoid.describe(
-    "Creatures need it. true: a person's shape, upright with two legs and two arms (zombie, knight), with motion-captured moves like the player's; false: any other (drone, spider, slime)",
+    "Creatures need it, and a hero who's a dog. true: a person's shape, upright with two legs and two arms (zombie, knight), with motion-captured moves; false: any other (drone, slime, dog)",
   ),
 };
 

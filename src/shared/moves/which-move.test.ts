@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { jumpNamed, type Move, movesNamed } from "./which-move.ts";
+
+/** As AIs and users name animations. Those that say just the move may be asked for in other words. */
+const PLAIN: Partial<Record<Move, string>> = {
+  idle: "idle idle2 Idle_Down stand breathing wait",
+  walk: "walk walking walk_left Patrol stroll wander",
+  run: "run running runFast sprint dash",
+  attack: "attack attack_down strikes swinging",
+  punch: "punches jab",
+  jump: "jump jump_start hopping leap2",
+  fall: "fall falling in_air",
+  land: "land landing jump_land",
+  hurt: "hurt hit flinch_left",
+  death: "death dying KO",
+  dodge: "dodging",
+  get_up: "stand_up fall_asleep",
+  breathe_fire: "fire_breath",
+};
+/** Other moves than the word in them, or ones that need all their words. */
+const OTHERS: Partial<Record<Move | "none", string>> = {
+  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire climb",
+  idle: "sword_idle attack_idle",
+  walk: "drunk_walk walk_gun",
+  run: "run_gun",
+  attack: "swordSlash spin_attack",
+  chop: "chop_wood",
+  roll: "barrel_roll",
+  kick: "jump_kick bite_attack throw_bomb",
+  jump: "jump_attack wall_jump",
+  drop: "drop_item",
+  burn: "fire_flicker roaring_fire",
+};
+
+const cases = (names: object, isPlain: boolean) =>
+  Object.entries(names).flatMap(([move, all]: [string, string]) =>
+    all.split(" ").map((name): [string, string, boolean] => [name, move, isPlain]),
+  );
+
+test.each([...cases(PLAIN, true), ...cases(OTHERS, false)])(
+  "%s is the move %s, and just that: %s",
+  (name, move, isPlain) => {
+    const named = movesNamed(name);
+    expect([named.move ?? "none", named.isPlain]).toEqual([move, isPlain]);
+  },
+);
+
+test("only what is a jump and nothing else is cut out of one", () => {
+  const names = ["jump", "fall_slow", "landing", "drop", "jump_attack", "landslide", "drop_item", "fall_down"];
+  expect(names.map(jumpNamed)).toEqual(["rise", "descent", "landing", "descent", ...Array(4).fill(undefined)]);
+});

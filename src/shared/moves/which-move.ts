@@ -1,0 +1,196 @@
+/**
+ * Which moves a name or a description says. Whoever films, cuts, prices or words an animation asks here: it is money when a
+ * "grunt" is filmed as a run.
+ */
+import type { MotionMove } from "../design/records/animation.ts";
+
+type Facts = {
+  /** The library's move that a person follows. */
+  follows?: MotionMove;
+  /** Played once, it comes back to its first pose, or ends in another one. */
+  ends?: "back" | "away";
+  strikes?: true;
+  /** How many seconds a stride takes, of who gets along by it. */
+  stride?: number;
+  /** The part of a jump that it is. */
+  jump?: "rise" | "descent" | "landing";
+};
+
+/** A stride of who runs. */
+export const RUNNING_SECONDS = 0.6;
+
+const MOVES = {
+  burn: {},
+  breathe_fire: { ends: "back", strikes: true },
+  kick: { ends: "back", strikes: true },
+  get_up: { ends: "away" },
+  death: { follows: "death", ends: "away" },
+  hurt: { follows: "hurt", ends: "back" },
+  roll: { follows: "roll", ends: "away" },
+  dodge: { follows: "roll", ends: "back" },
+  land: { follows: "land", jump: "landing" },
+  fall: { follows: "fall", jump: "descent" },
+  jump: { follows: "jump", jump: "rise" },
+  cast: { follows: "cast", ends: "back", strikes: true },
+  shoot: { follows: "shoot", ends: "back", strikes: true },
+  punch: { follows: "punch", ends: "back", strikes: true },
+  attack: { follows: "slash", ends: "back", strikes: true },
+  chop: { follows: "slash", ends: "back", strikes: true },
+  guard: { follows: "guard", ends: "back" },
+  sneak: { follows: "sneak", stride: 0.9 },
+  crouch: { follows: "crouch" },
+  run: { follows: "run", stride: RUNNING_SECONDS },
+  jog: { follows: "jog", stride: 0.9 },
+  walk: { follows: "walk", stride: 0.9 },
+  march: { follows: "walk", stride: 0.9 },
+  push: { follows: "push" },
+  swim: { follows: "swim" },
+  dance: { follows: "dance" },
+  talk: { follows: "talk" },
+  pick_up: { follows: "pick_up" },
+  interact: { follows: "interact" },
+  open: { follows: "interact", ends: "away" },
+  drop: { jump: "descent", ends: "away" },
+  smash: { ends: "back", strikes: true },
+  roar: { ends: "back" },
+  change: { ends: "away" },
+  charge: { stride: RUNNING_SECONDS },
+  crawl: { stride: 0.9 },
+  hover: {},
+  fly: {},
+  idle: { follows: "idle" },
+} as const satisfies Record<string, Facts>;
+export type Move = keyof typeof MOVES;
+
+export function factsOf(move: Move): Facts {
+  return MOVES[move];
+}
+
+/** Each word whole and in any letter case, also in the forms that a verb has: hops, hopped, hopping, dodging. */
+function verbs(words: string): RegExp {
+  const forms = words.split("|").map((word) => {
+    const last = word.slice(-1);
+    return last === "e" ? `${word.slice(0, -1)}(?:es?|ed|ing)` : `${word}(?:s|es|${last}?(?:ed|ing))?`;
+  });
+  return whole(forms.join("|"));
+}
+
+function whole(words: string): RegExp {
+  return new RegExp(`(?<![\\p{L}\\p{N}_])(?:${words})(?![\\p{L}\\p{N}_])`, "giu");
+}
+
+/** The first that is said decides: "hurt_run" is a way of being hurt. */
+const WORDS: readonly [Move, RegExp][] = [
+  ["burn", verbs("flicker|burn|glow|crackle|blaze|smoulder|smolder|shimmer|pulse|twinkle|loop")],
+  ["burn", whole("roaring")],
+  ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
+  ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
+  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)")],
+  ["death", verbs("death|die|defeat|ko")],
+  ["death", whole("dying")],
+  ["hurt", verbs("hurt|damage|flinch|stagger|recoil|knock|knockback")],
+  ["hurt", whole("hits?")],
+  ["dodge", verbs("dodge|evade")],
+  ["roll", verbs("roll|tumble|somersault")],
+  ["land", verbs("land")],
+  ["fall", verbs("fall|airborne|in[_ ]air|midair")],
+  ["jump", verbs("jump|leap|hop")],
+  ["cast", verbs("cast|spellcast")],
+  ["shoot", verbs("shoot|fire|aim")],
+  ["punch", verbs("punch|jab")],
+  ["attack", verbs("attack|strike|slash|swing")],
+  ["chop", verbs("stab|chop|thrust")],
+  ["guard", verbs("block|guard|parry")],
+  ["sneak", verbs("sneak|creep")],
+  ["crouch", verbs("crouch|duck")],
+  ["run", verbs("sprint|run|dash|gallop|rush")],
+  ["jog", verbs("jog|trot")],
+  ["walk", verbs("walk|patrol|wander|stroll")],
+  ["march", verbs("march")],
+  ["push", verbs("push|shove")],
+  ["swim", verbs("swim")],
+  ["dance", verbs("dance")],
+  ["talk", verbs("talk|speak")],
+  ["pick_up", verbs("pick|grab|collect|loot")],
+  ["interact", verbs("interact|use|press")],
+  ["open", verbs("open")],
+  ["drop", verbs("drop|descend")],
+  ["smash", verbs("lunge|smash|slam|stomp|pounce|swipe|claw|peck|spit")],
+  ["smash", whole("hitting")],
+  ["roar", verbs("roar|howl|growl|grunt|shout|scream|taunt")],
+  ["change", verbs("close|shut|break|burst|explode|shatter|collapse|emerge|appear|vanish|transform|teleport|unfold")],
+  ["change", whole("explosion")],
+  ["charge", verbs("charge")],
+  ["crawl", verbs("crawl|skitter|scuttle")],
+  ["hover", verbs("hover|float")],
+  ["fly", verbs("fly|flap")],
+  ["fly", whole("flies")],
+];
+/** What somebody holds tells what they do where nothing else does. */
+const THINGS: typeof WORDS = [
+  ["cast", whole("spells?|magic")],
+  ["shoot", whole("guns?|pistols?")],
+  ["attack", whole("swords?")],
+];
+/** Said in a description ("stands still, waving"), these are mostly of something else. */
+const REST = verbs("idle|stance|stand|breath|breathe|wait|rest");
+const IDLE = verbs("idle|stance");
+
+/** Tells no other move: the way that somebody faces, a number, how far or fast. */
+const HOW =
+  /^(?:\d+|up|down|side|left|right|front|back|north|south|east|west|start|end|cycle|anim|animation|high|low|long|short|big|small|fast|slow|quick|light|heavy|soft|hard|forward|air)$/;
+
+/** An animation's name in separate words: "swordSlash2" is "sword Slash 2". */
+function spoken(name: string): string {
+  return name
+    .replace(/[_-]+/g, " ")
+    .replace(/(\p{Ll})(?=\p{Lu})|(\p{L})(?=\p{N})/gu, "$& ")
+    .trim();
+}
+
+/** The moves that a text names, the one that decides first. */
+function movesSaid(text: string): Move[] {
+  const saidOf = (list: typeof WORDS) => list.flatMap(([move, words]) => (text.search(words) < 0 ? [] : [move]));
+  const moves = saidOf(WORDS);
+  return [...new Set(moves.length > 0 ? moves : saidOf(THINGS))];
+}
+
+export type NamedMoves = {
+  /** The one that decides; none where no word is known. */
+  move?: Move;
+  all: readonly Move[];
+  /** The name says just this, so that one may say it in other words. */
+  isPlain: boolean;
+};
+
+export function movesNamed(name: string): NamedMoves {
+  const text = spoken(name);
+  const said = movesSaid(text);
+  // "Sword idle" is a stance; "crouch idle" a crouch.
+  const others = text.search(IDLE) < 0 ? said : said.filter((one) => !factsOf(one).strikes);
+  const all: Move[] = text.search(REST) < 0 ? others : [...others, "idle"];
+  const [move] = all;
+  const isSame = (one: Move) => one === move || (move && factsOf(one).jump && factsOf(move).jump);
+  const own = move === "idle" ? [REST] : WORDS.flatMap(([one, words]) => (isSame(one) ? [words] : []));
+  const left = own.reduce((rest, words) => rest.replace(words, " "), text);
+  const isPlain = move !== undefined && left.split(" ").every((word) => word === "" || HOW.test(word.toLowerCase()));
+  return { ...(move && { move }), all, isPlain };
+}
+
+/** The library's move that shows what is said. Nobody there strikes as they jump or run. */
+export function followed([move, ...others]: readonly Move[]): MotionMove | undefined {
+  const facts = [move, ...others].flatMap((one) => (one ? [factsOf(one)] : []));
+  const isMixed = facts.some(({ strikes }) => strikes) && facts.some(({ stride, jump }) => stride || jump);
+  return isMixed ? undefined : facts[0]?.follows;
+}
+
+/** The part of a jump that an animation is by its name. A "jump attack" or a "landslide" is something else. */
+export function jumpNamed(name: string): Facts["jump"] {
+  const { move, isPlain } = movesNamed(name);
+  return move && isPlain ? factsOf(move).jump : undefined;
+}
+
+/** The moves that a description tells of. A lid that swings open strikes nobody. */
+export function movesTold(description: string): Move[] {
+  return movesSaid(description.replace(/\bsw(?:ing|ung)\w*(?= (?:open|shut)\b)/gi, ""));
+}
