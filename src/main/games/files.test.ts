@@ -14,7 +14,7 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { markDamaged, placeInside, readJson, readText, writeJson, writeText } from "./files.ts";
+import { markDamaged, placeInside, readJson, readText, removeData, writeJson, writeText } from "./files.ts";
 import { disk } from "./testing/failing-disk.ts";
 
 vi.mock("node:fs/promises", async (real) =>
@@ -73,6 +73,7 @@ test("a link to a file stays one; a folder that was deleted isn't brought back",
 
   await rm(join(folder, "elsewhere"), { recursive: true });
   await expect(writeText(join(folder, "elsewhere", "history", "index.json"), "")).rejects.toThrow("ENOENT");
+  await removeData(join(folder, "elsewhere", ".plumora", "shots")); // nor is anything left to remove
 });
 
 test("a path leads where its links do, while others make its folders", async () => {

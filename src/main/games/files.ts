@@ -121,6 +121,7 @@ export async function makeDataFolder(path: string): Promise<void> {
 
 /** Removes a file or a folder, if it is there, from a game's data folder; of a link, only the link. */
 export async function removeData(path: string): Promise<void> {
+  if (!(await exists(dirname(path)))) return; // the game may be gone
   await refuseDataWayOut(path, dirname(path));
   await rm(path, { recursive: true, force: true });
 }
