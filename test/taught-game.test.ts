@@ -275,6 +275,33 @@ test("the picture keeps still in a plain jump, and follows a longer way; a dog g
   ]);
 });
 
+/** Flies up to the ceiling, and over a house that stands lower. */
+const FLIER = `extends Node
+
+func _ready() -> void:
+	await get_tree().process_frame
+	var main := get_tree().current_scene
+	main.go_to("sky")
+	Input.action_press("move_up")
+	await get_tree().create_timer(2).timeout
+	print("under the ceiling: ", absf(main.player.position.y - PlumoraScale.PLAYER_SIZE.y - PlumoraScale.TILE) < 1)
+	print("sorted by height: ", main.level.things.y_sort_enabled)
+	get_tree().quit()
+`;
+
+test("who moves freely, seen from the side, is stopped with the whole body and flies before everything", async () => {
+  const style = Style.parse({ camera: "side", scale: { movement: { mode: "free" } } });
+  const { files } = await taughtGame({ ...TAUGHT_DESIGN, style });
+  const ours = {
+    "game/main.gd": `${files["game/main.gd"]}`.replace("game/player.gd", "game/topdown_player.gd"),
+    "game/levels/sky.txt": ["######", ...Array(6).fill("#....#"), "#.P..#", "######"].join("\n"),
+  };
+  expect(await toldBeside({ files: { ...files, ...ours }, script: FLIER })).toEqual([
+    "under the ceiling: true",
+    "sorted by height: false",
+  ]);
+});
+
 const TELLER = `extends Node
 
 func _ready() -> void:

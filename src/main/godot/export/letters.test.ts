@@ -7,7 +7,7 @@ import { filesUnder } from "../project/files.ts";
 import { lettersOf, syncLetters } from "./letters.ts";
 
 test.each([
-  ["Fire, Ångström, Огонь, Φως and Lửa", []],
+  ["“Fire” – Ångström’s… Огонь, Φως™ and Lửa", []],
   ["♥♥♥ → ★", ["signs"]],
   ["火の道", ["japanese"]],
   ["불의 길", ["korean"]],
@@ -25,7 +25,7 @@ test("a game has the letters that its title, its code and its dialogue are in, a
   await writeFile(join(dir, "game", "hud.gd"), 'label.text = "♥"');
   await writeFile(join(dir, "game", "dialogue", "mira.json"), '{ "start": [{ "who": "mira", "say": "りんご" }] }');
   await syncLetters(dir, "resources/game", { ...emptyDesign(), title: "불" });
-  expect(await fonts()).toEqual(["korean", "japanese", "signs"].sort().map((name) => `fonts/letters/${name}.woff2`));
+  expect(await fonts()).toEqual(["japanese", "korean", "signs"].map((name) => `fonts/letters/${name}.woff2`));
 
   await writeFile(join(dir, "game", "dialogue", "mira.json"), "{}");
   await syncLetters(dir, "resources/game", { ...emptyDesign(), title: "Fire" });

@@ -1,19 +1,11 @@
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
-import {
-  filesUnder,
-  isGameCode,
-  isLeftOut,
-  isOwned,
-  removeFile,
-  TEXT_EXTENSIONS,
-  writeIfChanged,
-} from "../project/files.ts";
+import { filesUnder, isGameCode, isLeftOut, isOwned, TEXT_EXTENSIONS, writeIfChanged } from "../project/files.ts";
+import { removeLeft } from "./remembered.ts";
 
 /** What the fonts for menus lack, and how a text tells that it needs it. */
 const LETTERS = {
-  signs: /[\u2190-\u21ff\u2300-\u23ff\u25a0-\u27bf\u2b00-\u2bff]/,
   arabic: /\p{Script=Arabic}/u,
   devanagari: /\p{Script=Devanagari}/u,
   hebrew: /\p{Script=Hebrew}/u,
@@ -23,6 +15,7 @@ const LETTERS = {
   // Characters that no text of the other language has, and no Japanese one either.
   "traditional-chinese": /[們這說對嗎麼裡點從與聽讓實處變數戰戲繼續擇氣樂]/,
   "simplified-chinese": /[们这说对吗时从听让实处变戏继续择乐开关门见车东长问话过还进远样头买书钱飞]/,
+  signs: /[\u2010-\u2012\u2015-\u2017\u2025\u2030-\u2031\u203b-\u209f\u2150-\u2bff\u3000-\u303f\uff00-\uffef]/,
 };
 export type Letters = keyof typeof LETTERS;
 
@@ -30,6 +23,7 @@ const CHINESE = /\p{Script=Han}/u;
 const WITH_CHINESE: readonly Letters[] = ["japanese", "traditional-chinese", "simplified-chinese"];
 
 const FOLDER = "assets/fonts/letters";
+const LICENCE = "LICENSE.txt";
 const MOST_READ = 1_000_000;
 
 /** The fonts that stand behind the one for menus, by their paths in the game: what that one lacks is looked for in these. */
@@ -47,16 +41,18 @@ export function lettersOf(text: string): Letters[] {
 /** Gives a game the fonts that its texts need, and takes away the others: a language's is up to a megabyte for every player. */
 export async function syncLetters(game: string, runtimeDir: string, design: Design): Promise<Letters[]> {
   const needed = lettersOf(await textsOf(game, design));
-  const shipped = join(runtimeDir, "..", "letters");
-  const file = (name: string) => `${FOLDER}/${name}`;
-  for (const name of Object.keys(LETTERS) as Letters[]) {
-    const font = `${name}.woff2`;
-    if (needed.includes(name)) await writeIfChanged(game, file(font), await readFile(join(shipped, font)));
-    else for (const left of [font, `${font}.import`]) await removeFile(game, file(left));
+  const fonts = needed.map((name) => `${name}.woff2`);
+  const files = fonts.length > 0 ? [...fonts, LICENCE] : [];
+  for (const file of files) {
+    await writeIfChanged(game, `${FOLDER}/${file}`, await readFile(join(runtimeDir, "..", "letters", file)));
   }
-  const licence = "LICENSE.txt";
-  if (needed.length > 0) await writeIfChanged(game, file(licence), await readFile(join(shipped, licence)));
-  else await removeFile(game, file(licence));
+  const shipped = [...Object.keys(LETTERS).map((name) => `${name}.woff2`), LICENCE];
+  const left = shipped.filter((file) => !files.includes(file));
+  await removeLeft(
+    game,
+    FOLDER,
+    left.map((file) => `${FOLDER}/${file}`),
+  );
   return needed;
 }
 
@@ -65,8 +61,9 @@ async function textsOf(game: string, { title, board, characters }: Design): Prom
   const files = await filesUnder(game, (folder) => isLeftOut(folder) || isOwned(`${folder}/`));
   const texts = [title, ...[...board, ...characters].map(({ name }) => name)];
   for (const path of files.filter((path) => isGameCode(path) && TEXT_EXTENSIONS.test(path))) {
-    const text = await readFile(join(game, path), "utf8").catch(() => ""); // it may vanish meanwhile
-    if (text.length <= MOST_READ) texts.push(text);
+    const file = join(game, path);
+    const size = (await stat(file).catch(() => null))?.size ?? 0; // it may vanish meanwhile
+    if (size <= MOST_READ) texts.push(await readFile(file, "utf8").catch(() => ""));
   }
   return texts.join("\n");
 }

@@ -321,11 +321,11 @@ Check: a run_game scenario that holds move_right and presses jump, with a probe 
     	motion_mode = MOTION_MODE_FLOATING # there is no floor to stand on
     	collision_layer = 1 << 2 # physics layers: 1 ground, 3 the player
     	collision_mask = 1 << 0
-    	var feet := RectangleShape2D.new()
-    	feet.size = PlumoraScale.PLAYER_SIZE * Vector2(0.5, 0.25)
+    	var body := RectangleShape2D.new()
+    	body.size = PlumoraScale.PLAYER_SIZE * (Vector2(0.5, 0.25) if Level.FROM_ABOVE else Vector2(0.9, 1)) # from above, the feet
     	var shape := CollisionShape2D.new()
-    	shape.shape = feet
-    	shape.position.y = -feet.size.y / 2
+    	shape.shape = body
+    	shape.position.y = -body.size.y / 2
     	add_child(shape)
     	add_child(sprite)
 
@@ -351,6 +351,7 @@ Check: a run_game scenario that holds move_right and presses jump, with a probe 
 - Facing: keep the last direction. Characters are drawn from three sides (down, side, up); left is the side view mirrored.
 - Collision is at the feet, half as wide as the body and a quarter as tall, so that the character can pass behind things.
 - Depth: moving things and tall props share a Node2D parent with y_sort_enabled, each with its origin at its feet, so that whoever stands lower on the screen covers who stands higher. The floor isn't among them: it lies in a node below. The loader of levels-in-godot has both, ground and things; add what you spawn to things.
+- Who flies, sails or swims, seen from the side (set_scale mode free), moves by the same code, with the whole body.
 - Isometric games use the same code, with the loader's ISOMETRIC for the floor; halve the vertical speed to match it. The art shows props from its angle.
 - Dash or roll: a set distance in a set time the way the player faces, invulnerable through most of it, with a cooldown, its input buffered like a jump's.
 
