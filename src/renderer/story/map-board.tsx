@@ -16,6 +16,7 @@ import { elementOf } from "../../shared/design/story-refs.ts";
 import { gameFile } from "../../shared/games.ts";
 import { clamp } from "../../shared/numbers.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
+import { takeOver } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
@@ -58,6 +59,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
   const [placing, setPlacing] = useState<ElementRef>();
   const [placed, setPlaced] = useState<string>();
   const board = useRef<HTMLDivElement>(null);
+  const area = useRef<HTMLDivElement>(null);
   const { pins, key, concept } = entry;
   const nameOf = (ref: ElementRef) => elementOf(design, ref)?.name ?? ref.key;
   const exclude = useMemo(() => [{ kind: "lore" as const, key }, ...pins.map(({ to }) => to)], [key, pins]);
@@ -72,6 +74,11 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
     open: (ref: ElementRef) => acts.current.onOpen(ref),
   }));
 
+  const hasPins = pins.length > 0;
+  useEffect(() => {
+    const button = area.current?.querySelector("button");
+    if (hasPins) return () => takeOver(button); // whoever deletes the last one by key goes on from here
+  }, [hasPins]);
   useKeys((event) => {
     if (!placing || event.key !== "Escape") return;
     event.preventDefault();
@@ -143,7 +150,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
           </div>
         )}
       </div>
-      <div className={styles.pins}>
+      <div ref={area} className={styles.pins}>
         {!readOnly && (
           <ElementPicker
             exclude={exclude}

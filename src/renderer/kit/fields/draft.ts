@@ -60,8 +60,8 @@ const UNSAVED_MS = 1000;
 /** How long a saved text stays on screen when `value` never follows it. */
 const FOLLOW_MS = 1000;
 const MOST_KNOWN = 10;
-/** So many new words are gone by one press of Escape and nobody minds. */
-const FEW_WORDS = 5;
+/** A few words may go by one press of Escape: so many letters. */
+const FEW = 24;
 /** How it is refused to change what is gone. Until then it was saved as it was written, and the history has it. */
 const REMOVED = /\b(was|were) removed meanwhile$|\bis gone$/;
 
@@ -198,7 +198,7 @@ function startDraft(first: DraftHost) {
     if (same(text, value)) return; // whoever stores a text may trim it: that takes no blank from under the caret
     const isUsers = entered !== undefined && text !== entered && known.includes(text);
     const isStored = last?.text === text && last.stored !== undefined && same(last.stored, value);
-    const isIn = isUsers && host.joins && (isStored || newWords(`${entered} ${value}`, text) === 0);
+    const isIn = isUsers && host.joins && (isStored || newLetters(`${entered} ${value}`, text) === 0);
     set({
       text: value,
       saved: value,
@@ -248,7 +248,7 @@ function startDraft(first: DraftHost) {
       if (text === entered) return undefined;
       set({ text: entered });
       // A long text doesn't go by one key.
-      if ((refused && isKept) || newWords(entered, text) > FEW_WORDS)
+      if ((refused && isKept) || newLetters(entered, text) > FEW)
         set({ other: text, isOwn: true, refused: { problem: "it was given up", ...refused, text } });
       return text;
     },
@@ -318,9 +318,10 @@ function same(a: string, b: string): boolean {
 
 const isAmong = (known: readonly string[], text: string) => known.some((one) => same(one, text));
 
-function newWords(before: string, text: string): number {
+/** How long the words are that a text has and an earlier one hasn't. */
+function newLetters(before: string, text: string): number {
   const known = new Set(before.split(/\s+/));
-  return text.split(/\s+/).filter((word) => word && !known.has(word)).length;
+  return text.split(/\s+/).reduce((length, word) => length + (known.has(word) ? 0 : word.length), 0);
 }
 
 /** A text that was refused, with what its writer had read in its place and what it was written on. */
