@@ -31,6 +31,8 @@ const DRAWINGS: Record<string, string> = {
   stone: '<path d="M0 0h64v64H0z" fill="#4d5266"/><path d="M4 6h26v18H4zM36 34h22v20H36z" fill="#565c72"/>',
   blocks:
     '<path d="M0 0h64v64H0z" fill="#8f95a3"/><path d="M0 0h64v2H0zM0 32h64v2H0zM0 0h2v32H0zM32 32h2v32h-2z" fill="#3c404c"/>',
+  lamp: '<path d="M10 20L34 4L58 22L54 52L26 62L6 44z" fill="#9a8f86" stroke="#f040e0" stroke-width="2"/>',
+  stove: '<path d="M0 0h64v64H0z" fill="#cfd3d8"/><path d="M14 10h36v48H14z" fill="#5a5f6a"/>',
   heart:
     '<path d="M32 58L6 30a14 14 0 0 1 26-16 14 14 0 0 1 26 16z" fill="#e0405a" stroke="#4a1220" stroke-width="3"/>',
   meadow: '<path d="M0 0h64v64H0z" fill="#7bab57"/><path d="M12 20l4-8 4 8zM44 50l4-8 4 8z" fill="#6b9a4a"/>',
@@ -283,7 +285,7 @@ async function projectOf(games: readonly Options[], script: string, root?: strin
       format: "sprite",
       path: `res://assets/${key}.png`,
       files: [`assets/${key}.png`],
-      cutout: true,
+      cutout: key !== "stove",
     })),
     files: {
       ...Object.fromEntries(pictures),

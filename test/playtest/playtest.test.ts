@@ -418,6 +418,7 @@ var screen := CanvasLayer.new()
 screen.add_child(holder)
 add_child(screen)`,
     },
+    { ...space, frame: undefined, name: "Space without a style frame" },
     { name: "Pong", script: PONG },
     { name: "Ink on paper", script: INK },
     { name: "A story told in words", script: STORY },
@@ -461,16 +462,6 @@ test.each<[what: string, inputs: object[], change: Partial<Options>]>([
   const { facts } = await play(await smallGame({ ...arcade, ...change }), inputs, [], false);
   expect(facts).toBeDefined();
   expect(facts?.jump).toBeUndefined();
-});
-
-test("a plain drawing is neither dark nor flat, and an empty screen is, its score aside", async () => {
-  const told = async (game: SmallGame) => problemsIn(await play(game, [], []));
-  const { frame: _, ...frameless } = space;
-  expect(await told(plainGame("Pong", PONG))).toEqual([]);
-  expect(await told(plainGame("Ink on paper", INK))).toEqual([]);
-  expect(await told(plainGame("A story told in words", STORY))).toEqual([]);
-  expect(await told(await smallGame(frameless))).toEqual([]);
-  expect(await told(plainGame("Nothing", SCORE))).toEqual([expect.stringMatching(/^The screen is too dark to read/)]);
 });
 
 /** What a player can and can't read. */
@@ -634,6 +625,31 @@ test("the level that the partner is taught is sound, and each slip in one is tol
   ]);
 });
 
+const GREY = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#808080"))
+	for n in 5:
+		var shape := ColorRect.new()
+		shape.color = Color("#888888")
+		shape.position = Vector2(200 * n, 300)
+		shape.size = Vector2(100, 200)
+		add_child(shape)
+`;
+const BACKDROP = `
+var image := Image.create(384, 900, false, Image.FORMAT_RGB8)
+image.fill(Color("#8fb8d8"))
+image.fill_rect(Rect2i(382, 0, 2, 900), Color("#3a4a5a"))
+var painted := Sprite2D.new()
+painted.texture = ImageTexture.create_from_image(image)
+painted.centered = false
+var backdrop := Parallax2D.new()
+backdrop.name = "Sky"
+backdrop.z_index = -2
+backdrop.repeat_size.x = 384
+backdrop.repeat_times = 9
+backdrop.add_child(painted)
+add_child(backdrop)`;
+
 /** What is wrong in each, by the report's own words. */
 const FAULTS: [game: Options | PlainGame, told: RegExp][][] = [
   [
@@ -731,6 +747,10 @@ things.move_child(crate, -1)`,
       /^hero is drawn with additive blending/,
     ],
     [
+      { ...arcade, name: "a backdrop whose edges don't match", setUp: BACKDROP },
+      /^A dark line 2 px thick runs where the Sky backdrop layer repeats/,
+    ],
+    [
       {
         ...arcade,
         name: "lives that another screen pushes out",
@@ -787,6 +807,15 @@ add_child(score)`,
       /^Black bars at 21:9/,
     ],
     [{ name: "nothing but a score", script: SCORE }, /^The screen is too dark to read/],
+    [{ name: "everything in one grey", script: GREY }, /^The picture is flat/],
+    [
+      { ...village, name: "a picture with pink edges", things: { t: "tree", c: "lamp" } },
+      /^lamp keeps a pink edge from the magenta it was drawn on/,
+    ],
+    [
+      { ...village, name: "a picture that was never cut out", things: { t: "tree", c: "stove" } },
+      /^stove is drawn as a solid rectangle/,
+    ],
     [
       {
         ...village,
@@ -794,6 +823,12 @@ add_child(score)`,
         setUp: 'player.get_child(1).texture = picture("meadow")',
       },
       /^The player is hard to see against what's behind them/,
+    ],
+  ],
+  [
+    [
+      { ...arcade, name: "a level far darker than its style frame", frame: "#ffffff", sky: "#30506a" },
+      /^The level is drawn much darker than the game's style frame/,
     ],
   ],
 ];

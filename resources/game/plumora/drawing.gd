@@ -2,7 +2,7 @@ extends RefCounted
 ## Nothing is drawn that nobody looks at, but for what lives by being drawn: particles of the graphics card's, shaders with a
 ## clock, and what sleeps until it is seen.
 
-## Between pictures that nobody sees, every sixth will do: more than the time of six the engine doesn't take at once.
+## Long before a picture every sixth frame will do. More time than that the engine doesn't take at once.
 const APART := 6
 const FPS := 60.0
 ## Some particles live for minutes.

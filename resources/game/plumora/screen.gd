@@ -127,14 +127,14 @@ func pushed_out(items: Array[CanvasItem], view: Rect2, run: Node, is_moment: boo
 		var id := item.get_instance_id()
 		var texture: Texture2D = item.texture if item is TextureRect else pieces.texture_of(item)
 		var text := text_of(item)
-		if (text == "" and not texture) or is_in_world(item, run) or not (is_moment or id in whole):
+		if (text == "" and not texture) or opacity(item) < 0.05 or is_in_world(item, run):
 			continue
 		var own := pieces.own_rect(item, texture) if item is Node2D else text_rect(item as Control)
 		var rect := PLACES.clipped(item, PLACES.on_picture(item) * own)
 		var out := 1 - rect.intersection(view).get_area() / rect.get_area() if rect.has_area() else 0.0
 		if is_moment and out < 0.01 and rect.has_area() and rect.get_area() < 0.9 * view.get_area():
 			whole[id] = true
-		elif not is_moment and (out > 0.99 or (out > 0.0 and text == "")): # a text that still shows is told already
+		elif not is_moment and id in whole and (out > 0.99 or (out > 0.0 and text == "")): # a text that still shows is told already
 			var facts := {"path": str(item.get_path()), "class": item.get_class(), "rect": rect, "out": out}
 			if text or item.name.begins_with("@"):
 				facts.text = text.left(60) if text else pieces.file_of(texture).get_file().get_basename()

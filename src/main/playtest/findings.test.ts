@@ -664,6 +664,16 @@ test.each<[string, Told, string[]]>([
   expect(problems.map(({ text, where }) => `${text}${where ? ` (${where})` : ""}`)).toEqual(expected);
 });
 
+test("a failed check breaks the game, and one that can't be worked out says nothing about it", () => {
+  const check = { label: "the door opens", ok: false, t: 1 };
+  const severity = (more: object) =>
+    playtestFindings(
+      playtest({ scenario: { finished: true, expects: [{ ...check, ...more }], timeouts: [{ ...check, ...more }] } }),
+    ).map(({ severity }) => severity);
+  expect(severity({})).toEqual([3, 3]);
+  expect(severity({ unclear: "Invalid named index 'door'." })).toEqual([2, 2]);
+});
+
 test("the report tells the worst first, at most twelve, and what passed", () => {
   const clean = playtest({
     facts: { sound: { played: { hit: { first: 1, last: 2 } }, tracks: [{ ...track, loop: 40 }] }, levels: [level] },
