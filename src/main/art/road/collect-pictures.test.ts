@@ -145,6 +145,8 @@ test("nothing is deleted while a file that could name a picture can't be read, o
   await rm(thread);
   await mkdir(thread); // a folder in its place can't be read as a file, and holds nothing
   expect(await collectImages(game.host)).toEqual({ removed: [], bytes: 0 }); // it is too new
+  const named = await game.host.storeImage(drawing);
+  await writeFile(dataPath(game.dir, "design.from-outside.json"), `{"board":[{"image":{"id":"${named}"`); // half a copy
   expect((await collectImages(game.host, ALL)).removed).toEqual([id]);
-  expect(await game.files("images")).toEqual([]);
+  expect([...(await storedIn(game))]).toEqual([named]);
 });

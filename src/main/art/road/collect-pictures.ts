@@ -12,8 +12,8 @@ const MOST_PASSES = 3;
 const IMAGE_FILE = /^(img_[a-z0-9]+)(\.[a-z0-9]+)*\.png$/;
 const IMAGE_REF = /img_[a-z0-9]+/g;
 const IMAGE_ID = /^img_[a-z0-9]+$/;
-/** A copy that was kept of a file that couldn't be parsed. */
-const DAMAGED = /\.damaged(-\d+)?\.json$/;
+/** A copy that was kept of a file that couldn't be parsed, or that another program may have written only half of. */
+const MAY_BE_CUT = /\.(damaged|from-outside)(-\d+)?\.json$/;
 
 export type Collected = { removed: string[]; bytes: number };
 
@@ -84,7 +84,7 @@ async function forEachName(folder: string, tell: (name: string) => void): Promis
     if (!entry.isFile() || !/\.jsonl?$/.test(entry.name)) continue;
     const text = await readText(path);
     if (text === null) return false;
-    if (entry.name.endsWith(".json") && !DAMAGED.test(entry.name)) JSON.parse(text); // a log's last line can be cut
+    if (entry.name.endsWith(".json") && !MAY_BE_CUT.test(entry.name)) JSON.parse(text); // a log's last line can be cut
     for (const name of text.match(IMAGE_REF) ?? []) tell(name);
   }
   return true;
