@@ -259,7 +259,7 @@ Terrain
 
 Backgrounds: BACKDROP hangs the pictures of background objects behind the level in Parallax2D nodes, each as fast as its backdrop says: a sky, and before it far, mid and near ones that one sees through; front hangs before the player. The back wall of a hall, cave or cellar is one of depth stage with a scroll of its own, whose looks ask for a wall that fills the picture, evenly lit and without a floor. A dark level adds a CanvasModulate; the lamps are the lights that objects have in the design (and PointLight2D nodes of your own), which shade the objects' lit textures. The project's background colour stays as bright as it is, so lay ground or a background over all of it.
 
-Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere.
+Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere. Where levels are left by walking out at the side, leave out close_sides.
 
 Rooms from reference games: search_library, category rooms, shows their shapes. Build rooms of this game's own (level-design).
 
