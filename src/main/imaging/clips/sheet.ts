@@ -1,10 +1,11 @@
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
-import { applyPalette, type Palette } from "../../../shared/pictures/colours.ts";
-import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
+import type { Palette } from "../../../shared/pictures/colours.ts";
 import { type Box, blank, paste } from "../../../shared/pictures/raster.ts";
+import { inkDownsampleInto } from "../../../shared/rig/pixels/ink.ts";
 import { centreLine, handFrames } from "../hands/hand-frames.ts";
 import { resize } from "../resize.ts";
 import { type FrameSheet, sheetFrame } from "../sheets/compose.ts";
+import { toPixelArt } from "../sheets/palette.ts";
 import type { ClipCut } from "./cut.ts";
 import { type ClipFrame, cropPadded, figureBox } from "./frames.ts";
 
@@ -95,8 +96,9 @@ export function videoSheet(
   const sheet = blank(columns * frameWidth, Math.ceil(figures.length / columns) * frameHeight);
   figures.forEach((figure, i) => {
     const piece = cropPadded(figure, { ...box, y: box.y - drops[i]! });
-    const cell = palette ? pixelDownsample(piece, frameWidth, frameHeight) : resize(piece, frameWidth, frameHeight);
-    if (palette) applyPalette(cell, palette);
+    const cell = palette
+      ? toPixelArt(piece, frameWidth, frameHeight, palette, inkDownsampleInto)
+      : resize(piece, frameWidth, frameHeight);
     paste(sheet, cell, (i % columns) * frameWidth, Math.floor(i / columns) * frameHeight);
   });
   return {

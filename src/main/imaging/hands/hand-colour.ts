@@ -111,7 +111,8 @@ function hiddenHand(figure: Raster, beside: readonly number[], dot: Dot, around:
   const amountOf = (own: Rgb, part: readonly number[]) =>
     part.filter((pixel) => distance(data, pixel * 4, own) < ALIKE / 2).length;
   const top = plain.filter((pixel) => pixel < (dot.y + dot.side / 2) * figure.width); // trousers may have a glove's colour
-  return glove && amountOf(glove, top) < amountOf(around, plain) ? glove : around;
+  const seen = glove && amountOf(glove, top) < amountOf(around, plain) ? glove : around;
+  return isHuman(face.colour) && isCloth(seen) ? face.colour : seen; // a glove is hardly ever of the sleeve's very colour
 }
 
 /** The colour of what reaches out furthest behind a figure, as its other hand may. Side views face right. */
@@ -128,6 +129,12 @@ const MOST_SKIN = 0.3;
 function isHuman(colour: Rgb): boolean {
   const { h, s, v } = hsv(...colour);
   return h > 8 && h < 45 && s > 0.1 && s < 0.75 && v > 0.3;
+}
+
+/** Whether a colour is clearly a sleeve's. Steel has none, and gold its own: such an arm ends in a gauntlet. */
+function isCloth(colour: Rgb): boolean {
+  const { h, s, v } = hsv(...colour);
+  return s > 0.3 && v > 0.15 && (h < 36 || h > 60);
 }
 
 /** In how many rows a head is looked at. */

@@ -57,6 +57,19 @@ test.each([
   expect(Math.max(...off)).toBeLessThan(12);
 });
 
+test.each([
+  ["blue", "#2c4a78"],
+  ["red", "#a03038"],
+])("a fist that its marker hides is bare beside a %s sleeve, with the other hand out of sight", async (_, sleeve) => {
+  for (const x of [500, 700]) {
+    const { picture } = await drawn(fisted({ x, arms: sleeve, glove: "#f0c090", marker: MARKER }), 768);
+    const { raster } = takeMarkerOut(removeBackground(picture, { marker: MARKER }) as Raster, MARKER);
+    const at = (Math.round(0.6 * 768) * 768 + Math.round(0.768 * x)) * 4;
+    const off = hexRgb("#f0c090").map((channel, c) => Math.abs(channel - raster.data[at + c]!));
+    expect(Math.max(...off), `${x}`).toBeLessThan(24);
+  }
+});
+
 test.each([64, 96, 128])(
   "pixel art of %i px keeps no trace to be seen of a marker that covers parts of its pixels",
   async (side) => {

@@ -55,6 +55,19 @@ describe("an adult is one however the arms are held", () => {
   });
 });
 
+test("where the arms part from a straight tunic is no neck", () => {
+  const hooded = figure([
+    [130, 29, 130, 30, 34],
+    [112.5, 46, 147.5, 46, 14],
+    [130, 46, 130, 118, 32],
+    [109.5, 46, 104.5, 112, 11],
+    [150.5, 46, 155.5, 112, 11],
+    [122, 118, 122, 206, 11],
+    [138, 118, 138, 206, 11],
+  ]);
+  expect(measureBuild(hooded).head).toBeLessThan(0.2);
+});
+
 describe("legs and waists don't pass for a neck that is covered", () => {
   const head: Stroke = [130, 23, 130, 23, 26];
   const arms: Stroke[] = [

@@ -62,7 +62,10 @@ export function measureBuild(picture: Raster): BuildMeasures {
   const widths = Array.from({ length: height }, (_, i) => bodyWidth(top + i));
   const breadth = (widths.toSorted((a, b) => b - a)[Math.floor(STOUT_ROWS * height)] ?? 0) / height;
   const stout = breadth > STOUT;
-  const found = breadth > SLENDER ? headOf(rows.slice(top, bottom + 1).map(widthOf)) : headOf(widths, isHead);
+  const outline = rows.slice(top, bottom + 1).map(widthOf);
+  // Where the arms part from a straight tunic, the body alone gets narrower.
+  const isNarrower = (row: number) => outline[row]! < 0.85 * Math.max(...outline.slice(0, row));
+  const found = breadth > SLENDER ? headOf(outline) : headOf(widths, (own, row) => isNarrower(row) && isHead(own, row));
   const head = found ?? (stout ? 0.36 : 0.13);
   const { split, limb } = legsOf(rows, top, bottom, middle);
   const hipHeight = stout

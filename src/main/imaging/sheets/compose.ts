@@ -1,5 +1,6 @@
 import type { Palette } from "../../../shared/pictures/colours.ts";
 import { blank, bounds, crop, type Point, paste, type Raster } from "../../../shared/pictures/raster.ts";
+import { inkDownsampleInto } from "../../../shared/rig/pixels/ink.ts";
 import { resize, scaleImage } from "../resize.ts";
 import { type PixelArt, toPixelArt } from "./palette.ts";
 
@@ -29,7 +30,7 @@ export function scaleFrame(frame: Raster, scale: number, spec: CutSpec, palette?
   const height = Math.max(1, Math.round(frame.height * scale));
   let scaled = frame;
   if (spec.pixel) {
-    scaled = toPixelArt(frame, width, height, palette ?? spec.pixel.colours);
+    scaled = toPixelArt(frame, width, height, palette ?? spec.pixel.colours, inkDownsampleInto); // keeps small eyes
   } else if (scale !== 1) {
     scaled = resize(frame, width, height);
   }

@@ -7,15 +7,22 @@ import {
   type Palette,
   type Rgb,
 } from "../../../shared/pictures/colours.ts";
-import { pixelDownsample } from "../../../shared/pictures/pixel-art.ts";
-import { type Raster, SOLID } from "../../../shared/pictures/raster.ts";
+import { downsampleInto } from "../../../shared/pictures/pixel-art.ts";
+import { blank, type Raster, SOLID } from "../../../shared/pictures/raster.ts";
 
 /** What a picture becomes in a style of pixel art, by how many colours it may have. */
 export type PixelArt = { colours: number };
 
-/** A picture as pixel art, in a palette or else in so many colours of its own. */
-export function toPixelArt(picture: Raster, width: number, height: number, colours: number | Palette): Raster {
-  const reduced = pixelDownsample(picture, width, height);
+/** A picture as pixel art, in a palette or else in so many colours of its own. Figures are reduced with their ink. */
+export function toPixelArt(
+  picture: Raster,
+  width: number,
+  height: number,
+  colours: number | Palette,
+  reduceInto = downsampleInto,
+): Raster {
+  const reduced = blank(width, height);
+  reduceInto(picture, reduced);
   applyPalette(reduced, typeof colours === "number" ? paletteOf(reduced, colours) : colours);
   return reduced;
 }

@@ -83,7 +83,8 @@ const PART = 0.4;
  * drawn than asked for: then only what is no whole figure is joined.
  */
 export function sliceFrames(cutOut: Raster, count: number, { mayBeMore = false } = {}): Box[] {
-  let figures = figuresOf(bandsOf(cutOut), count);
+  const bands = bandsOf(cutOut);
+  let figures = (!mayBeMore && standingApart(bands, count)) || figuresOf(bands, count);
   if (figures.length === 0) return [];
   const middle = upperMedian(figures.map(({ mass }) => mass));
   const isWhole = ({ mass }: Segment) => mayBeMore && mass >= PART * middle;
@@ -121,12 +122,23 @@ export function sliceFrames(cutOut: Raster, count: number, { mayBeMore = false }
 /** Bands nearer to each other than this share of their height may be parts of the same figures. */
 const CLOSE = 0.05;
 
+/** The columns of the whole picture, where they hold just as many figures as were asked for. Their heads may float high. */
+function standingApart(bands: readonly Band[], count: number): Figure[] | null {
+  if (bands.length < 2) return null;
+  const columns = bands[0]!.columns.map((_, x) => bands.reduce((sum, band) => sum + band.columns[x]!, 0));
+  const whole = { ...bands.reduce<Segment>(merged, bands[0]!), columns };
+  const figures = runsIn(whole);
+  return figures.length === count ? figures : null;
+}
+
+function runsIn(band: Band): Figure[] {
+  const runs = segments(band.columns, 0, band.columns.length, Math.max(1, Math.round(0.004 * widthOf(band))));
+  return absorbSmall(runs, 0.15).map((run) => ({ ...run, band }));
+}
+
 /** The figures in all bands. Heads that float above their bodies are a band of their own, and make too many of them. */
 function figuresOf(bands: readonly Band[], count: number): Figure[] {
-  const figures = bands.flatMap((band) => {
-    const runs = segments(band.columns, 0, band.columns.length, Math.max(1, Math.round(0.004 * widthOf(band))));
-    return absorbSmall(runs, 0.15).map((run) => ({ ...run, band }));
-  });
+  const figures = bands.flatMap(runsIn);
   const upper = bands.findIndex((band, i) => {
     const next = bands[i + 1];
     return next && next.start - band.end < CLOSE * (next.end - band.start);

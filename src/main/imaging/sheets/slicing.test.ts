@@ -30,6 +30,15 @@ test("figures in a row are told apart, joined and split towards the count asked 
       3,
       [5, 60, 120],
     ],
+    [
+      "heads that float high",
+      [5, 60, 120].flatMap((x): Rect[] => [
+        [x + 3, 2, 24, 20],
+        [x, 32, 30, 53],
+      ]),
+      3,
+      [5, 60, 120],
+    ],
     ["four that touch", touching, 4, [0, 40, 80, 120]],
     ["a spark beside its figure", [...hero(5), ...hero(80), [115, 40, 3, 3]], 2, [5, 80]],
     ["a shadow line below", [...hero(5), ...hero(80), [0, 84, 160, 1]], 2, [0, 64]],

@@ -119,3 +119,21 @@ test("a picture always gets the same palette", async () => {
   expect(palette).toHaveLength(8);
   expect(palette.some(([red, green, blue]) => red > 170 && green < 100 && blue < 100)).toBe(true); // his shirt
 });
+
+test("a figure in pixel art keeps both of its small eyes", async () => {
+  const small = FIGURES.hero
+    .replaceAll('fill="#ffffff" stroke-width="6"', 'fill="#ffffff" stroke="none"')
+    .replaceAll('r="12"', 'r="9"');
+  const { picture } = await drawn(small, 1024);
+  for (const height of [32, 48, 64]) {
+    const { sprite } = processSpriteWithHand(picture, { height, anchor: "bottom", pixel: { colours: 16 } })!;
+    // Both lie in the same rows, in the white that the hero has nowhere else.
+    const darkAt = (x: number) => {
+      const column = Math.round(sprite.width / 2 + ((x - 500) * height) / 844);
+      const row = Math.round(((265 - 90) * height) / 844);
+      const near = [-1, 0, 1].flatMap((dy) => [-1, 0, 1].map((dx) => (row + dy) * sprite.width + column + dx));
+      return near.some((pixel) => Math.max(...sprite.data.subarray(pixel * 4, pixel * 4 + 3)) < 90);
+    };
+    expect([darkAt(480), darkAt(580)], `${height} px`).toEqual([true, true]);
+  }
+});
