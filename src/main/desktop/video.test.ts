@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { constants, inflateSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
 import { findBrowser } from "./browser.ts";
-import { clipsIn, decodeVideo } from "./video.ts";
+import { clipsIn, decodeVideo, PLAYER_ENDED } from "./video.ts";
 
 const browser = findBrowser() as string;
 
@@ -45,8 +45,11 @@ test("a browser is asked whether it plays such clips before one is paid for", as
 });
 
 test("what is no video, or takes too long, is refused", async () => {
-  await expect(decodeVideo(browser, Buffer.from("not a clip"), 24)).rejects.toThrow("this video can't be decoded");
-  await expect(decodeVideo(browser, clip, 1e6, 1000)).rejects.toThrow("this video can't be decoded");
+  const message = "this video can't be decoded";
+  const noClip = decodeVideo(browser, Buffer.from("not a clip"), 24);
+  await expect(noClip.catch(({ code }) => code)).resolves.toBeUndefined();
+  await expect(noClip).rejects.toThrow(message);
+  await expect(decodeVideo(browser, clip, 1e6, 1000)).rejects.toMatchObject({ message, code: PLAYER_ENDED });
   // That is no fault of the clip's, which is kept.
   await expect(decodeVideo("/no/browser", clip, 24)).rejects.toMatchObject({ code: expect.any(String) });
 });

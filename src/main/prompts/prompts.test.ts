@@ -4,6 +4,7 @@ import { emptyHandedIn, isDirectional, markerInPrompt } from "../../shared/desig
 import { Animation } from "../../shared/design/records/animation.ts";
 import type { Camera } from "../../shared/design/records/style.ts";
 import { presetFor } from "../../shared/moves/presets.ts";
+import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { animationFramePrompt, animationPrompt } from "./animations.ts";
 import { clipKindOf, clipSeconds, loopsUnasked, videoAnimationPrompt } from "./clips.ts";
 import { characterConceptPrompt, conceptSheetPrompt, storyLineOf } from "./concept-sheets.ts";
@@ -178,6 +179,12 @@ describe("what is said of an object is true of it", () => {
     const { board } = Design.parse({ ...tavernGame(), board: [{ id: "n_1", key: "one", name, kind, ...fields }] });
     const prompt = board[0] && videoAnimationPrompt(board[0], move("walk", true));
     expect(prompt).toContain(flies ? "It flies on the spot" : "It walks at an easy, steady pace");
+  });
+
+  test("a hero with another body than a person's follows no person's moves, and has no shoulders", () => {
+    const dog = { ...objectOf(tavernGame(), "hero"), humanoid: false };
+    expect([guidedAnimation(dog), guidedAnimation({ kind: "character" })]).toEqual([false, true]);
+    expect(videoAnimationPrompt(dog, move("idle", true))).toMatch(/rests and breathes slowly\. Only its body/);
   });
 
   test("a sword that the picture doesn't show isn't in the film either", () => {

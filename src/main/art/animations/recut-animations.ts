@@ -2,7 +2,7 @@
 import { newId } from "../../../shared/design/keys.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { emptyHandedIn, sheetFor } from "../../../shared/design/node-facts.ts";
-import type { Animation, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import type { Animation, SheetCut, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS, type Facing } from "../../../shared/design/records/primitives.ts";
 import type { HandFrame } from "../../../shared/design/records/traits.ts";
@@ -70,7 +70,7 @@ async function recutAll(host: ArtHost, objectId: string, scale: number): Promise
     const wanted = own.map(({ animation, sheet }, i) => ({
       animation,
       ...(places[i] as Place).place,
-      how: sheet.cut, // it was filmed as that, whatever its name is by now
+      how: filmedAs(animation, sheet),
     }));
     const cuts = await cutParts(host, shown, { pngs, parts: places[0]?.parts, fps }, wanted);
     const frames: NewFrames[] = [];
@@ -82,6 +82,12 @@ async function recutAll(host: ArtHost, objectId: string, scale: number): Promise
   }
   if (failure) throw failure;
   return true;
+}
+
+/** Frames are cut as what they were filmed as, whatever their name says by now, unless they are to loop since, or no more. */
+function filmedAs({ loop }: Animation, { cut, ...sheet }: SpriteSheetRef): SheetCut | undefined {
+  const isLoop = cut === "idle" || cut === "cycle";
+  return sheet.loop !== undefined || isLoop === loop ? cut : undefined;
 }
 
 /** What changes less isn't worth the loss of sharpness. */

@@ -512,6 +512,17 @@ test("a clip whose order a full disk didn't take is named as still coming until 
   expect(told).toEqual(["Still being made, and already paid for: Red Vial.", null, expect.stringContaining("clip 7")]);
 });
 
+test("the same moment isn't painted twice at once; another one is", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const paint = (caption: string) => generateStyleFrame(game.host, caption);
+  expect(await Promise.all([paint("The harbor"), paint("The harbor "), paint("The hill")])).toMatchObject([
+    { ok: true },
+    { ok: false, error: "this moment is being painted already" },
+    { ok: true },
+  ]);
+  expect(game.server.count("POST /images")).toBe(2);
+});
+
 test("a look that couldn't be stored is painted anew for another camera", async () => {
   await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
   game.onceBefore("storedPicture", () => {

@@ -1,5 +1,7 @@
 import { writeFile } from "node:fs/promises";
+import sharp from "sharp";
 import { expect, test } from "vitest";
+import { madePicture } from "../../../../test/generation-server.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { generateTerrainArt, terrainTargets } from "./terrain-art.ts";
@@ -51,6 +53,17 @@ test("a tile without a picture gets the ground's inside, a new one each time; th
   const now = game.design.board[0];
   expect(now).toMatchObject({ image: { id: "img_new" }, terrain: { cap: "snow" } });
   expect(now?.terrain?.sheet?.id).not.toBe(rock?.terrain?.sheet?.id);
+});
+
+test("a drawing with nothing on it is drawn anew by the next press", async () => {
+  await using game = await gameOf("side", ROCK);
+  const empty = await sharp({ create: { width: 320, height: 180, channels: 3, background: "#ff00ff" } })
+    .png()
+    .toBuffer();
+  game.server.next("POST /images", madePicture(empty));
+  expect(await generateTerrainArt(game.host, ["rock"])).toMatchObject([{ ok: false }]);
+  expect(await generateTerrainArt(game.host, ["rock"])).toMatchObject([{ ok: true }]);
+  expect(game.server.count("POST /images")).toBe(2);
 });
 
 test("the edges of natural ground follow the game, for free", async () => {
