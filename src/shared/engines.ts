@@ -20,6 +20,12 @@ export type Engine = {
   install: { mac: string; windows: string };
   /** What the install line itself needs. */
   needs?: string;
+  /** The user chooses its model and how hard it thinks. */
+  hasModels: boolean;
+  /** It reads what the user says while it works, and not only once its turn is over. */
+  hearsAtOnce: boolean;
+  /** What to choose there, when it signs in in a terminal and not in the browser. */
+  inTerminal?: string;
 };
 
 export const ENGINES: Record<EngineId, Engine> = {
@@ -34,6 +40,8 @@ export const ENGINES: Record<EngineId, Engine> = {
       mac: "curl -fsSL https://claude.ai/install.sh | bash",
       windows: "irm https://claude.ai/install.ps1 | iex",
     },
+    hasModels: true,
+    hearsAtOnce: true,
   },
   codex: {
     id: "codex",
@@ -44,6 +52,8 @@ export const ENGINES: Record<EngineId, Engine> = {
     site: "https://developers.openai.com/codex/cli",
     install: { mac: "npm install -g @openai/codex", windows: "npm.cmd install -g @openai/codex" },
     needs: "Node.js",
+    hasModels: false,
+    hearsAtOnce: false,
   },
   gemini: {
     id: "gemini",
@@ -54,6 +64,9 @@ export const ENGINES: Record<EngineId, Engine> = {
     site: "https://geminicli.com",
     install: { mac: "npm install -g @google/gemini-cli", windows: "npm.cmd install -g @google/gemini-cli" },
     needs: "Node.js",
+    hasModels: false,
+    hearsAtOnce: false,
+    inTerminal: "Use Gemini API Key, or Sign in with Google for a company licence",
   },
 };
 

@@ -4,7 +4,7 @@ import type { Approvals } from "../chats/approvals.ts";
 import type { EngineRun } from "../engines/run.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import type { Builds } from "../godot/builds/builds.ts";
-import type { Engine } from "../godot/engine/engine.ts";
+import type { GodotEngine } from "../godot/engine/engine.ts";
 import type { PicturePool } from "../imaging/pool.ts";
 import type { McpHost } from "../mcp/host.ts";
 import type { Replies } from "../partner/replies.ts";
@@ -33,7 +33,7 @@ export type Deps = {
   /** All work on pictures runs on its threads. */
   pictures: PicturePool;
   /** The game engine, and what the open games' projects are built and played with. */
-  godot: Engine;
+  godot: GodotEngine;
   builds: Builds;
   /** Where AI agents reach the studio's tools. */
   mcp: McpHost;

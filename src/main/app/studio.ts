@@ -21,7 +21,7 @@ import { readText } from "../games/files.ts";
 import { ProjectStore } from "../games/project-store.ts";
 import { moveGamesOut, moveOldGamesFolder } from "../games/upgrade.ts";
 import { Builds } from "../godot/builds/builds.ts";
-import { Engine } from "../godot/engine/engine.ts";
+import { GodotEngine } from "../godot/engine/engine.ts";
 import { withPreviewControls } from "../godot/project/export-presets.ts";
 import { PicturePool } from "../imaging/pool.ts";
 import { mcpWithTools, startMcp } from "../mcp/connection.ts";
@@ -72,7 +72,7 @@ export async function runStudio(started: Started): Promise<void> {
   const gamesFolder = () => projectsDirOverride() ?? settings.projectsDir;
   const store = new ProjectStore(gamesFolder, join(userData, "listings.json"));
   const pictures = new PicturePool({ script: pictureProgram });
-  const godot = new Engine({
+  const godot = new GodotEngine({
     baseDir: paths.godotBase,
     background: paths.background,
     onStatus: (status) => bridge.push("godot:status", status),

@@ -36,6 +36,20 @@ test.each([
   expect(answer).toEqual({ ok: false, error: expect.stringMatching(told) });
 });
 
+test("a game goes while another app builds it, and stays while a chat's reply is at work there", async () => {
+  await using studio = await smallStudio({ owl: smallGame, fox: smallGame });
+  const fox = await studio.deps.sessions.session("fox");
+  studio.deps.builds.of(fox).project.tell({ state: "building" });
+  const reply = studio.reply({ projectId: "owl", threadId: "main" });
+  reply.goal.game = "fox"; // the owl's chat has gone on to it
+  const error = `${fox.design.title} is being built in the chat. Stop the chat's reply first.`;
+  expect(await deleteGame(studio.deps, "fox")).toEqual({ ok: false, error });
+  reply.stop();
+  await reply.over;
+  expect(await deleteGame(studio.deps, "fox")).toEqual({ ok: true });
+  expect(await studio.deps.sessions.find("fox")).toBeNull();
+});
+
 test("a copy whose folder must be renamed can be deleted, and only the copy goes", async () => {
   await using studio = await smallStudio({ fox: smallGame });
   const { store } = studio.deps;

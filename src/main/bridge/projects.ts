@@ -15,6 +15,7 @@ import { claimedTitle } from "../games/design-file.ts";
 import { exists, inPlainWords } from "../games/files.ts";
 import type { ProjectStore } from "../games/project-store.ts";
 import { gameAppHome } from "../godot/builds/mac-app.ts";
+import { atWorkOn, stopChatFirst } from "../partner/at-work.ts";
 import { boolean, flags, gameId } from "./arguments.ts";
 
 /** The games as a whole: what home shows and does. */
@@ -106,19 +107,17 @@ async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
   return new Map(kept.flatMap(({ id }, i) => (states[i] ? [[states[i].game, id] as const] : [])));
 }
 
-export async function deleteGame({ store, sessions, games, paths }: Deps, id: string): Promise<Done> {
+export async function deleteGame(deps: Deps, id: string): Promise<Done> {
+  const { store, sessions, games, paths } = deps;
   const dir = await store.folderOf(id);
   if (!(await exists(dir))) return { ok: true };
   if (games.window === id) return { ok: false, error: "Close the game first." };
 
   const session = await sessions.find(id);
   const title = session?.design.title ?? (await claimedTitle(dir)) ?? "The game";
-  if (session?.build.state === "building") {
-    return { ok: false, error: `${title} is being built in the chat. Stop the chat's reply first.` };
-  }
-  if (session && session.generating.size > 0) {
-    return { ok: false, error: `${title} is having art made. Delete it once that's done.` };
-  }
+  const working = session && atWorkOn(deps, session);
+  if (working === "chat") return { ok: false, error: stopChatFirst(title) };
+  if (working === "art") return { ok: false, error: `${title} is having art made. Delete it once that's done.` };
   if (await isPlayed(dir)) return { ok: false, error: `${title} is running. Quit it first.` };
 
   try {

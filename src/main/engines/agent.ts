@@ -37,8 +37,11 @@ export type Agent = Talker & {
   /** Gives the JSON value that it answered. Fails with a sentence for the user. */
   ask(question: Question): Promise<unknown>;
   signedIn(exe: string): Promise<SignedIn>;
-  /** What signs the user in. One without it signs in only where one can talk to it. */
-  login?: readonly string[];
+  /**
+   * What signs the user in: its program with these arguments, which finishes in the browser. Where one has to talk to the
+   * program, a function that opens it in a terminal, or gives what the user has to do by hand.
+   */
+  login: readonly string[] | ((exe: string, userData: string) => Promise<string | undefined>);
 };
 
 /** An agent as far as its words go. */

@@ -11,11 +11,11 @@ import { CODEX } from "./codex.ts";
 import { GEMINI } from "./gemini.ts";
 import { type EngineRun, writeChanged } from "./run.ts";
 
-export const AGENTS: Readonly<Record<EngineId, Agent>> = { claude: CLAUDE, codex: CODEX, gemini: GEMINI };
+export const ENGINE_AGENTS: Readonly<Record<EngineId, Agent>> = { claude: CLAUDE, codex: CODEX, gemini: GEMINI };
 
 /** The agent's program, or null when the user hasn't installed it. Looks at the disk anew at every call. */
 export function findEngine(engine: EngineId, env = process.env, home = homedir()): string | null {
-  return AGENTS[engine].find(env, home);
+  return ENGINE_AGENTS[engine].find(env, home);
 }
 
 /** Why no chat can start, or null. `connected`: the studio's endpoint for AIs is there. */
@@ -32,7 +32,7 @@ export function engineProblem(engine: EngineId, connected: boolean): string | nu
 export async function engineStatus(engine: EngineId, connected: boolean): Promise<EngineStatus> {
   const exe = findEngine(engine);
   if (exe === null) return { engine, installed: false, signedIn: null, connected };
-  return { engine, installed: true, ...(await AGENTS[engine].signedIn(exe)), connected };
+  return { engine, installed: true, ...(await ENGINE_AGENTS[engine].signedIn(exe)), connected };
 }
 
 type Preparation = Omit<RunOptions, "cwd" | "systemFile"> & { plumoraDir: string; purpose: Purpose; guide: string };
@@ -42,7 +42,7 @@ type Preparation = Omit<RunOptions, "cwd" | "systemFile"> & { plumoraDir: string
  * agent deletes and writes there by itself, so no link there may lead out of the game.
  */
 export async function prepareRun({ plumoraDir, purpose, guide, ...rest }: Preparation): Promise<RunOptions> {
-  const agent = AGENTS[rest.engine];
+  const agent = ENGINE_AGENTS[rest.engine];
   const { folder, file } = agent.place(purpose);
   const cwd = join(plumoraDir, folder);
   const options = { ...rest, cwd, systemFile: join(cwd, file) };
@@ -55,5 +55,5 @@ export async function prepareRun({ plumoraDir, purpose, guide, ...rest }: Prepar
 
 /** Claude Code starts at once, the others with their first message. */
 export function startRun(options: RunOptions): EngineRun {
-  return AGENTS[options.engine].start(options);
+  return ENGINE_AGENTS[options.engine].start(options);
 }

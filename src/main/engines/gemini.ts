@@ -13,6 +13,7 @@ import { parseJsonc } from "./apps/app-settings.ts";
 import { findLauncher } from "./cli-dirs.ts";
 import { type CliCommand, cliCommand } from "./command.ts";
 import { GeminiStream } from "./gemini-reply.ts";
+import { openGeminiSignIn } from "./gemini-sign-in.ts";
 import {
   PICTURE_PATHS,
   removePictures,
@@ -221,4 +222,5 @@ export const GEMINI: Agent = {
   background: {},
   ask,
   signedIn: () => geminiSignedIn(),
+  login: openGeminiSignIn,
 };

@@ -2,7 +2,7 @@
 import { z } from "zod";
 import type { EngineId } from "../../shared/engines.ts";
 import type { TextModel } from "../models/planner.ts";
-import { AGENTS, findEngine } from "./agents.ts";
+import { ENGINE_AGENTS, findEngine } from "./agents.ts";
 import type { Picture } from "./run.ts";
 
 export const NO_AI = "This needs your AI, whose app isn't installed on this computer: set it up in Settings (AI).";
@@ -23,12 +23,12 @@ export function jobModel(engine: EngineId, folder: string): TextModel | null {
       schema: form,
       abortSignal,
     };
-    const first = await AGENTS[engine].ask({ ...question, text });
+    const first = await ENGINE_AGENTS[engine].ask({ ...question, text });
     const checked = schema.safeParse(first);
     if (checked.success) return { answer: checked.data };
     // Not every agent holds its model to the schema.
     const problem = `This answer doesn't match the schema:\n${JSON.stringify(first)}\n\n${z.prettifyError(checked.error)}\n\nAnswer again, with that put right.`;
-    const second = schema.safeParse(await AGENTS[engine].ask({ ...question, text: `${text}\n\n${problem}` }));
+    const second = schema.safeParse(await ENGINE_AGENTS[engine].ask({ ...question, text: `${text}\n\n${problem}` }));
     if (second.success) return { answer: second.data };
     throw new Error(`The AI's answer wasn't in the form that was asked for: ${second.error.issues[0]?.message}.`);
   };

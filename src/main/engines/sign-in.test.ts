@@ -7,7 +7,8 @@ import { type Agents, installAgents } from "../../../test/agent/install.ts";
 import { isRunning } from "../is-running.ts";
 import { findEngine } from "./agents.ts";
 import { geminiSignedIn } from "./gemini.ts";
-import { cancelSignIn, geminiSignInScript, signIn } from "./sign-in.ts";
+import { geminiSignInScript } from "./gemini-sign-in.ts";
+import { cancelSignIn, signIn } from "./sign-in.ts";
 
 let home: string;
 let agents: Agents;

@@ -570,7 +570,8 @@ describe("a chat's agent", () => {
     await reply.over;
     const { goal } = studio.reply(run);
     const game = await studio.deps.sessions.session("light");
-    await game.saveFile({ codeChanged: true }); // by another request, which was stopped
+    await game.saveFile({ codeChanged: true }); // by another app, which is still at it
+    studio.deps.builds.of(game).project.tell({ state: "building" });
     expect(told(await studio.call("finish_request", { summary: "Done." }, chat))).toMatch(/^Finished\. /);
     expect(goal.isDone).toBe(true);
   });

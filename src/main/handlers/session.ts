@@ -123,8 +123,8 @@ export const SESSION_HANDLERS: Pick<
       return toolError(["Not finished yet:", ...lines, "Do these, then call finish_request again."].join("\n"));
     }
     const { build, content } = deps.builds.of(game);
-    // Code that another request left unfinished isn't this one's to play and mend.
-    const mayHaveBuilt = !goal || goal.codeAt !== undefined || build.buildOpen || game.build.state === "building";
+    // What another app is building isn't this request's to play and mend.
+    const mayHaveBuilt = !goal || goal.codeAt !== undefined || build.isLeftTo(caller);
     if (mayHaveBuilt && !isBackground(caller)) {
       const done = await build.finishExternalBuild({ summary, controls, checked }, caller);
       if (!done.ok) {
@@ -136,10 +136,12 @@ export const SESSION_HANDLERS: Pick<
     if (goal) goal.isDone = true;
     const isPlayable = game.build.hasWebBuild && !game.file.codeChanged && !content.changed;
     const playable = isPlayable ? ": the game is checked, exported and playable in the Play tab" : "";
-    const begun = game.build.hasCode && !game.build.hasWebBuild;
-    const missing = begun
-      ? " The game itself can't be played yet: its code was begun, but never checked and exported."
-      : "";
+    let missing = "";
+    if (game.build.hasCode && !game.build.hasWebBuild) {
+      missing = " The game itself can't be played yet: its code was begun, but never checked and exported.";
+    } else if (game.file.codeChanged) {
+      missing = " Its newest code was never checked and exported, so the Play tab still has the game as it was before.";
+    }
     return toolOk(
       `Finished${playable}.${missing} Tell the user in a few short lines what you made and how you checked it.`,
     );

@@ -1,6 +1,7 @@
 import { cp, mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { type Agents, installAgents } from "../../../test/agent/install.ts";
 import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
@@ -344,8 +345,14 @@ test("a game that closes leaves no agent behind, not even one that was on its wa
   const { chatRuns, sessions } = studio.deps;
   const started = vi.spyOn(chatRuns, "get");
   void warmAiChat(studio.deps, await sessions.session("light"), "main");
+  await nextTurn();
   await sessions.close("light");
   expect(started.mock.results.map(({ value }) => value.dead)).toEqual([true]);
+
+  const listens = vi.spyOn(studio.deps.mcp, "settled", "get").mockReturnValue(new Promise(() => {}));
+  void warmAiChat(studio.deps, await sessions.session("light"), "main");
+  await sessions.close("light"); // which doesn't wait for a connection that is slow to begin
+  listens.mockRestore();
 });
 
 test("turning the connection for AIs off ends what the studio's own agents do", async () => {

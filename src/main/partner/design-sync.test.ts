@@ -108,9 +108,10 @@ test("what was written while the connection for AIs was off has its turn once it
   await studio.deps.mcp.stop();
   await write("A lighthouse.");
   expect(sync.state?.state).toBe("off");
-  await studio.deps.mcp.start(Number(new URL(url ?? "").port));
-  await designSyncPossible(studio.deps);
+  const starting = studio.deps.mcp.start(Number(new URL(url ?? "").port));
+  await designSyncPossible(studio.deps); // a start can take a minute, and counts as on
   expect(sync.state).toEqual({ state: "waiting" });
+  await starting;
 });
 
 test.each([

@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { gddMarkdown } from "../../shared/brief/game-document.ts";
 import type { ReplyChunk } from "../../shared/chats.ts";
 import { ENGINES } from "../../shared/engines.ts";
@@ -6,7 +7,7 @@ import type { EditOrigin } from "../../shared/history.ts";
 import { fromTheAccount } from "../account/game-sync.ts";
 import type { Deps } from "../app/deps.ts";
 import { runHeader } from "../chats/agent-runs.ts";
-import { AGENTS, findEngine, prepareRun, startRun } from "../engines/agents.ts";
+import { ENGINE_AGENTS, findEngine, prepareRun, startRun } from "../engines/agents.ts";
 import type { EngineRun } from "../engines/run.ts";
 import { inPlainWords } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
@@ -107,6 +108,9 @@ export class DesignSync implements Companion {
   /** Gives the last thing that the agent says. Fails with its reason when it doesn't come to that. */
   async #ask(): Promise<string> {
     const { settings, mcp } = this.#deps();
+    const { signal } = this.#stop;
+    await Promise.race([mcp.settled, once(signal, "abort")]); // it may be about to listen
+    if (signal.aborted || mcp.url === undefined) throw new Error("Stopped.");
     const { id, dir, design } = this.#session;
     const { engine } = settings;
     const options = await prepareRun({
@@ -115,8 +119,8 @@ export class DesignSync implements Companion {
       plumoraDir: dataPath(dir),
       purpose: "sync",
       guide: syncGuide(design.title, id),
-      mcp: { url: mcp.url ?? "", token: mcp.agentToken, run: runHeader(id, "sync") },
-      ...AGENTS[engine].background,
+      mcp: { url: mcp.url, token: mcp.agentToken, run: runHeader(id, "sync") },
+      ...ENGINE_AGENTS[engine].background,
     });
     await forget(this.#session, { projectId: id, threadId: "sync" });
     if (this.#stop.signal.aborted) throw new Error("Stopped.");
@@ -141,7 +145,7 @@ export class DesignSync implements Companion {
     if (findEngine(settings.engine) === null) {
       return `${ENGINES[settings.engine].app} isn't installed (Settings, AI), ${so}`;
     }
-    return mcp.url === undefined ? `The connection for AIs is off (Settings, AI), ${so}` : null;
+    return !mcp.isOn ? `The connection for AIs is off (Settings, AI), ${so}` : null;
   }
 
   #isAutomatic(): boolean {

@@ -6,7 +6,7 @@ import { expect, test } from "vitest";
 import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
 import { imagePath } from "../games/game-folder.ts";
 import { decodePng, thumbnail } from "../imaging/files.ts";
-import { chatFrame, earlierTranscript, leftOver, picturesOf, said } from "./message.ts";
+import { chatFrame, earlierTranscript, leftOver, picturesOf, said, unseenPictures } from "./message.ts";
 
 const words = (text: string, more: object = {}): ChatPart => ({ type: "text", text, ...more });
 const user = (...parts: ChatPart[]): ChatMessage => ({ role: "user", parts });
@@ -89,14 +89,16 @@ test("pictures are named, and the first six sent, none of them larger than an AI
     const blank = { create: { width: n === 0 ? 3000 : 40, height: 1500, channels: 3, background: "red" } } as const;
     if (n !== 2) await writeFile(imagePath(game, id), await sharp(blank).png().toBuffer());
   }
-  const message = user(words("These"), ...ids.map(picture), { type: "file", url: "https://elsewhere/x.png" });
+  const message = user(words("These"), ...ids.map(picture));
+  message.parts.splice(1, 0, { type: "file", url: "https://elsewhere/x.png" });
   const lines = said(message).split("\n");
   expect(lines).toHaveLength(10);
-  expect(lines[1]).toBe("(The user attached a picture: image img_0; attach_image puts it on an object or the style.)");
-  expect(lines[9]).toContain("image a picture;");
+  expect(lines[2]).toBe("(The user attached a picture: image img_0; attach_image puts it on an object or the style.)");
+  expect(lines[1]).toContain("image a picture;");
   const pool = { run: (_: string, png: Uint8Array, max: number) => thumbnail(png, max) } as never;
   const sent = await picturesOf(game, message, pool);
   expect(sent).toHaveLength(5); // one can't be read
+  expect(unseenPictures(message)).toBe("\n(You can't see the last of these pictures here: img_6, img_7.)");
   expect(await decodePng(Buffer.from(sent[0] ?? "", "base64"))).toMatchObject({ width: 1568, height: 784 });
   await rm(game, { recursive: true });
 });

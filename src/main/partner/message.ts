@@ -59,8 +59,7 @@ export function said({ parts }: Pick<ChatMessage, "parts">): string {
 
 /** The agent is shown the first pictures of a message, and mustn't take itself to have seen the others. */
 export function unseenPictures({ parts }: ChatMessage): string {
-  const left = parts.filter(isFile).slice(MOST_PICTURES);
-  const ids = left.flatMap((part) => imageIn(part) ?? []);
+  const ids = imagesIn(parts).slice(MOST_PICTURES);
   return ids.length > 0 ? `\n(You can't see the last of these pictures here: ${ids.join(", ")}.)` : "";
 }
 
@@ -77,6 +76,10 @@ function isFile({ type }: ChatPart): boolean {
 /** The game's picture that a message shows. */
 function imageIn({ url }: ChatPart): string | undefined {
   return /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1];
+}
+
+function imagesIn(parts: readonly ChatPart[]): string[] {
+  return parts.filter(isFile).flatMap((part) => imageIn(part) ?? []);
 }
 
 /** Earlier messages as a block of text to put before a new one; empty when nothing was said in them. */
@@ -151,16 +154,17 @@ export async function picturesOf(
   { parts }: ChatMessage,
   pool: Pick<PicturePool, "run">,
 ): Promise<string[]> {
-  const ids = parts.filter(isFile).flatMap((part) => imageIn(part) ?? []);
-  const pictures = ids.slice(0, MOST_PICTURES).map(async (id) => {
-    try {
-      const png = await readFile(imagePath(gameFolder, id));
-      const { w, h } = pngSize(png) ?? { w: 0, h: 0 };
-      const isLarge = Math.max(w, h) > PICTURE_SIDE;
-      return [Buffer.from(isLarge ? await pool.run("thumbnail", png, PICTURE_SIDE) : png).toString("base64")];
-    } catch {
-      return [];
-    }
-  });
+  const pictures = imagesIn(parts)
+    .slice(0, MOST_PICTURES)
+    .map(async (id) => {
+      try {
+        const png = await readFile(imagePath(gameFolder, id));
+        const { w, h } = pngSize(png) ?? { w: 0, h: 0 };
+        const isLarge = Math.max(w, h) > PICTURE_SIDE;
+        return [Buffer.from(isLarge ? await pool.run("thumbnail", png, PICTURE_SIDE) : png).toString("base64")];
+      } catch {
+        return [];
+      }
+    });
   return (await Promise.all(pictures)).flat();
 }

@@ -212,6 +212,11 @@ export class Replies {
     return this.#replies.size > 0;
   }
 
+  /** Whether one works on the game: in its own chat, or in another game's that has gone on to it. */
+  workOn(game: string): boolean {
+    return [...this.#replies].some(({ chat, goal }) => chat.projectId === game || goal?.game === game);
+  }
+
   of(chat: RunRef): Reply | undefined {
     return this.#in(chat)[0];
   }

@@ -1,6 +1,6 @@
 /** The agent that answers in a thread, and the conversation of its own that it goes on with there. */
 import { join } from "node:path";
-import type { EngineId } from "../../shared/engines.ts";
+import { ENGINES, type EngineId } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
 import type { Deps } from "../app/deps.ts";
 import { runHeader } from "../chats/agent-runs.ts";
@@ -28,7 +28,10 @@ export function allBegun(project: ProjectSession): Promise<void> | undefined {
 }
 
 /** Ready for the thread's next message. Fails with a sentence for the user when the agent can't work. */
-export function runFor(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
+export async function runFor(deps: Deps, project: ProjectSession, threadId: string): Promise<ThreadAgent> {
+  // The connection can take a minute to begin, and a game that closes meanwhile doesn't wait for that.
+  await deps.mcp.settled;
+  if ((await deps.sessions.find(project.id)) !== project) throw new Error("The game was closed.");
   const agent = begin(deps, project, threadId);
   beginning.set(
     project,
@@ -41,7 +44,6 @@ async function begin(deps: Deps, project: ProjectSession, threadId: string): Pro
   const { settings, mcp, chatRuns } = deps;
   const { engine } = settings;
   const exe = findEngine(engine);
-  await mcp.settled;
   const { url } = mcp;
   const problem = engineProblem(engine, mcp.status().running && url !== undefined);
   if (problem !== null || exe === null || url === undefined) {
@@ -56,7 +58,7 @@ async function begin(deps: Deps, project: ProjectSession, threadId: string): Pro
     guide: chatFrame(project.design.title, project.id),
     mcp: { url, token: mcp.agentToken, run: runHeader(project.id, threadId) },
     ...(saved && { resume: saved.sessionId }),
-    ...(engine === "claude" && { model: settings.chatModel, effort: settings.chatEffort }),
+    ...(ENGINES[engine].hasModels && { model: settings.chatModel, effort: settings.chatEffort }),
   });
   const run = chatRuns.get(runKey(project, threadId), options);
   if (run.sessionId === undefined) await forget(project, { projectId: project.id, threadId });

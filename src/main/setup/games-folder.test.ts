@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Deps } from "../app/deps.ts";
 import { dataPath } from "../games/game-folder.ts";
 import { ProjectStore } from "../games/project-store.ts";
+import { Replies, Reply } from "../partner/replies.ts";
 import { OpenSessions } from "../session/open-sessions.ts";
 import { isTempFolder, moveGames } from "./games-folder.ts";
 
@@ -49,7 +50,7 @@ beforeEach(async () => {
     store,
     settings,
     sessions: new OpenSessions(store, { onChange() {} }),
-    replies: { stopIn: async () => {} },
+    replies: new Replies(),
     chatRuns: { closeAll() {} },
     leaveGame: async () => unsaved,
     games: { window: "fox" },
@@ -85,6 +86,19 @@ test("games move with what was written last, and whoever asks for one meanwhile 
   const back = await moveGames(deps, join(folder, "old"));
   expect(back).toEqual({ ok: false, error: expect.stringContaining("holds an older copy of Moved.") });
   expect(root).toBe(to); // where the later work is
+});
+
+test("games move while another app builds one, but not under a chat's reply", async () => {
+  const to = join(folder, "new");
+  const fox = await deps.sessions.session("fox");
+  fox.build = { ...fox.build, state: "building" };
+  const reply = new Reply({ projectId: "fox", threadId: "main" }, { streamId: "", tell() {} });
+  await deps.replies.add(reply);
+  const error = "fox is being built in the chat. Stop the chat's reply first.";
+  expect(await moveGames(deps, to)).toEqual({ ok: false, error });
+  reply.end({ type: "end" });
+  await reply.over;
+  expect(await moveGames(deps, to)).toMatchObject({ ok: true, moved: 2 });
 });
 
 test("a disk that fills up leaves every game where it was, and the next try starts afresh", async () => {

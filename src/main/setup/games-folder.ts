@@ -10,6 +10,7 @@ import { DATA_FOLDER, exists, inPlainWords, isInside, readJson, realPlace, while
 import { dataPath } from "../games/game-folder.ts";
 import { assertNotOpenElsewhere } from "../games/game-lock.ts";
 import { moveClaudeConversations } from "../games/upgrade.ts";
+import { atWorkOn, stopChatFirst } from "../partner/at-work.ts";
 
 /** Where games are safe. */
 export function suggestedFolder(): string {
@@ -46,19 +47,17 @@ export async function isWritable(folder: string): Promise<boolean> {
  */
 export async function useGamesFolder<T>(deps: Deps, job: () => Promise<T>): Promise<T> {
   const { sessions, replies, chatRuns, leaveGame, games } = deps;
-  const working = (await sessions.all()).find(
-    ({ generating, build }) => generating.size > 0 || build.state === "building",
-  );
-  if (working) {
-    const { title } = working.design;
-    const busy = working.generating.size > 0 ? "is having art made" : "is being built";
-    throw new Error(`${title} ${busy}. Try again once that's done.`);
+  for (const session of await sessions.all()) {
+    const { title } = session.design;
+    const working = atWorkOn(deps, session);
+    if (working === "chat") throw new Error(stopChatFirst(title));
+    if (working === "art") throw new Error(`${title} is having art made. Try again once that's done.`);
   }
   const unsaved = await leaveGame();
   if (unsaved.length > 0)
     throw new Error(`Not everything could be saved, so the games stay open. ${unsaved.join(" ")}`);
   games.window = null;
-  await replies.stopIn(); // the agents work in the games' folders
+  await replies.stopIn(); // one may have begun meanwhile, and the agents work in the games' folders
   chatRuns.closeAll();
   const [lost] = await sessions.unsaved(); // a page that hangs couldn't say so, and agents write until they are stopped
   if (lost) throw new Error(`The latest changes of ${lost.title} aren't saved, so the games stay open. ${lost.reason}`);

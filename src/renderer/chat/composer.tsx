@@ -38,7 +38,7 @@ export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, on
   const busy = useStore(chat, ({ reply }) => reply !== null);
   const stopping = useStore(chat, (state) => state.stopping);
   const { engine } = useSettings().ai;
-  const { name } = ENGINES[engine];
+  const { name, hearsAtOnce } = ENGINES[engine];
   const field = useRef<HTMLTextAreaElement>(null);
   const spoken = useStore(chat, (state) => state.spoken);
   const seen = useRef({ spoken, waiting });
@@ -162,8 +162,8 @@ export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, on
               title={
                 !busy
                   ? "Send (Enter)"
-                  : engine === "claude"
-                    ? "Send now: Claude reads it while it works (Enter)"
+                  : hearsAtOnce
+                    ? `Send now: ${name} reads it while it works (Enter)`
                     : `Send: ${name} reads it once this reply is done (Enter)`
               }
               disabled={cantSend}
@@ -182,24 +182,24 @@ export function Composer({ chat, agent, hearsPages, waiting, disabled, chips, on
 /** Who answers, how hard it thinks, and how art is made: for every chat of the studio. */
 function Choices({ disabled }: { disabled: boolean }) {
   const { ai, chat } = useSettings();
-  const { name, plan } = ENGINES[ai.engine];
+  const { name, plan, hasModels } = ENGINES[ai.engine];
   // What is chosen shows once it is stored, since that is what counts.
   const change = (changed: Partial<ChatChoices>) => {
     plumora.settings.setChat(changed).catch((error) => sayWhy("That wasn't changed", error));
   };
   return (
     <div className={styles.choices}>
-      {ai.engine === "claude" ? (
+      {hasModels ? (
         <>
           <ChatChoice
-            label="Claude model"
+            label={`${name} model`}
             value={chat.model}
             options={CHAT_MODELS}
             onChange={(model) => change({ model })}
             disabled={disabled}
           />
           <ChatChoice
-            label="How hard Claude thinks"
+            label={`How hard ${name} thinks`}
             value={chat.effort}
             options={CHAT_EFFORTS}
             onChange={(effort) => change({ effort })}

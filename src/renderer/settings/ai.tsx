@@ -21,7 +21,7 @@ type Note = { engine: EngineId; bad: boolean; text: string };
 /** Picks the AI, and leads through what it needs. `mcp`: the studio's connection for AIs, as it stands. */
 export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
   const { engine, installed: wasFound } = useSettings().ai;
-  const { name, app, plan } = ENGINES[engine];
+  const { name, app, plan, inTerminal } = ENGINES[engine];
   const { status, ask } = useEngineStatus(engine, mcp?.running);
   const [note, setNote] = useState<Note>();
   const [signingIn, setSigningIn] = useState<EngineId>();
@@ -45,7 +45,8 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
     try {
       const { ok, terminal, error } = await plumora.ai.signIn();
       if (error) setNote({ engine, bad: true, text: error });
-      else if (ok && terminal) setNote({ engine, bad: false, text: IN_TERMINAL });
+      else if (ok && terminal)
+        setNote({ engine, bad: false, text: `${app} opened in Terminal. Choose ${inTerminal}, then close Terminal.` });
     } catch (error) {
       setNote({ engine, bad: true, text: plainError(error) });
     }
@@ -112,8 +113,8 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
           {!isSigningIn && installed && status && signedIn === null && (
             <p>{app} didn't say whether it's signed in. If the chat says it isn't, sign in here.</p>
           )}
-          {!isSigningIn && installed && signedIn === false && engine === "gemini" && (
-            <p>Gemini CLI opens in a terminal window to sign in.</p>
+          {!isSigningIn && installed && signedIn === false && inTerminal && (
+            <p>{app} opens in a terminal window to sign in.</p>
           )}
           {note?.engine === engine && (
             <p role="status" data-bad={note.bad}>
@@ -149,9 +150,6 @@ export function AiSection({ mcp }: { mcp: McpStatus | undefined }) {
     </Block>
   );
 }
-
-const IN_TERMINAL =
-  "Gemini CLI opened in Terminal. Choose Use Gemini API Key, or Sign in with Google for a company licence, then close Terminal.";
 
 /** One that doesn't say whether it is signed in may well be. */
 export function engineReady({

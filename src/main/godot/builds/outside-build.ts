@@ -56,6 +56,11 @@ export class OutsideBuild {
     return this.#build?.wroteAt !== undefined;
   }
 
+  /** Whether the build is the agent's to finish: it works there, or whoever wrote the code has gone. */
+  isLeftTo(agent: Agent): boolean {
+    return this.#callers.has(agentKey(agent)) || (this.buildOpen && this.#project.session.build.state !== "building");
+  }
+
   /** The build's workspace. The first tool that asks begins a build; those that come meanwhile wait for the same one. */
   ensureExternalWorkspace(agent = SOMEBODY, request?: string): Promise<GameWorkspace> {
     this.#callers.set(agentKey(agent), Date.now());

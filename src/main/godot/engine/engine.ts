@@ -15,7 +15,7 @@ type Options = {
 };
 
 /** The one way to the game engine: it is installed the first time that something needs it. */
-export class Engine {
+export class GodotEngine {
   readonly #options: Options;
   #status: GodotStatus = { ready: false, installing: false };
   /** The tail of the installs: two at once would write the same files. It never fails. */

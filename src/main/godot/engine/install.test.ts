@@ -11,7 +11,7 @@ import { pathToFileURL } from "node:url";
 import { promisify } from "node:util";
 import { crc32, deflateRawSync } from "node:zlib";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { Engine } from "./engine.ts";
+import { GodotEngine } from "./engine.ts";
 import { editorArchive, findGodot, GODOT_VERSION, godotPaths } from "./godot-install.ts";
 import { openHttpSource } from "./http-source.ts";
 import { installGodot } from "./install.ts";
@@ -328,7 +328,7 @@ test("an export that can't get its template says so, and the engine stays ready"
   await install({ baseDir });
   const told: object[] = [];
   vi.stubGlobal("fetch", () => Promise.reject(new Error("no network")));
-  const engine = new Engine({ baseDir, background: null, onStatus: (status) => told.push(status) });
+  const engine = new GodotEngine({ baseDir, background: null, onStatus: (status) => told.push(status) });
   await expect(engine.ensure(["macos.zip"])).rejects.toThrow("no network");
   vi.unstubAllGlobals();
   expect(told).toEqual([expect.objectContaining({ installing: true }), { ready: true, installing: false }]);
