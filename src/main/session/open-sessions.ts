@@ -13,7 +13,7 @@ export class OpenSessions {
   readonly #sessions = new Map<string, Promise<ProjectSession>>();
   /** A game must be wholly on the disk before it can be read from there again. */
   readonly #closing = new Map<string, Promise<void>>();
-  readonly #deleting = new Set<string>();
+  readonly #deleting = new Map<string, Promise<unknown>>();
   /** Over when the games are where they belong: until then none opens. */
   #moving: Promise<unknown> = Promise.resolve();
 
@@ -37,12 +37,12 @@ export class OpenSessions {
   }
 
   async #open(id: string): Promise<ProjectSession> {
+    const gone = () => new Error(`No game ${id}: it was deleted, or never made.`);
+    if (this.#deleting.has(id)) throw gone(); // a move that waits for that would wait for this opening, too
     await Promise.all([this.#moving, this.#closing.get(id)]); // as they are now: what begins later waits for this opening
     const dir = this.#store.dir(id);
     await this.#store.upgrade(dir);
-    if (this.#deleting.has(id) || !(await exists(dataPath(dir)))) {
-      throw new Error(`No game ${id}: it was deleted, or never made.`);
-    }
+    if (this.#deleting.has(id) || !(await exists(dataPath(dir)))) throw gone();
     return ProjectSession.open(id, dir, this.#deps);
   }
 
@@ -106,22 +106,30 @@ export class OpenSessions {
 
   /** Closes every game and keeps them closed while the job changes where they are. Who asks for one meanwhile waits. */
   async whileClosed<T>(job: () => Promise<T>): Promise<T> {
-    const moved = Promise.all([this.#moving, this.closeAll()]).then(job);
+    const ready = [this.#moving, this.closeAll(), ...this.#deleting.values()]; // what is half in the trash can't be moved
+    const moved = Promise.all(ready).then(job);
     this.#moving = moved.catch(() => {}); // whoever asked for the move hears of it; the games open again all the same
     return moved;
   }
 
   /** Closes the game for good and keeps it from being opened while the job takes its folder away. */
   async whileDeleting<T>(id: string, job: () => Promise<T>): Promise<T> {
-    this.#deleting.add(id);
-    try {
+    const dir = this.#store.dir(id);
+    const deleted = this.#moving.then(async () => {
+      // Another folder can hold another game of this id, or the copy that counts from now on.
+      if (this.#store.dir(id) !== dir) throw new Error("the games are in another folder by now. Try again.");
       const session = await this.find(id);
       await this.close(id);
       session?.markGone();
-      await assertNotOpenElsewhere(this.#store.dir(id));
-      return await job();
+      await assertNotOpenElsewhere(dir);
+      return job();
+    });
+    const over = deleted.catch(() => {}); // whoever deletes it hears of it
+    this.#deleting.set(id, over);
+    try {
+      return await deleted;
     } finally {
-      this.#deleting.delete(id);
+      if (this.#deleting.get(id) === over) this.#deleting.delete(id);
     }
   }
 }

@@ -341,6 +341,28 @@ test("games open again, however they are closed, asked for and moved at once", a
   expect((await sessions.session("light")).design.title).toBe("Dusk");
 });
 
+test("a game that is deleted while the games move leaves no copy in the new place, and takes no other game along", async () => {
+  let folder = root;
+  const moving = new OpenSessions(new ProjectStore(() => folder), { onChange() {} });
+  await moving.session("light");
+  const done: string[] = [];
+  const job =
+    (what: string, to = folder) =>
+    async () => {
+      await wait(5);
+      folder = to;
+      done.push(what);
+    };
+  const deleting = moving.whileDeleting("light", job("deleted"));
+  const moves = moving.whileClosed(job("moved", join(root, "there")));
+  await expect(moving.session("light")).rejects.toThrow("No game light");
+  const late = expect(moving.whileDeleting("light", job("deleted, but where?"))).rejects.toThrow(
+    "another folder by now",
+  );
+  await Promise.all([deleting, moves, late]);
+  expect(done).toEqual(["deleted", "moved"]);
+});
+
 test("closing writes what was asked for before it and refuses what comes later", async () => {
   const session = await sessions.session("light");
   const early = session.edit(rename("Dusk"));
