@@ -62,6 +62,13 @@ test.each([
   expect(await readdir(join(root, "other"))).toEqual(["b.txt"]);
 });
 
+test("a page outside the game stays as it is", async () => {
+  await files(root, { "game/.tessaly/design.json": "", "other/web/index.html": "tessaly:started" });
+  await symlink(join("..", "other"), join(root, "game", "build"));
+  await upgradeGameFolder(join(root, "game"));
+  expect(await readFile(join(root, "other/web/index.html"), "utf8")).toBe("tessaly:started");
+});
+
 test("any other folder is left alone", async () => {
   await files(root, { "tessaly/notes.gd": "TessalyHarness" });
   expect(await upgradeGameFolder(root)).toEqual({ upgraded: false });

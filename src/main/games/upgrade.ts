@@ -2,7 +2,7 @@ import { cp, mkdir, readdir, readFile, rename, rm, rmdir, stat } from "node:fs/p
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
 import { isProjectId } from "../../shared/games.ts";
-import { DATA_FOLDER, exists, inPlainWords, isMissing, writeText } from "./files.ts";
+import { DATA_FOLDER, exists, inPlainWords, isMissing, placeInside, writeText } from "./files.ts";
 import { refuseLinksOut, webBuildPage } from "./game-folder.ts";
 
 // What earlier versions of the studio left under other names and in other places comes along.
@@ -42,7 +42,8 @@ export async function upgradeGameFolder(gameFolder: string): Promise<Upgrade> {
   for (const folder of [OLD_DATA, DATA_FOLDER]) await refuseLinksOut(gameFolder, folder);
 
   await rewriteNames(gameFolder);
-  await rewriteFile(webBuildPage(gameFolder), PREVIEW_MESSAGES);
+  const page = await placeInside(gameFolder, webBuildPage(gameFolder));
+  if (page !== null) await rewriteFile(page, PREVIEW_MESSAGES);
   if (hasTooling) {
     if (await isFolder(join(gameFolder, TOOLING))) await rm(tooling, { recursive: true });
     else await rename(tooling, join(gameFolder, TOOLING));

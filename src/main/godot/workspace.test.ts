@@ -173,8 +173,10 @@ test("settings made in the engine's own editor stay, key by key, until the game'
 
   const space = event("InputEventKey", '"physical_keycode":32,"unicode":32,"pressed":false');
   const pad = event("InputEventJoypadButton", '"button_index":0,"pressure":0.0,"pressed":true');
-  const edited = (await readFile(file, "utf8"))
-    .replace(/run\/main_scene=.*/, 'run/main_scene="res://start.tscn"\nrun/max_fps=30')
+  const about = 'config/description="Fox\n=======\n\n[Keys]\nSpace = jump"';
+  const plugins = "[my-plugin]\n\nlevel/size=3\n";
+  const edited = `${await readFile(file, "utf8")}\n${plugins}`
+    .replace(/run\/main_scene=.*/, `${about}\nrun/main_scene="res://start.tscn"\nrun/max_fps=30`)
     .replace("boot_splash/show_image=false\n", "") // the editor leaves out what is as the engine has it
     .replace('Music="', 'Score="*res://score.gd"\nGone="*res://gone.gd"\nMusic="')
     .replace('PlumoraHarness="*res://plumora/harness.gd"', '$&\nLate="*uid://b4late"')
@@ -196,6 +198,7 @@ test("settings made in the engine's own editor stay, key by key, until the game'
 
   const expectTheirs = async () => {
     const text = await readFile(file, "utf8");
+    for (const part of [about, plugins]) expect(text).toContain(part);
     expect(text).toMatch(/main_scene="res:\/\/start.tscn"\nrun\/max_fps=30\n/);
     expect(text).toMatch(/\[autoload\]\n\nScore=.*\nMusic=.*\nLate="\*uid:\/\/b4late"\nPlumoraHarness=.*\n\n/);
     expect(text).toMatch(/window\/size\/mode=3\nwindow\/size\/viewport_width=1280\n/);

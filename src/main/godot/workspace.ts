@@ -23,7 +23,7 @@ import {
 import { withUsersPresets, withUsersSettings } from "./project/others-settings.ts";
 import { type ProjectExtras, projectGodot, readConfig } from "./project/project-file.ts";
 import { copyRuntime } from "./project/runtime.ts";
-import { lastWritten, noteWritten, writeOwn } from "./project/written.ts";
+import { lastSettings, noteWritten, writeOwn } from "./project/written.ts";
 import { checkProject } from "./runs/check.ts";
 import { exportWeb } from "./runs/export.ts";
 import { importIfStale } from "./runs/import.ts";
@@ -134,7 +134,7 @@ export class GameWorkspace {
     const settings = config ?? (await this.config());
     const text = projectGodot(settings, await this.extras(settings));
     const presets = exportPresets(settings.name, await textsInUse(this.dir));
-    const { "project.godot": lastText, "export_presets.cfg": lastPresets } = (await lastWritten(this.dir)).settings;
+    const { "project.godot": lastText, "export_presets.cfg": lastPresets } = await lastSettings(this.dir);
     await rewrite(this.dir, "project.godot", async (before) => {
       const missing = await missingResources(this.dir, before);
       return withUsersSettings(text, before, lastText, (value) => !missing.has(value.replace(/^"\*?|"$/g, "")));

@@ -66,7 +66,7 @@ export async function syncAssets(
   if (missing.length > 0) {
     await makeDataFolder(dataPath(game, ...LIGHT_CACHE));
     const target = await gameLook(game, design, threads);
-    const last = printsByKey((await lastWritten(game)).files);
+    const last = printsByKey(await lastWritten(game));
     const written: OwnFiles["prints"] = {};
     await atOnce(AT_ONCE, missing, async (object) => {
       signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
@@ -183,7 +183,7 @@ async function syncIcon(
   const from = JSON.stringify([hero?.path, isPixelArt(style)]);
   if (await remembered.get("icon", from)) return;
   const picture = hero?.path.replace("res://", "") ?? null;
-  const last = (await lastWritten(game)).files;
+  const last = await lastWritten(game);
   const { files, prints, result } = await threads.run("exportIcon", game, picture, isPixelArt(style), {
     ...(last["icon.png"] && { "icon.png": last["icon.png"] }),
   });

@@ -113,7 +113,7 @@ test("what the user has put or painted where the studio writes is kept as a copy
   for (const path of own) expect(await readFile(join(dir, ".plumora/kept", path), "utf8")).toBe("the user's");
 });
 
-test("the art of an export that failed isn't taken for the user's, nor that of an earlier studio", async () => {
+test("what a failed export or an earlier studio has written isn't taken for the user's, and theirs is kept", async () => {
   const board = [object("ant"), object("bee"), object("wasp")];
   await paint("ant", 20, 20);
   await paint("bee", 20, 20);
@@ -124,12 +124,10 @@ test("the art of an export that failed isn't taken for the user's, nor that of a
   const assets = await syncAssets(dir, design, pictures);
   await syncData(dir, design, { assets, sounds: [] });
   await rm(join(dir, ".plumora/written.json")); // earlier studios had none
-  for (const key of ["ant", "bee"]) await paint(key, 40, 40);
-  await syncAssets(dir, design, pictures);
-  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual([]);
-  await put("assets/wasp.png", "the user's");
-  await syncAssets(dir, design, pictures);
-  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(["assets/wasp.png"]);
+  for (const path of ["assets/wasp.png", "data/tuning.json", "icon.png"]) await put(path, "the user's");
+  for (const key of ["ant", "bee", "wasp"]) await paint(key, 40, 40);
+  await syncData(dir, { ...design, title: "Ants" }, { assets: await syncAssets(dir, design, pictures), sounds: [] });
+  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(["assets/wasp.png", "data/tuning.json", "icon.png"]);
 });
 
 test("a list of files that came with a game removes nothing outside the studio's own folders", async () => {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { emptyDesign } from "../../../shared/design/load.ts";
 import { filesUnder } from "../project/files.ts";
+import { keptCopies } from "../project/written.ts";
 import { lettersOf, syncLetters } from "./letters.ts";
 
 test.each([
@@ -30,5 +31,6 @@ test("a game has the letters that its title, its code and its dialogue are in, a
   await writeFile(join(dir, "game", "dialogue", "mira.json"), "{}");
   await syncLetters(dir, "resources/game", { ...emptyDesign(), title: "Fire" });
   expect(await fonts()).toEqual(["fonts/letters/signs.woff2"]);
+  expect(await keptCopies(dir)).toEqual([]); // none of them was the user's
   await rm(dir, { recursive: true });
 });

@@ -1,7 +1,8 @@
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
-import { filesUnder, isGameCode, isLeftOut, isOwned, TEXT_EXTENSIONS, writeIfChanged } from "../project/files.ts";
+import { filesUnder, isGameCode, isLeftOut, isOwned, TEXT_EXTENSIONS } from "../project/files.ts";
+import { writeOwn } from "../project/written.ts";
 import { removeLeft } from "./remembered.ts";
 
 /** What the fonts for menus lack, and how a text tells that it needs it. */
@@ -43,9 +44,11 @@ export async function syncLetters(game: string, runtimeDir: string, design: Desi
   const needed = lettersOf(await textsOf(game, design));
   const fonts = needed.map((name) => `${name}.woff2`);
   const files = fonts.length > 0 ? [...fonts, LICENCE] : [];
-  for (const file of files) {
-    await writeIfChanged(game, `${FOLDER}/${file}`, await readFile(join(runtimeDir, "..", "letters", file)));
-  }
+  await writeOwn(game, async (own) => {
+    for (const file of files) {
+      await own.write(`${FOLDER}/${file}`, await readFile(join(runtimeDir, "..", "letters", file)));
+    }
+  });
   const shipped = [...Object.keys(LETTERS).map((name) => `${name}.woff2`), LICENCE];
   const left = shipped.filter((file) => !files.includes(file));
   await removeLeft(

@@ -57,7 +57,7 @@ export async function syncSounds(
     const known = await remembered.get(sound.id, from);
     if (known) return void made.set(sound, known);
     signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
-    last ??= lastWritten(game).then(({ files }) => printsByKey(files));
+    last ??= lastWritten(game).then(printsByKey);
     const own = (await last).get(sound.key) ?? {};
     try {
       const { files, prints, result } = await threads.run("exportSound", { ...order, last: own });

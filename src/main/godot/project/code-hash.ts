@@ -5,7 +5,7 @@ import { promisify } from "node:util";
 import { readText } from "../../games/files.ts";
 import { engineFiles, isGameCode, TEXT_EXTENSIONS } from "./files.ts";
 import { usersSettings } from "./others-settings.ts";
-import { lastWritten } from "./written.ts";
+import { lastSettings } from "./written.ts";
 
 /** Of pictures, sounds and larger texts only the size counts: this is asked whenever somebody comes back to the studio. */
 const MOST_READ = 1_000_000;
@@ -34,7 +34,7 @@ export async function codeHash(dir: string): Promise<string> {
     for (const [name, text] of await Promise.all(parts)) hash.update(name).update(text);
   }
   const settings = (await readText(join(dir, "project.godot")).catch(() => null)) ?? "";
-  const { "project.godot": last = settings } = (await lastWritten(dir)).settings;
+  const { "project.godot": last = settings } = await lastSettings(dir);
   for (const setting of usersSettings(settings, last).sort()) hash.update(setting); // the engine's editor has an order of its own
   return hash.digest("hex");
 }

@@ -102,7 +102,7 @@ test("files pass through the programs of the user's own settings, such as Git LF
   for (const file of [settings, forGames]) await rm(file);
 });
 
-/** What a game's repository can be made to write to: another repository, and a file that is no part of one. */
+/** What a game's repository can be made to write to or keep: another one, a file that is no part of any, the user's files. */
 test.each<[string, (other: string) => Promise<unknown>]>([
   ["a link in its place", (other) => symlink(join(other, ".git"), join(dir, ".git"))],
   ["a file that names another", (other) => writeFile(join(dir, ".git"), `gitdir: ${join(other, ".git")}`)],
@@ -121,13 +121,20 @@ test.each<[string, (other: string) => Promise<unknown>]>([
       await symlink(join(other, "made-by-a-game"), join(dir, ".git", "logs", "HEAD"));
     },
   ],
-])("a game from elsewhere has nothing written outside it by its repository: %s", async (_, lead) => {
+  [
+    "the name of another folder to keep",
+    async (other) => {
+      execFileSync("git", ["init", "--quiet"], { cwd: dir });
+      execFileSync("git", ["config", "core.worktree", other], { cwd: dir });
+    },
+  ],
+])("a game from elsewhere has nothing outside it written or kept by its repository: %s", async (_, lead) => {
   const other = await mkdtemp(join(tmpdir(), "other-"));
   await writeFile(join(other, "a.txt"), "private");
   const before = await commitAll(other, "Mine");
   await rm(join(dir, ".git"), { recursive: true });
   await lead(other);
-  await expect(commitAll(dir, "Theirs")).rejects.toThrow(/leads/);
+  await expect(commitAll(dir, "Theirs")).rejects.toThrow(/leads|another folder/);
   expect(execFileSync("git", ["log", "--format=%h"], { cwd: other, encoding: "utf8" }).trim()).toBe(before);
   expect(await readdir(other)).toEqual([".git", "a.txt"]);
   await rm(other, { recursive: true });

@@ -53,14 +53,15 @@ async function removeOldLock(gameFolder: string): Promise<void> {
  */
 async function refuseForeignRepository(gameFolder: string): Promise<void> {
   const game = await realPlace(gameFolder);
-  const told = await git(gameFolder, "rev-parse", "--absolute-git-dir", "--git-common-dir");
-  const [own = "", common = ""] = await Promise.all(
+  const told = await git(gameFolder, "rev-parse", "--absolute-git-dir", "--git-common-dir", "--show-toplevel");
+  const [own = "", common = "", kept = ""] = await Promise.all(
     told
       .trim()
       .split("\n")
       .map((path) => realPlace(resolve(game, path))),
   );
   if ([own, common].every((path) => isInside(game, path))) {
+    if (kept !== game) throw new Error(`${join(gameFolder, ".git")} would keep the files of another folder: ${kept}`);
     for (const path of new Set([own, common])) await refuseLinksOut(game, relative(game, path), true);
     return;
   }

@@ -27,25 +27,30 @@ const CONFIGURED =
   /^(application\/(run\/main_scene|boot_splash\/bg_color)$|rendering\/environment\/defaults\/|autoload\/)/;
 
 /** What a merge leaves that isn't finished. No engine could read it. */
-const CONFLICT = /^(<{7}|={7}|>{7})/m;
+const CONFLICT = /^(<{7}|>{7}) /;
 
 function readSettings(text: string): Settings {
   const settings: Settings = new Map();
-  for (const piece of text.replaceAll("\r\n", "\n").split(/^(?=\[[\w.]+\]$)/m)) {
-    if (CONFLICT.test(piece)) continue;
-    const name = /^\[([\w.]+)\]\n/.exec(piece)?.[1] ?? "";
-    const values = new Map<string, string>();
-    let open: { key: string; value: string } | null = null;
-    for (const line of piece.split("\n")) {
-      const [, key = "", value = ""] = /^("(?:\\.|[^"\\])*"|[^\s;="[][^=]*?)\s*=\s*(.*)$/.exec(line) ?? [];
-      if (open) open.value += `\n${line}`;
-      else if (key) open = { key: unquoted(key) ?? key, value };
-      if (!open || !isWhole(open.value)) continue;
-      values.set(open.key, open.value.trim());
+  const unfinished = new Set<string>();
+  let section = "";
+  let open: { key: string; value: string } | null = null;
+  for (const line of text.replaceAll("\r\n", "\n").split("\n")) {
+    if (CONFLICT.test(line)) {
+      unfinished.add(section);
       open = null;
+      continue;
     }
-    if (values.size > 0) settings.set(name, values);
+    const name = open ? undefined : /^\[([^\]]+)\]$/.exec(line)?.[1]; // a text's lines can look like one
+    section = name ?? section;
+    const [, key = "", value = ""] = /^("(?:\\.|[^"\\])*"|[^\s;="[][^=]*?)\s*=\s*(.*)$/.exec(line) ?? [];
+    if (open) open.value += `\n${line}`;
+    else if (key) open = { key: unquoted(key) ?? key, value };
+    if (!open || !isWhole(open.value)) continue;
+    const values = settings.get(section) ?? new Map<string, string>();
+    settings.set(section, values.set(open.key, open.value.trim()));
+    open = null;
   }
+  for (const name of unfinished) settings.delete(name);
   return settings;
 }
 
@@ -198,7 +203,8 @@ function knownIn(own: Settings, there: Settings): Settings {
     [...own].map(([section, values]) => {
       const found = [...values].flatMap(([key, value]) => {
         const now = there.get(section)?.get(key);
-        return now === undefined ? [] : [[key, section === "input" ? value : now] as const];
+        const isSame = section === "input" || key === "config/icon"; // whatever the game's design was then
+        return now === undefined ? [] : [[key, isSame ? value : now] as const];
       });
       return [section, new Map(found)];
     }),

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { readFile } from "node:fs/promises";
+import { readFile, stat } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { isRecord, recordOf } from "../../../shared/record.ts";
 import {
@@ -20,11 +20,8 @@ import { filesUnder, removeFile, writeAnew } from "./files.ts";
 
 /** By path in the game's folder, what tells a file's content from any other. */
 export type Prints = Readonly<Record<string, string>>;
-export type Written = {
-  files: Prints;
-  /** Settings files, which belong to both, as the studio alone would have them. */
-  settings: Readonly<Record<string, string>>;
-};
+type Settings = Readonly<Record<string, string>>;
+type Written = { files: Prints; settings: Settings };
 
 /** Where copies of the user's files are kept: in there no build takes them along. */
 const KEPT = "kept";
@@ -41,9 +38,15 @@ export function printOf(content: string | Uint8Array): string {
 }
 
 /** What the studio last wrote in a game's project. */
-export async function lastWritten(game: string): Promise<Written> {
+export async function lastWritten(game: string): Promise<Prints> {
   await notes.get(game);
-  return (await readRecord(game)) ?? { files: await found(game), settings: {} };
+  return (await readRecord(game))?.files ?? found(game);
+}
+
+/** Settings files, which belong to both, as the studio alone would have them. */
+export async function lastSettings(game: string): Promise<Settings> {
+  await notes.get(game);
+  return (await readRecord(game))?.settings ?? {};
 }
 
 /** The record that was read last: each step of a preparation asks for it, and a large game's takes a while to read. */
@@ -69,35 +72,49 @@ function texts(record: object): Record<string, string> {
   return Object.fromEntries(Object.entries(record).filter(([, value]) => typeof value === "string"));
 }
 
-/** Earlier studios noted which files they wrote, and not how: these count as theirs as they are found. */
+/**
+ * Earlier studios noted only when they had written a file. What has that time still is theirs, as is what is no newer than the
+ * data's list, which they wrote last. Of anything else, such as art in a copied folder, a copy is kept once.
+ */
 async function found(game: string): Promise<Prints> {
-  const lists = ["assets", "sounds", "data"].map(async (name) => {
-    try {
-      return JSON.parse((await readText(dataPath(game, `${name}.json`))) ?? "null");
-    } catch {
-      return null;
-    }
-  });
-  const [art, sounds, data] = await Promise.all(lists);
-  if (!isRecord(data)) return {};
-  const assets = (Array.isArray(art) ? art : []).flatMap((asset) => recordOf(asset).files);
-  const listed = [assets, Object.keys(recordOf(recordOf(sounds).files)), data.files].flat();
-  const own = (await filesUnder(join(game, "plumora"))).map((file) => `plumora/${file}`);
-  const fonts = (await filesUnder(join(game, "assets", "fonts"))).map((file) => `assets/fonts/${file}`);
+  const made = await Promise.all(
+    ["art", "sounds", "icon"].map((name) => stored(dataPath(game, "cache", `${name}.json`))),
+  );
+  const stamps = made.flatMap((jobs) =>
+    Object.values(jobs).flatMap((job) => Object.entries(recordOf(recordOf(job).files))),
+  );
+  const asLeft = stamps.map(async ([path, stamp]) =>
+    /^(assets\/|icon\.png$)/.test(path) && (await stampOf(join(game, path))) === stamp ? [path] : [],
+  );
+  const timeOf = async (path: string) => (await stat(join(game, path)).catch(() => null))?.mtimeMs ?? 0;
+  const listedAt = await timeOf("data/manifest.json");
+  const data = (await filesIn(game, "data")).map(async (path) => ((await timeOf(path)) <= listedAt ? [path] : []));
+  const shipped = [filesIn(game, "plumora"), filesIn(game, "assets/fonts")];
   const prints: Record<string, string> = {};
-  for (const path of [...listed, ...own, ...fonts, "icon.png"]) {
-    if (typeof path !== "string" || !/^(assets|data|plumora)\/|^icon\.png$/.test(path)) continue;
+  for (const path of (await Promise.all([...asLeft, ...data, ...shipped])).flat()) {
     const content = await readFile(await refuseWayOut(game, path)).catch(() => null);
     if (content) prints[path] = printOf(content);
   }
   return prints;
 }
 
+async function stored(path: string): Promise<object> {
+  try {
+    return recordOf(JSON.parse((await readText(path)) ?? "{}"));
+  } catch {
+    return {};
+  }
+}
+
+async function filesIn(game: string, folder: string): Promise<string[]> {
+  return (await filesUnder(join(game, folder))).map((file) => `${folder}/${file}`);
+}
+
 /** Notes what was written; null for a file that was removed. */
 export function noteWritten(
   game: string,
   files: Readonly<Record<string, string | null>>,
-  settings: Written["settings"] = {},
+  settings: Settings = {},
 ): Promise<void> {
   const noted = (notes.get(game) ?? Promise.resolve()).then(async () => {
     const stored = await readRecord(game);
@@ -189,7 +206,7 @@ export function printsByKey(files: Prints): Map<string, Prints> {
 
 /** For files that are written one after another. They are noted even when a later one fails, or they would pass for the user's. */
 export async function writeOwn<T>(game: string, write: (files: OwnFiles) => Promise<T>): Promise<T> {
-  const files = new OwnFiles(game, (await lastWritten(game)).files);
+  const files = new OwnFiles(game, await lastWritten(game));
   try {
     return await write(files);
   } finally {
