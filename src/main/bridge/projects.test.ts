@@ -36,11 +36,12 @@ test.each([
   expect(answer).toEqual({ ok: false, error: expect.stringMatching(told) });
 });
 
-test("a game goes while another app builds it, and stays while a chat's reply is at work there", async () => {
+test("a game goes while another app builds it or a chat talks about it, and stays while a chat builds it", async () => {
   await using studio = await smallStudio({ owl: smallGame, fox: smallGame });
   const fox = await studio.deps.sessions.session("fox");
   studio.deps.builds.of(fox).project.tell({ state: "building" });
-  const reply = studio.reply({ projectId: "owl", threadId: "main" });
+  const talk = studio.reply({ projectId: "owl", threadId: "main" });
+  const reply = studio.reply({ projectId: "owl", threadId: "t_2" });
   reply.goal.game = "fox"; // the owl's chat has gone on to it
   const error = `${fox.design.title} is being built in the chat. Stop the chat's reply first.`;
   expect(await deleteGame(studio.deps, "fox")).toEqual({ ok: false, error });
@@ -48,6 +49,10 @@ test("a game goes while another app builds it, and stays while a chat's reply is
   await reply.over;
   expect(await deleteGame(studio.deps, "fox")).toEqual({ ok: true });
   expect(await studio.deps.sessions.find("fox")).toBeNull();
+  studio.deps.games.window = null;
+  await studio.deps.sessions.session("owl");
+  expect(await deleteGame(studio.deps, "owl")).toEqual({ ok: true });
+  expect(talk.signal.aborted).toBe(true);
 });
 
 test("a copy whose folder must be renamed can be deleted, and only the copy goes", async () => {

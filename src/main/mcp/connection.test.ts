@@ -125,7 +125,7 @@ test("an app that connects over HTTP opens its game again after a new start, and
   await ask(another, "get_design"); // it has opened none
   await restart(deps);
   await greet(deps, "codex-mcp-client", sessionOf(another));
-  expect(await ask(await greet(deps), "rename_game", { title: "Shown" })).toBe('Named the game "Shown".');
+  expect(await ask(await greet(deps, "gemini-cli"), "rename_game", { title: "Shown" })).toBe('Named the game "Shown".');
 
   await greet(deps, "codex-mcp-client", sessionOf(client));
   expect(await ask(await greet(deps, "claude-code"), "rename_game", { title: "Window" })).toBe(
@@ -146,14 +146,17 @@ test("an app that connects over HTTP opens its game again after a new start, and
   expect(await Promise.all(titles)).toEqual(["Fresh", "Dusk"]);
 });
 
-test("of two apps with one name each says itself which game it means after a new start", async () => {
+test.each([
+  ["name their session", true],
+  ["greet anew, as some do once the studio was away for some seconds", false],
+])("of two apps with one name each says itself which game it means after a new start: they %s", async (_, named) => {
   await using studio = await smallStudio({ shown: smallGame, light: smallGame, dusk: smallGame });
   const { deps } = studio;
   await startMcp(deps);
   const apps = await Promise.all([greet(deps), greet(deps)]);
   for (const [index, app] of apps.entries()) await ask(app, "open_game", { game: ["light", "dusk"][index] });
   await restart(deps);
-  for (const app of apps) await greet(deps, "codex-mcp-client", sessionOf(app));
+  if (named) for (const app of apps) await greet(deps, "codex-mcp-client", sessionOf(app));
   const first = await greet(deps);
   await ask(first, "open_game", { game: "light" });
   await ask(first, "rename_game", { title: "Light" });

@@ -138,6 +138,12 @@ export class McpHost {
     const http = this.#http;
     this.#http = null;
     this.#port = 0;
+    const cut = [...this.#sessions].flatMap(([session, { connections, caller }]) =>
+      connections > 0 && !caller.run && caller.opened !== undefined
+        ? [{ session, app: caller.name, hasSaid: caller.opened !== null }]
+        : [],
+    );
+    await this.#apps.cutOff(cut).catch(() => {}); // then it is known as long as the studio runs
     await Promise.allSettled([...this.#sessions.values()].map((session) => session.close()));
     this.#sessions.clear();
     if (!http) return;
@@ -200,7 +206,7 @@ export class McpHost {
       },
       onReady: () => this.#tell(),
     });
-    const goesOn = !run && this.#apps.goesOn(session.caller.name);
+    const goesOn = !run && (await this.#apps.goesOn(session.caller.name));
     let hasToSay = goesOn || request.headers[HAD_GAME_HEADER] !== undefined;
     if (hasToSay) session.caller.opened = null;
     return session;

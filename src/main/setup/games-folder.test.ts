@@ -88,7 +88,7 @@ test("games move with what was written last, and whoever asks for one meanwhile 
   expect(root).toBe(to); // where the later work is
 });
 
-test("games move while another app builds one, but not under a chat's reply", async () => {
+test("games move while another app builds one, but not one that a chat builds", async () => {
   const to = join(folder, "new");
   const fox = await deps.sessions.session("fox");
   fox.build = { ...fox.build, state: "building" };

@@ -57,7 +57,7 @@ export async function useGamesFolder<T>(deps: Deps, job: () => Promise<T>): Prom
   if (unsaved.length > 0)
     throw new Error(`Not everything could be saved, so the games stay open. ${unsaved.join(" ")}`);
   games.window = null;
-  await replies.stopIn(); // one may have begun meanwhile, and the agents work in the games' folders
+  await replies.stopIn(); // the agents work in the games' folders
   chatRuns.closeAll();
   const [lost] = await sessions.unsaved(); // a page that hangs couldn't say so, and agents write until they are stopped
   if (lost) throw new Error(`The latest changes of ${lost.title} aren't saved, so the games stay open. ${lost.reason}`);

@@ -138,4 +138,5 @@ test("only the newest question is open, until it is answered; also when its repl
   const failed = (errorText: string) => ({ ...asked, state: "output-error", errorText });
   expect(openQuestion([failed(STOPPED)])).toMatchObject({ errorText: STOPPED });
   expect(openQuestion([failed("Too many questions.")])).toBeUndefined();
+  expect(openQuestion([asked, failed("Another one took its place.")])).toBe(asked); // of two asked at once, either can wait
 });

@@ -199,12 +199,12 @@ export function isShown(part: ChatPart): boolean {
 }
 
 /**
- * The question of the last message that can still be answered: only the newest can. When its reply is over, the answer is
+ * The question of the last message that can still be answered: only the newest that is shown can. When its reply is over, the answer is
  * the user's next message.
  */
 export function openQuestion(parts: readonly ChatPart[]): ChatPart | undefined {
-  const part = parts.findLast(isQuestion);
-  return part && isShown(part) && answeredIn(part.output) === undefined ? part : undefined;
+  const part = parts.findLast((each) => isQuestion(each) && isShown(each));
+  return part && answeredIn(part.output) === undefined ? part : undefined;
 }
 
 /** The AI stands still until the user answers. */
