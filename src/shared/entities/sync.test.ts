@@ -3,6 +3,7 @@ import { emptyDesign } from "../design/load.ts";
 import { applyEdit } from "../edits/apply.ts";
 import type { Edit } from "../edits/edit.ts";
 import { numbers } from "../testing/random.ts";
+import { joinPieces } from "./join-pieces.ts";
 import {
   baseFromEntities,
   designFromEntities,
@@ -172,6 +173,32 @@ test("a user whose object loses its key to another's is told", async () => {
   };
   await two.sync({ apply });
   expect(warnings).toEqual([expect.stringMatching(/^"Oak door" has the key "door_2" now/)]);
+});
+
+test("what two computers wrote on one page is on both, down to its rows, numbers and pictures", () => {
+  const picture = (id: string) => ({ id, prompt: "", source: "generated", createdAt: "" });
+  const nell = (name: string, concept: string, ...rows: [label: string, value: string][]) => ({
+    id: "ch_nell",
+    name,
+    concept: picture(concept),
+    concepts: concept === "old" ? [] : [picture("old")],
+    panels: [{ id: "p_1", kind: "fields", rows: rows.map(([label, value]) => ({ label, value })) }],
+  });
+  const lost: string[] = [];
+  const agreed = nell("Nell", "old", ["Age", "30"], ["Home", "Rye"]);
+  const mine = nell("Old Nell", "mine", ["Age", "31"], ["Home", "Rye"], ["Fear", "The sea"]);
+  const theirs = nell("Nelly", "theirs", ["Age", "32"], ["Home", "Hythe"], ["Pet", "A gull"]);
+  expect(joinPieces(agreed, mine, theirs, lost)).toEqual({
+    ...nell("Old Nell", "mine", ["Age", "31"], ["Home", "Hythe"], ["Fear", "The sea"], ["Pet", "A gull"]),
+    concepts: [picture("theirs"), picture("old")],
+  });
+  expect(lost).toEqual(["Nelly", "32"]);
+
+  const jump = (...numbers: [key: string, value: number][]) => ({
+    numbers: numbers.map(([key, value]) => ({ key, value })),
+  });
+  const both = joinPieces(jump(["speed", 1], ["height", 1]), jump(["speed", 2], ["height", 1]), jump(["speed", 1]), []);
+  expect(both).toEqual(jump(["speed", 2]));
 });
 
 test("a failed exchange applies nothing", async () => {
