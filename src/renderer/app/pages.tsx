@@ -12,6 +12,7 @@ import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { type Place, type RailTab, SEGMENTS, type Segment, segmentOf } from "../state/places.ts";
 import { StoryPage } from "../story/story-page.tsx";
 import { StylePage } from "../style/moodboard.tsx";
+import { useSettings } from "../window/settings.ts";
 import { figures } from "../window/words.ts";
 import styles from "./pages.module.css";
 import { designProgress, PROGRESS_LABEL, type Progress } from "./progress.ts";
@@ -65,6 +66,7 @@ function pageAt({ tab, segments, route }: Place): { name: Segment | "object"; id
 export function OpenPage() {
   const place = useBlueprintState((state) => state.place);
   const playing = useBlueprintState((state) => state.playing);
+  useSettings(); // every page shows prices, which are as the account has them
   const { name, id } = pageAt(place);
   const [headingEnd, setHeadingEnd] = useState<HTMLElement | null>(null);
   const Page = PAGES[name];
