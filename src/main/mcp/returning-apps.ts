@@ -48,7 +48,9 @@ export class ReturningApps {
   /** An app has said which game it means. Another of its name may have come back, too, and has to say so itself. */
   saidGame(app: string): void {
     const session = [...this.#back].find(([, name]) => name === app)?.[0];
-    if (session !== undefined) this.#back.delete(session);
+    if (session === undefined) return;
+    this.#back.delete(session);
+    void this.#read().then((sessions) => sessions.delete(session)); // its listening connection may yet come back by itself
   }
 
   /**
