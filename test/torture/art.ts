@@ -20,6 +20,8 @@ type Outcome = {
   /** How long before its end, at least, the studio had been sent something that didn't reach the disk in time. */
   late: number;
   surplus: number;
+  /** Records of paid work in games that have everything: what they are of isn't in the game. */
+  left: number;
 };
 
 const PAID = new Set(["POST /images", "POST /videos", "POST /motions", "POST /sounds", "POST /music"]);
@@ -48,8 +50,8 @@ const DESIGN: Edit[] = [
  * another account is signed in, and clips can't be had. What reached the disk must be what the prices had said, and besides
  * nothing may be paid for but what was on its way when the studio ended.
  */
-export async function tortureArt(kills: number): Promise<Outcome> {
-  const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0 };
+export async function tortureArt(kills: number): Promise<Outcome & Record<string, number>> {
+  const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0, left: 0 };
   await using server = await startAccountServer();
   for (let game = 1; outcome.kills < kills; game++) {
     await using user = await newUser();
@@ -69,7 +71,7 @@ export async function tortureArt(kills: number): Promise<Outcome> {
     if (outcome.surplus > before.surplus) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
     log.length = 0;
   }
-  return outcome;
+  return { ...outcome, ...met };
 }
 
 /** Gives the number of paid calls that the prices tell of. */
@@ -125,10 +127,21 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome):
     if (isDone) {
       server.trouble.clips = null;
       arrivals?.watcher.close();
+      const left = (await readdir(join(user.projects, id, ".plumora", "paid"))).filter((name) =>
+        name.endsWith(".json"),
+      );
+      if (left.length > 0) console.log(`  left: ${left.join(", ")}`);
+      outcome.left += left.length;
       return priced as number;
     }
     outcome.kills++;
   }
+}
+
+/** How often each hardship came up. */
+const met: Record<string, number> = {};
+function count(hardship: string): void {
+  met[hardship] = (met[hardship] ?? 0) + 1;
 }
 
 const HARDSHIP_MS = 8000;
@@ -139,7 +152,10 @@ async function passTime(user: Folders, server: AccountServer, paid: string) {
   const hardship = HARDSHIPS[Math.floor(Math.random() * HARDSHIPS.length)] ?? "none";
   server.trouble.clips = hardship === "busy" || hardship === "pending" ? hardship : null;
   await signIn(user, server, hardship === "another account" ? "staff" : "free");
+  if (hardship !== "none") count(hardship);
   const days = Math.random() < 0.5 ? Math.ceil(Math.random() * 35) : 0;
+  if (days > 30) count("over 30 days");
+  else if (days > 0) count("days");
   for (const file of await readdir(paid)) {
     if (!file.endsWith(".json")) continue;
     const receipt = await readFile(join(paid, file), "utf8");
@@ -269,20 +285,25 @@ async function makeTrouble(
   const { board } = state.design;
   const troubles = [
     async () => {
+      count("full disk");
       disk.heldUntil = Infinity;
       await writeFile(fullDisk, "");
     },
     async () => {
+      count("proxy");
       server.trouble.fails = { address: /\/videos\//, status: 403 }; // what is ordered can't be had
       await wait(10_000); // it is asked for again meanwhile
     },
     async () => {
       const drawn = board.find(({ kind, image }) => kind === "creature" && image?.sprite);
-      if (drawn) await edit({ type: "node.update", id: drawn.id, patch: { name: `Wolf ${Date.now()}` } });
+      if (!drawn) return;
+      count("renamed");
+      await edit({ type: "node.update", id: drawn.id, patch: { name: `Wolf ${Date.now()}` } });
     },
     async () => {
       const busy = board.find(({ id, kind, image }) => kind === "prop" && !image && state.generating.includes(id));
       if (!busy) return;
+      count("removed");
       removed.push(busy);
       await edit({ type: "node.remove", id: busy.id });
     },

@@ -17,6 +17,6 @@ export const TORTURES: Record<string, Torture> = {
   sync: { faults: ["lost", "differing"], run: tortureSync },
   drive: { faults: ["lost"], run: tortureDrive },
   folders: { faults: ["stuck", "lost"], run: tortureFolders },
-  art: { faults: ["surplus"], run: tortureArt },
+  art: { faults: ["surplus", "left"], run: tortureArt },
   pictures: { faults: ["gone", "left"], run: torturePictures },
 };

@@ -35,7 +35,7 @@ export function clipKindOf({ loop, name, description }: Move): ClipKind {
 /** Whether a new animation repeats when nobody has said so: an attack or an explosion that looped would never end. */
 export function loopsUnasked(animation: Pick<Animation, "name" | "move">): boolean {
   const { move, all } = movesNamed(animation.name);
-  if (!animation.move && move === "burn") return true;
+  if (!animation.move && (move === "burn" || /loop/i.test(animation.name))) return true;
   const known = presetFor(animation.name) ?? moveFor(animation);
   return known?.loop ?? !all.some((one) => factsOf(one).ends);
 }

@@ -3,33 +3,39 @@ import { jumpNamed, type Move, movesNamed } from "./which-move.ts";
 
 /** As AIs and users name animations. Those that say just the move may be asked for in other words. */
 const PLAIN: Partial<Record<Move, string>> = {
-  idle: "idle idle2 Idle_Down stand breathing wait",
-  walk: "walk walking walk_left Patrol stroll wander",
+  idle: "idle idle_loop idle2 Idle_Down stand breathing wait",
+  walk: "walk walk_loop walking walk_left Patrol stroll wander",
   run: "run running runFast sprint dash",
   attack: "attack attack_down strikes swinging",
   punch: "punches jab",
   jump: "jump jump_start hopping leap2",
   fall: "fall falling in_air",
   land: "land landing jump_land",
-  hurt: "hurt hit flinch_left",
+  hurt: "hurt hit knocked_back flinch_left",
   death: "death dying KO",
   dodge: "dodging",
   get_up: "stand_up fall_asleep",
   breathe_fire: "fire_breath",
+  sneak: "crouch_walk",
+  hold_on: "ledge_grab wall_grab",
+  burn: "roaring_fire",
 };
 /** Other moves than the word in them, or ones that need all their words. */
 const OTHERS: Partial<Record<Move | "none", string>> = {
-  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire climb",
-  idle: "sword_idle attack_idle",
+  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire climb knock_on_door rope_swing sit_by_fire on_fire",
+  idle: "sword_idle attack_idle glow_idle",
   walk: "drunk_walk walk_gun",
   run: "run_gun",
-  attack: "swordSlash spin_attack",
+  attack: "swordSlash spin_attack use_sword",
+  cast: "fire_spell",
+  death: "burning_death",
+  open: "door_swing_open",
   chop: "chop_wood",
   roll: "barrel_roll",
   kick: "jump_kick bite_attack throw_bomb",
   jump: "jump_attack wall_jump",
   drop: "drop_item",
-  burn: "fire_flicker roaring_fire",
+  burn: "fire_flicker",
 };
 
 const cases = (names: object, isPlain: boolean) =>

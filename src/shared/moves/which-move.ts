@@ -20,7 +20,7 @@ type Facts = {
 export const RUNNING_SECONDS = 0.6;
 
 const MOVES = {
-  burn: {},
+  hold_on: { ends: "away" },
   breathe_fire: { ends: "back", strikes: true },
   kick: { ends: "back", strikes: true },
   get_up: { ends: "away" },
@@ -56,6 +56,7 @@ const MOVES = {
   change: { ends: "away" },
   charge: { stride: RUNNING_SECONDS },
   crawl: { stride: 0.9 },
+  burn: {},
   hover: {},
   fly: {},
   idle: { follows: "idle" },
@@ -81,27 +82,27 @@ function whole(words: string): RegExp {
 
 /** The first that is said decides: "hurt_run" is a way of being hurt. */
 const WORDS: readonly [Move, RegExp][] = [
-  ["burn", verbs("flicker|burn|glow|crackle|blaze|smoulder|smolder|shimmer|pulse|twinkle|loop")],
-  ["burn", whole("roaring")],
+  ["hold_on", whole("(?:ledge|edge|wall) grab(?:s|bing)?|grab(?:s|bing)? (?:the )?(?:ledge|edge|wall)")],
   ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
   ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
-  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)")],
+  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|knock(?:ed)? (?:down|out)")],
   ["death", verbs("death|die|defeat|ko")],
   ["death", whole("dying")],
-  ["hurt", verbs("hurt|damage|flinch|stagger|recoil|knock|knockback")],
-  ["hurt", whole("hits?")],
+  ["hurt", verbs("hurt|damage|flinch|stagger|recoil|knockback")],
+  ["hurt", whole("hits?|knock(?:s|ed)? back")],
   ["dodge", verbs("dodge|evade")],
   ["roll", verbs("roll|tumble|somersault")],
   ["land", verbs("land")],
   ["fall", verbs("fall|airborne|in[_ ]air|midair")],
   ["jump", verbs("jump|leap|hop")],
   ["cast", verbs("cast|spellcast")],
-  ["shoot", verbs("shoot|fire|aim")],
+  ["shoot", verbs("shoot|aim")],
   ["punch", verbs("punch|jab")],
   ["attack", verbs("attack|strike|slash|swing")],
   ["chop", verbs("stab|chop|thrust")],
   ["guard", verbs("block|guard|parry")],
-  ["sneak", verbs("sneak|creep")],
+  ["sneak", verbs("sneak|creep|crouch walk")],
+  ["sneak", whole("crouch(?:ed|ing) walk(?:ing)?")],
   ["crouch", verbs("crouch|duck")],
   ["run", verbs("sprint|run|dash|gallop|rush")],
   ["jog", verbs("jog|trot")],
@@ -112,7 +113,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["dance", verbs("dance")],
   ["talk", verbs("talk|speak")],
   ["pick_up", verbs("pick|grab|collect|loot")],
-  ["interact", verbs("interact|use|press")],
+  ["interact", verbs("interact|press")],
   ["open", verbs("open")],
   ["drop", verbs("drop|descend")],
   ["smash", verbs("lunge|smash|slam|stomp|pounce|swipe|claw|peck|spit")],
@@ -126,19 +127,23 @@ const WORDS: readonly [Move, RegExp][] = [
   ["fly", verbs("fly|flap")],
   ["fly", whole("flies")],
 ];
-/** What somebody holds tells what they do where nothing else does. */
+/** What somebody holds tells what they do where nothing else does. One may also sit by a fire, or be on fire. */
 const THINGS: typeof WORDS = [
   ["cast", whole("spells?|magic")],
-  ["shoot", whole("guns?|pistols?")],
+  ["shoot", whole("guns?|pistols?|(?<!(?:at|by|near|on|the|a|catch|light|set|make) )fires?|fired|firing")],
   ["attack", whole("swords?")],
+  ["interact", verbs("use")],
 ];
+/** What goes on by itself: a fire that flickers neither shoots nor ends, and a lamp that glows white hits nobody. */
+const GOES_ON = verbs("flicker|burn|glow|crackle|blaze|smoulder|smolder|shimmer|pulse|twinkle|fire roar|roaring fire");
+const OF_THINGS: ReadonlySet<Move> = new Set(["shoot", "hurt", "roar"]);
 /** Said in a description ("stands still, waving"), these are mostly of something else. */
 const REST = verbs("idle|stance|stand|breath|breathe|wait|rest");
 const IDLE = verbs("idle|stance");
 
 /** Tells no other move: the way that somebody faces, a number, how far or fast. */
 const HOW =
-  /^(?:\d+|up|down|side|left|right|front|back|north|south|east|west|start|end|cycle|anim|animation|high|low|long|short|big|small|fast|slow|quick|light|heavy|soft|hard|forward|air)$/;
+  /^(?:\d+|up|down|side|left|right|front|back|north|south|east|west|start|end|cycle|anim|animation|high|low|long|short|big|small|fast|slow|quick|light|heavy|soft|hard|forward|air|loop|looping)$/;
 
 /** An animation's name in separate words: "swordSlash2" is "sword Slash 2". */
 function spoken(name: string): string {
@@ -148,9 +153,14 @@ function spoken(name: string): string {
     .trim();
 }
 
-/** The moves that a text names, the one that decides first. */
-function movesSaid(text: string): Move[] {
-  const saidOf = (list: typeof WORDS) => list.flatMap(([move, words]) => (text.search(words) < 0 ? [] : [move]));
+/** A lid that swings open strikes nobody, nor does who swings on a rope. */
+const SWAYS =
+  /\b(?:rope|vine) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
+
+/** The moves that a text tells of, such as a description, the one that decides first. */
+export function movesTold(text: string): Move[] {
+  const told = text.replace(SWAYS, "");
+  const saidOf = (list: typeof WORDS) => list.flatMap(([move, words]) => (told.search(words) < 0 ? [] : [move]));
   const moves = saidOf(WORDS);
   return [...new Set(moves.length > 0 ? moves : saidOf(THINGS))];
 }
@@ -165,13 +175,16 @@ export type NamedMoves = {
 
 export function movesNamed(name: string): NamedMoves {
   const text = spoken(name);
-  const said = movesSaid(text);
+  const says = (words: RegExp) => text.search(words) >= 0;
   // "Sword idle" is a stance; "crouch idle" a crouch.
-  const others = text.search(IDLE) < 0 ? said : said.filter((one) => !factsOf(one).strikes);
-  const all: Move[] = text.search(REST) < 0 ? others : [...others, "idle"];
+  const isOther = (one: Move) => (says(IDLE) && factsOf(one).strikes) || (says(GOES_ON) && OF_THINGS.has(one));
+  const all = movesTold(text).filter((one) => !isOther(one));
+  if (says(REST)) all.push("idle");
+  if (says(GOES_ON)) all.push("burn");
   const [move] = all;
   const isSame = (one: Move) => one === move || (move && factsOf(one).jump && factsOf(move).jump);
-  const own = move === "idle" ? [REST] : WORDS.flatMap(([one, words]) => (isSame(one) ? [words] : []));
+  const lists: typeof WORDS = [...WORDS, ["idle", REST], ["burn", GOES_ON]];
+  const own = lists.flatMap(([one, words]) => (isSame(one) ? [words] : []));
   const left = own.reduce((rest, words) => rest.replace(words, " "), text);
   const isPlain = move !== undefined && left.split(" ").every((word) => word === "" || HOW.test(word.toLowerCase()));
   return { ...(move && { move }), all, isPlain };
@@ -188,9 +201,4 @@ export function followed([move, ...others]: readonly Move[]): MotionMove | undef
 export function jumpNamed(name: string): Facts["jump"] {
   const { move, isPlain } = movesNamed(name);
   return move && isPlain ? factsOf(move).jump : undefined;
-}
-
-/** The moves that a description tells of. A lid that swings open strikes nobody. */
-export function movesTold(description: string): Move[] {
-  return movesSaid(description.replace(/\bsw(?:ing|ung)\w*(?= (?:open|shut)\b)/gi, ""));
 }

@@ -525,6 +525,19 @@ test("frames whose clip is on another computer take the object's new size, and a
   expect([await sizeOf(), sheet()]).toEqual([[0, 0], made]);
 });
 
+test("frames that the user went back to take the object's new size, too, where their clip is on another computer", async () => {
+  await using game = await gameWith(["attack"], { cells: 2 });
+  await animate(game);
+  const first = animation(game, "attack").sheet;
+  await animate(game);
+  await game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_attack", version: 0 });
+  expect(animation(game, "attack").sheet?.id).toBe(first?.id);
+  for (const file of await game.files("videos")) await rm(dataPath(game.dir, "videos", file));
+  await game.session.edit({ type: "node.update", id: OBJECT, patch: { cells: 1 } });
+  await recutsOver(game.host);
+  expect(animation(game, "attack").sheet?.frameHeight).toBe(Math.round((first?.frameHeight ?? 0) / 2));
+});
+
 test("frames of a blow stay one when another move is chosen over them, and are cut as one in a new size", async () => {
   await using game = await gameWith(["attack"], { cells: 2 });
   await animate(game);

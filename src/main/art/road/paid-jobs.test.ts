@@ -42,6 +42,18 @@ function killedBefore(game: ArtGame, job: string): Promise<void> {
   });
 }
 
+/** What is left of paid work is that old when the game is opened next. */
+function openedAfter35Days(game: ArtGame): void {
+  const opening = vi.spyOn(game, "open").mockImplementation(async () => {
+    opening.mockRestore();
+    const [receipt = ""] = (await game.files("paid")).filter((file) => file.endsWith(".json"));
+    const path = dataPath(game.dir, "paid", receipt);
+    const startedAt = new Date(Date.now() - 35 * 24 * 3_600_000).toISOString();
+    await writeJson(path, { ...((await readJson(path)) as object), startedAt });
+    await game.open();
+  });
+}
+
 type Case = {
   /** Draws, and gives what came of it. */
   act(game: ArtGame): Promise<unknown>;
@@ -206,16 +218,29 @@ const CASES: Record<string, Case> = {
   "the studio is killed before the drawing is stored, and the game opened again after 35 days": {
     async act(game) {
       const killed = killedBefore(game, "storedPicture");
-      const opening = vi.spyOn(game, "open").mockImplementation(async () => {
-        opening.mockRestore();
-        const [receipt = ""] = (await game.files("paid")).filter((file) => file.endsWith(".json"));
-        const path = dataPath(game.dir, "paid", receipt);
-        const startedAt = new Date(Date.now() - 35 * 24 * 3_600_000).toISOString();
-        await writeJson(path, { ...((await readJson(path)) as object), startedAt });
-        await game.open();
-      });
+      openedAfter35Days(game);
       void draw(game);
       await killed;
+    },
+    paid: 1,
+    told: undefined,
+    drawn: true,
+  },
+  "after 35 days the game is closed again while the drawing is brought in": {
+    async act(game) {
+      const killed = killedBefore(game, "storedPicture");
+      openedAfter35Days(game);
+      void draw(game);
+      await killed;
+      let closed: Promise<void> | undefined;
+      game.onceBefore("prepareFigure", async () => {
+        closed = game.close();
+        await soon(() => expect(game.session.refusal).not.toBeNull());
+      });
+      await soon(() => expect(closed).toBeDefined());
+      await closed;
+      await soon(() => expect([...game.session.generating]).toEqual([]));
+      await game.open();
     },
     paid: 1,
     told: undefined,

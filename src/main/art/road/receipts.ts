@@ -366,7 +366,8 @@ export class PaidJob {
     receipt.data ??= made.findLast((one) => one?.data !== undefined)?.data;
     const isOwn = error === undefined || this.#isOwnFault(error);
     if (error !== undefined && isOwn && !this.isLate) receipt.tries++;
-    const isOld = isOwn && this.isLate && isOver(receipt.startedAt, KEPT_MS);
+    const isTried = isOwn && this.isLate && this.#host.session.refusal === null; // or the game was closed over it
+    const isOld = isTried && isOver(receipt.startedAt, KEPT_MS);
     if (receipt.keys.length === 0 || this.cameToNothing || receipt.tries >= MOST_TRIES || isOld) return this.end();
     await this.save();
     this.#rest();
