@@ -190,9 +190,13 @@ export const TAUGHT_SCENARIO = RUN_GAME_INPUT.shape.scenario.unwrap().parse({
     { do: "wait_until", expr: "rat_shows == 'idle' and count('bitten') == 1", timeout: 1 },
     { do: "press", action: "jump", hold: 0.4 },
     { do: "wait_until", expr: "seen('talk_started')", timeout: 1 },
-    // Resume, which has the focus, gives back the talk and not the world.
+    // Resume, which has the focus, gives back the talk and not the world. Until then the talk hears nothing.
     { do: "press", action: "pause", hold: 0.1 },
     { do: "wait", seconds: 0.2 },
+    ...[1, 2, 3].flatMap(() => [
+      { do: "press", action: "ui_select", hold: 0.1 },
+      { do: "wait", seconds: 0.2 },
+    ]),
     { do: "press", action: "ui_accept", hold: 0.1 },
     { do: "wait", seconds: 0.2 },
     { do: "expect", expr: "stands_still and not seen('talk_ended')" },

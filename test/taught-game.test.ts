@@ -321,6 +321,13 @@ func _ready() -> void:
 	rain.stop()
 	print("it rains again: ", Audio.play("rain") == rain)
 
+	var moves := SpriteFrames.new()
+	for move: String in ["jump", "jump_attack", "run_down", "wall_slide"]:
+		moves.add_animation(move)
+		moves.set_animation_loop(move, false)
+	var actions := Array(moves.get_animation_names()).filter(func(move: String) -> bool: return Art.is_action(moves, move))
+	print("played to its end: ", actions)
+
 	var main := get_tree().current_scene
 	print("ways in: ", main.go_to("cellar"), " ", main.go_to("nowhere"), " ", main.player.position.x < 2 * PlumoraScale.TILE)
 	get_tree().quit()
@@ -351,6 +358,7 @@ test("talks jump and end, rain goes on under footsteps, and a level is entered b
     "I'm Mira.",
     "it rains: true",
     "it rains again: true",
+    'played to its end: ["jump_attack"]',
     "ways in: true false true",
   ]);
 });

@@ -158,6 +158,14 @@ test("what an AI app changes by several calls at once is all there", async () =>
   expect(await ask("read_file", { path: "project.godot" })).toMatch(/^hurt=[\s\S]*clear_color=Color\(1, 1, 1, 1\)/m);
 });
 
+test("what an AI writes in other letters can be read as soon as it plays the game", async () => {
+  await using fox = await toolsOfFox();
+  await fox.ask("write_file", { path: "game/hud.gd", content: 'extends Label\nfunc _ready() -> void:\n\ttext = "♥"' });
+  expect(await fox.ask("list_files")).toContain("letters/signs.woff2");
+  await fox.ask("edit_file", { path: "game/hud.gd", find: "♥", replace: "りんご" });
+  expect(await fox.ask("list_files")).toContain("letters/japanese.woff2");
+});
+
 test("an AI can call a file by its full path, and writes nowhere else", async () => {
   await using fox = await toolsOfFox();
   const { ask, session } = fox;

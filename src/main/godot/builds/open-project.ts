@@ -3,6 +3,7 @@ import type { BuildState } from "../../../shared/games.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
 import type { GodotInstall } from "../engine/godot-install.ts";
+import { type Letters, lettersOf } from "../export/letters.ts";
 import { type Preparation, prepareProject } from "../project/prepare.ts";
 import { GameWorkspace } from "../workspace.ts";
 
@@ -22,7 +23,7 @@ export class OpenProject {
   readonly deps: BuildDeps;
   readonly #closing = new AbortController();
   /** The design that the project follows, and when that was: other programs, git above all, write in there as well. */
-  #prepared: { design: Design; refreshed: number } | null = null;
+  #prepared: { design: Design; refreshed: number; letters: readonly Letters[] } | null = null;
   /** The tail of the turns; it never fails. */
   #turns: Promise<unknown> = Promise.resolve();
 
@@ -59,7 +60,7 @@ export class OpenProject {
         pictures: this.deps.pictures,
         signal: this.#closing.signal,
       });
-      this.#prepared = { design, refreshed };
+      this.#prepared = { design, refreshed, letters: project.letters };
       const { keptCopies = [] } = this.session.build;
       if (project.kept.length > 0) this.tell({ keptCopies: [...keptCopies, ...project.kept] });
       return project;
@@ -71,6 +72,12 @@ export class OpenProject {
     const { design, refreshed } = this.session;
     if (this.#prepared?.design !== design || this.#prepared.refreshed !== refreshed) await this.prepare();
     return this.workspace(wanted);
+  }
+
+  /** A text was written into the game. If it has letters that no font there has, the next `ready` brings one. */
+  noteText(text: string): void {
+    const letters = this.#prepared?.letters ?? [];
+    if (lettersOf(text).some((name) => !letters.includes(name))) this.#prepared = null;
   }
 
   /** Runs a job while nothing else writes the project. */

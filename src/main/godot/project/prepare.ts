@@ -2,7 +2,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { type AssetRecord, syncAssets } from "../export/art.ts";
 import { syncData } from "../export/data.ts";
-import { syncLetters } from "../export/letters.ts";
+import { type Letters, syncLetters } from "../export/letters.ts";
 import { type SoundRecord, syncSounds } from "../export/sounds.ts";
 import type { GameWorkspace } from "../workspace.ts";
 import { isGameCode } from "./files.ts";
@@ -16,6 +16,8 @@ export type Preparation = {
   /** The objects whose art is in the project, and the sounds. */
   readonly assets: readonly AssetRecord[];
   readonly sounds: readonly SoundRecord[];
+  /** The letters for which it has fonts of their own. */
+  readonly letters: readonly Letters[];
   /** The paths of the game's own code. */
   readonly code: readonly string[];
   /** The copies that were kept of files that the user had changed, as paths in the game's folder. */
@@ -52,7 +54,7 @@ const PREPARE_STEPS: Readonly<Record<string, Step>> = {
   async data({ workspace, design, assets, sounds }) {
     const letters = await syncLetters(workspace.dir, workspace.runtimeDir, design);
     await syncData(workspace.dir, design, { assets, sounds, letters });
-    return {};
+    return { letters };
   },
   async code({ workspace }) {
     return { code: (await workspace.listFiles()).filter(isGameCode) };
@@ -65,7 +67,7 @@ export async function prepareProject(
   design: Design,
   { onStep, ...help }: Watched,
 ): Promise<Preparation> {
-  let project: Preparation = { design, workspace, assets: [], sounds: [], code: [], kept: [] };
+  let project: Preparation = { design, workspace, assets: [], sounds: [], letters: [], code: [], kept: [] };
   const before = new Set(await keptCopies(workspace.dir));
   for (const [name, step] of Object.entries(PREPARE_STEPS)) {
     help.signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back

@@ -50,6 +50,7 @@ export const GAME_CODE_HANDLERS: Pick<
         await seen.replace(call.caller, path, () => workspace.writeFile(path, content));
       }),
     );
+    project.noteText(content);
     await written(build, `${did} (${content.split("\n").length} lines)`);
     return toolOk(`${did}.`);
   },
@@ -63,6 +64,7 @@ export const GAME_CODE_HANDLERS: Pick<
       did,
       project.exclusive(() => seen.edit(call.caller, path, () => workspace.editFile(path, find, replace))),
     );
+    project.noteText(replace);
     await written(build, did);
     return toolOk(`${did}.`);
   },

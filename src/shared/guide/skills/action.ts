@@ -25,7 +25,7 @@ The art
     static var objects := read("res://data/objects.json")
     static var tuning := read("res://data/tuning.json")
 
-    const STATES := ["idle", "walk", "run", "jump", "fall", "land", "dash", "wall", "glide", "swim", "climb", "ledge"]
+    const STATES := ["idle", "walk", "run", "jump", "fall", "land", "dash", "wall_slide", "wall_cling", "glide", "swim", "climb", "ledge"]
 
     static func read(path: String) -> Dictionary:
     	return JSON.parse_string(FileAccess.get_file_as_string(path))
@@ -121,7 +121,8 @@ The art
 
     ## What is played once. A state, which the game plays in every step, gives way as soon as it changes.
     static func is_action(frames: SpriteFrames, animation: String) -> bool:
-    	return not frames.get_animation_loop(animation) and not animation.get_slice("_", 0) in STATES
+    	var state := animation.trim_suffix("_side").trim_suffix("_up").trim_suffix("_down")
+    	return not frames.get_animation_loop(animation) and not state in STATES
 
     ## When an event comes in an animation, in seconds. One that isn't marked, or not drawn yet, comes at the time given.
     static func time_of(sprite: Node2D, animation: String, event: String, unmarked := 0.2) -> float:
@@ -178,6 +179,7 @@ What playtests need (the report of run_game is only as good as this)
     	return true
 
     func leave() -> void:
+    	get_tree().paused = false
     	if level:
     		remove_child(level)
     		level.queue_free()
@@ -188,7 +190,6 @@ What playtests need (the report of run_game is only as good as this)
     	var talk := get_node_or_null("/root/Dialogue")
     	if talk:
     		talk.stop()
-    	get_tree().paused = false
     	leave()
     	$Title.show()
 

@@ -20,7 +20,7 @@ func talk(_player: Node2D) -> void:
 
 
 func _unhandled_input(event: InputEvent) -> void:
-	if event.is_action_pressed("ui_accept"):
+	if event.is_action_pressed("ui_accept") or event.is_action_pressed("ui_select"):
 		if Dialogue.choices:
 			Dialogue.choose(0)
 		else:
