@@ -206,6 +206,28 @@ test("what two computers wrote in one text before they had exchanged is on both"
   });
 });
 
+test("what two computers send in the same moment is on both", async () => {
+  const one = await computer("one");
+  const pitch = (body: string) => ({ type: "section.upsert", title: "Pitch", body }) as const;
+  await one.session.edit(pitch("A fox runs."));
+  await one.watch.run();
+  const two = await computer("two", kept());
+  await one.session.edit(pitch("A fox runs.\n\nFrom one."));
+  await two.session.edit(pitch("From two.\n\nA fox runs."));
+  vi.spyOn(two.session, "unsaved").mockImplementationOnce(async () => {
+    await one.watch.run(); // the second one has asked already, and sends next
+    return null;
+  });
+  for (const { watch } of [two, one, two]) await watch.run();
+  expect(one.session.design.concept[0]?.body).toBe("From two.\n\nA fox runs.\n\nFrom one.");
+  expect(two.session.design).toEqual(one.session.design);
+
+  // What somebody takes out once it has come stays away.
+  await two.session.edit(pitch("From two.\n\nA fox runs."));
+  for (const { watch } of [two, one, two]) await watch.run();
+  expect(one.session.design.concept[0]?.body).toBe("From two.\n\nA fox runs.");
+});
+
 test("what got to the account although its answer was lost isn't sent again over newer work", async () => {
   const one = await computer("one");
   const two = await computer("two", kept());

@@ -21,6 +21,7 @@ import { accountMark } from "./account.ts";
 import { gaveWay, hasWritten, joinTexts } from "./both-wrote.ts";
 import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
 import {
+  afterCrossing,
   afterCutShort,
   afterFetching,
   afterJoining,
@@ -129,18 +130,23 @@ async function exchange(
   });
 
   const warnings = options.untold;
-  if (hasWritten(here(), ledger.state)) {
+  if (ledger.state.sentOver || hasWritten(here(), ledger.state)) {
     const known = await api.exchange(game, { base: rev, changes: [] });
+    ledger.state = afterCrossing(ledger.state, known);
     const note = (agreed: Partial<SyncState>) => ledger.note(agreed);
     warnings.push(...(await joinTexts(session, ledger.state, known, { origin: fromAccount(), note })));
     ledger.state = { ...ledger.state, joining: undefined };
   }
+  let sentOver: SyncState["sentOver"];
   const step = await syncStep({
     design: () => session.design,
     base: ledger.state.entities,
     rev,
     async send(body) {
       const pieces = body.changes.map(({ key, json }) => [key, json === null ? null : hashText(json)] as const);
+      const { texts = {} } = ledger.state;
+      const sentTexts = pieces.flatMap(([key, hash]) => (hash && texts[key] ? [[key, texts[key]]] : []));
+      if (sentTexts.length > 0) sentOver = Object.fromEntries(sentTexts);
       if (pieces.length > 0) await ledger.note({ underway: { ...uploads, ...Object.fromEntries(pieces) } });
       const answer = await api.exchange(game, body);
       return isLate ? withRemovals(answer, Object.keys(here()), body.changes) : answer;
@@ -163,6 +169,7 @@ async function exchange(
     rev: step.rev,
     entities: step.base,
     texts: step.texts,
+    sentOver,
     next: undefined,
     // All that is here has been uploaded: where the account has another one by now, that one is the newer.
     files: { ...files, ...hashesOf([...pictures].filter(([name]) => known.has(name))) },

@@ -52,6 +52,8 @@ const SyncState = z.looseObject({
     .record(z.string(), z.object({ mine: z.string(), entity: z.string(), text: z.string().optional() }))
     .optional()
     .catch(undefined),
+  /** What the texts that were sent last had been made from. Another computer may have sent its own in the same moment. */
+  sentOver: z.record(z.string(), z.string()).optional().catch(undefined),
   /** What counts as agreed once the account's changes are in the game's design. */
   next: z
     .object({
@@ -120,7 +122,7 @@ export async function isDesignLate(gameFolder: string, { design, syncedAt = "" }
 
 /** As if all that is here, but for newer pictures, had been agreed on: none of it is sent, and all of the account's is news. */
 export function asLate(
-  { next, underway, fetching, joining, ...state }: SyncState,
+  { next, underway, fetching, joining, sentOver, ...state }: SyncState,
   here: SyncBase,
   pictures: Pictures,
 ): SyncState {
@@ -201,6 +203,41 @@ export function afterJoining({ joining = {}, ...state }: SyncState, here: SyncBa
     else texts[key] = text;
   }
   return { ...state, entities, texts };
+}
+
+/** So long after a text was sent, one that knows nothing of it was written at the same time. Later, somebody wrote it anew. */
+const CROSSED_MS = 90_000;
+
+/**
+ * Another computer sent its text in the same moment, and the account has it in place of ours. Both were made from what had been
+ * agreed on before: that counts again, so that they are joined.
+ */
+export function afterCrossing(
+  { sentOver = {}, ...state }: SyncState,
+  { changes }: Pick<Exchange, "changes">,
+): SyncState {
+  const [entities, texts] = [{ ...state.entities }, { ...state.texts }];
+  if (Date.now() - Date.parse(state.syncedAt ?? "") < CROSSED_MS) {
+    for (const { key, json } of changes) {
+      const [before, ours] = [sentOver[key], texts[key]];
+      if (json === null || !before || !ours || json === before || !isUnknownTo(json, before, ours)) continue;
+      entities[key] = hashText(before);
+      texts[key] = before;
+    }
+  }
+  return { ...state, entities, texts };
+}
+
+const segmenter = new Intl.Segmenter("ja", { granularity: "word" });
+
+/** Whether a text has gone on from the earlier version: of the words that came and went since, it has at most half as in the later one. */
+function isUnknownTo(text: string, before: string, after: string): boolean {
+  const wordsIn = (text: string) =>
+    new Set(Array.from(segmenter.segment(text), ({ segment, isWordLike }) => (isWordLike ? segment : "")));
+  const [now, old, next] = [wordsIn(text), wordsIn(before), wordsIn(after)];
+  const changed = [...old, ...next].filter((word) => old.has(word) !== next.has(word));
+  const known = changed.filter((word) => now.has(word) === next.has(word));
+  return changed.length > 0 && known.length <= changed.length / 2;
 }
 
 /**
