@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
-import { openTab, press, waitFor } from "./hands.ts";
+import { click, openTab, press, settled, waitFor } from "./hands.ts";
 import { comeHome, openNewGame, sharedStudio } from "./shared-studio.ts";
 import { newUser, startStudio } from "./studio.ts";
 
@@ -147,4 +147,39 @@ test("lists and tables from Word come in as such", async () => {
   await page.evaluate(`document.activeElement.dispatchEvent(
     new KeyboardEvent("keydown", { key: "z", code: "KeyZ", keyCode: 90, ctrlKey: true, shiftKey: true, bubbles: true, cancelable: true }))`);
   expect(await page.$$("[contenteditable] li")).toHaveLength(4);
+});
+
+test("whoever looks into the mechanics comes back to where the document was", async () => {
+  const { page } = studio;
+  await page.setViewport({ width: 1480, height: 920 });
+  // Long enough that the browser leaves out what nobody sees, and can only guess how high it is.
+  const sections = Array.from({ length: 30 }, (_, n) => ({
+    title: `Part ${n + 1}`,
+    body: `${"Run. ".repeat(90)}\n\n`.repeat(6),
+  }));
+  await openDocument(page, sections);
+  const place = () =>
+    page.evaluate(() => {
+      const headings = [...document.querySelectorAll("[contenteditable] h1")];
+      const heading = headings.findLast((heading) => heading.getBoundingClientRect().top < 500);
+      return [heading?.textContent, Math.round(heading?.getBoundingClientRect().top ?? 0)];
+    });
+  await click(page, "Part 20");
+  await expect.poll(async () => (await place())[0]).toBe("Part 20");
+  await settled(page);
+  await page.mouse.move(700, 600);
+  await page.mouse.wheel({ deltaY: 300 });
+  await new Promise((over) => setTimeout(over, 500)); // it scrolls smoothly
+  const before = await place();
+  await page.focus("nav[aria-label=Contents] > button:last-child"); // "Mechanics", below the contents
+  await press(page, "Enter");
+  await waitFor(page, "The game's rules and systems");
+  await press(page, "Enter"); // the way back has the focus
+  await page.waitForSelector("[contenteditable] h1");
+  await expect.poll(place).toEqual(before);
+  expect(await page.evaluate("document.activeElement.textContent")).toContain("Mechanics");
+
+  await click(page, "Style");
+  await click(page, "Game document");
+  await expect.poll(async () => (await place())[0]).toBe("Part 1");
 });

@@ -143,12 +143,15 @@ export function Contents({ editor, page, children }: ContentsProps) {
   );
 }
 
+/** How far an element, or else the page's own beginning, is below the top of the page. */
+export const placeOn = (page: Element, of: Element | undefined): number =>
+  of ? of.getBoundingClientRect().top - page.getBoundingClientRect().top : -page.scrollTop;
+
 /** Brings an element, or else the page's own beginning, to a place below the top of the page. */
-export function scrollPage(page: Element, to: Element | undefined, below = 0): void {
-  const distance = () =>
-    to ? to.getBoundingClientRect().top - page.getBoundingClientRect().top - below : -page.scrollTop;
+export function scrollPage(page: Element, to: Element | undefined, below = 0, atOnce = false): void {
+  const distance = () => placeOn(page, to) - below;
   if (Math.abs(distance()) < 1) return;
-  const isCalm = matchMedia("(prefers-reduced-motion: reduce)").matches;
+  const isCalm = atOnce || matchMedia("(prefers-reduced-motion: reduce)").matches;
   // What lies between is measured only on the way there, and may turn out higher than it seemed. Whoever scrolls on
   // meanwhile goes where they want.
   const going = new AbortController();
