@@ -53,6 +53,7 @@ test("a studio that is killed leaves every word and every finished step to the n
   await next.end();
   expect(ids(await find())).toEqual(["m1", "r1", "m2", "r2"]);
   expect(await readdir(join(folder, "threads"))).not.toContain("main.reply.jsonl");
+  await killed.end(); // a system closes the files of what it kills; here nobody else does
 });
 
 test("a long thread isn't written after each reply, and yet no word of it is missing", async () => {

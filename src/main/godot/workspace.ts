@@ -56,17 +56,6 @@ function words(text: string): string[] {
   return text.split(" ");
 }
 
-/** The lines that a file lacks. Those of the user's own stay, below ours: git goes by the last that fits. */
-async function addLines(game: string, path: string, lines: readonly string[]): Promise<void> {
-  const file = join(game, path);
-  const text = await readText(file);
-  const there = text?.split(/\r?\n/) ?? [];
-  const missing = lines.filter((line) => !there.includes(line)).map((line) => `${line}\n`);
-  if (text !== null && missing.length === 0) return;
-  await refuseWayOut(game, path);
-  await writeText(file, missing.join("") + (text ?? ""));
-}
-
 /** Whole or not at all: the user's own settings are in there, too. */
 async function rewrite(
   game: string,
@@ -79,6 +68,12 @@ async function rewrite(
   if (text === before) return;
   await refuseWayOut(game, path);
   await writeText(file, text);
+}
+
+/** With the lines that a file lacks. Those of the user's own stay, below ours: git goes by the last that fits. */
+function withLines(text: string, lines: readonly string[]): string {
+  const there = text.split(/\r?\n/);
+  return [...lines.filter((line) => !there.includes(line)), text].join("\n");
 }
 
 /** A game's folder as the Godot project that it is. It keeps nothing in memory: make one whenever it is needed. */
@@ -141,7 +136,8 @@ export class GameWorkspace {
     });
     await rewrite(this.dir, "export_presets.cfg", (before) => withUsersPresets(presets, before, lastPresets));
     await noteWritten(this.dir, {}, { "project.godot": text, "export_presets.cfg": presets });
-    for (const [path, lines] of Object.entries(PLAIN_FILES)) await addLines(this.dir, path, lines);
+    for (const [path, lines] of Object.entries(PLAIN_FILES))
+      await rewrite(this.dir, path, (text) => withLines(text, lines));
     await copyRuntime(this.runtimeDir, this.dir);
     if (await exists(join(this.dir, "icon.png"))) return;
     const { placeholderIcon } = await import("../imaging/placeholder.ts");
