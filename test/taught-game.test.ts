@@ -377,6 +377,10 @@ func _ready() -> void:
 		rows.add_child(label)
 		var font := label.get_theme_font("font")
 		print("lacks ", Array(text.split("")).filter(func(letter: String) -> bool: return not font.has_char(letter.unicode_at(0))))
+	var talk := RichTextLabel.new()
+	talk.theme = Look.theme()
+	rows.add_child(talk)
+	print("talks have the menus' colour: ", talk.get_theme_color("default_color") == rows.get_child(0).get_theme_color("font_color"))
 	rows.scale = Vector2.ONE * 2
 	await RenderingServer.frame_post_draw
 	get_viewport().get_texture().get_image().save_png("user://letters.png")
@@ -394,6 +398,7 @@ test.each(["dosis", "inter"] as const)("texts in any language can be read, with 
   };
   const { lines, saved } = await runGame(game, { scene: "res://reader.tscn", args: ["--audio-driver", "Dummy"] });
   expect(lines.filter((line) => line.startsWith("lacks"))).toEqual(["lacks []", "lacks []"]);
+  expect(lines).toContain("talks have the menus' colour: true");
   if (saved["letters.png"]) await writeFile(`test/.artifacts/letters-${body}.png`, saved["letters.png"]); // to look at
 });
 

@@ -197,7 +197,7 @@ What playtests need (the report of run_game is only as good as this)
 
 Style
 - Typed GDScript, small scripts that talk through signals instead of reaching across the tree. Build scenes in code or as simple .tscn files, whichever you get right.
-- What moves does so in _physics_process, tweens too (set_process_mode(Tween.TWEEN_PROCESS_PHYSICS)). Moved in _process, it shakes on fast screens.
+- What moves does so in _physics_process, tweens too (set_process_mode(Tween.TWEEN_PROCESS_PHYSICS)). Moved in _process, it shakes on fast screens. What is put elsewhere at once calls reset_physics_interpolation().
 - check_game after every few files: it compiles everything and names each error's file and line.
 - With the user, speak of the game's code and the game engine, never of Godot or GDScript.`,
   },
@@ -483,7 +483,7 @@ Ranged
 - A projectile is an Area2D with a speed and a lifetime, at the size the design gives it (an arrow is about a cell long), turned the way it flies. An enemy's shot is announced: a line, a glint.
 
 Damage and health
-- Health changes only in hurt(amount, from): it takes the damage off, plays hurt, starts the invulnerability and emits died at zero. Report it: PlumoraHarness.probe("player.hp", …), event("enemy_died", …).
+- Health changes only in hurt(amount, from): it takes the damage off, plays hurt and starts the invulnerability; at zero it plays death, emits died and ends its own steps (set_physics_process(false)), or idle follows death. Report it: PlumoraHarness.probe("player.hp", …), event("enemy_died", …).
 
 Check: a scenario that walks up to an enemy, presses attack, and expects its health to fall and the event to come, with a screenshot of the hit.`,
   },

@@ -353,6 +353,7 @@ The look
     			font.antialiasing = TextServer.FONT_ANTIALIASING_NONE
     			made.default_font_size = maxi(1, roundi(made.default_font_size / ui.body.grid)) * int(ui.body.grid)
     	made.set_color("font_color", "Label", Color(data.text))
+    	made.set_color("default_color", "RichTextLabel", Color(data.text))
     	var panel := StyleBoxFlat.new()
     	panel.bg_color = Color(data.panel)
     	panel.border_color = Color(ui.frame if ui.get("frame") else data.border)
@@ -474,7 +475,7 @@ The screens
 
 The HUD
 - A CanvasLayer over the game with only what the player needs now: health, what they spend, what they hold, a timer if it matters. In the corners, never in the middle. It changes on signals such as health_changed, not every frame.
-- A prompt (key and verb) stands beside its thing and names what is bound: as_text_physical_keycode() of a key, as_text() of a mouse or gamepad event.
+- A prompt (key and verb, with Look.theme()) stands beside its thing and names what is bound: as_text_physical_keycode() of a key, as_text() of a mouse or gamepad event.
 
 Buttons and parts of the HUD carry the metadata id, by which live play clicks them.`,
   },
