@@ -259,6 +259,32 @@ func _ready() -> void:
 `;
 const SCORE = `${PONG.split("func _draw")[0]}`; // all that a game shows which draws nothing else
 
+/** As light as its table, and as seen from any chair. */
+const BALLS = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#1a6b3a"))
+func _draw() -> void:
+	for n in 15:
+		draw_circle(Vector2(800 + n / 4 * 30, 300 + n % 4 * 30), 14, Color.RED)
+`;
+/** They walk in from the side, each with what is left of their life. */
+const WALKERS = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#7bab57"))
+	for n in 6:
+		var walker := Node2D.new()
+		walker.position = Vector2(100 * n - 60, 300)
+		add_child(walker)
+		var seen := Sprite2D.new()
+		seen.texture = load("res://assets/crate.png")
+		walker.add_child(seen)
+		var life := ProgressBar.new()
+		life.position = Vector2(-32, -60)
+		life.size.x = 64
+		walker.add_child(life)
+		create_tween().tween_property(walker, "position:x", walker.position.x + 100, 3)
+`;
+
 const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
 
 /** Over the world and at its place on the screen: the node that is named there. */
@@ -418,10 +444,37 @@ var screen := CanvasLayer.new()
 screen.add_child(holder)
 add_child(screen)`,
     },
+    {
+      ...village,
+      name: "A map in the corner, with a name at its edge",
+      setUp: onHud(`
+var holder := SubViewportContainer.new()
+holder.size = Vector2(200, 150)
+holder.stretch = true
+hud.add_child(holder)
+var map := SubViewport.new()
+holder.add_child(map)
+var label := Label.new()
+label.text = "The old mill"
+label.position = Vector2(170, 70)
+map.add_child(label)`),
+    },
+    {
+      ...village,
+      name: "A screen that goes dark before the next room",
+      setUp: onHud(`
+var sheet := ColorRect.new()
+sheet.set_anchors_preset(Control.PRESET_FULL_RECT)
+sheet.color = Color(0, 0, 0, 0)
+hud.add_child(sheet)
+create_tween().tween_property(sheet, "color:a", 1.0, 0.5).set_delay(0.9)`),
+    },
     { ...space, frame: undefined, name: "Space without a style frame" },
     { name: "Pong", script: PONG },
     { name: "Ink on paper", script: INK },
     { name: "A story told in words", script: STORY },
+    { name: "Red balls on green cloth", script: BALLS },
+    { name: "Bars over those who walk in", script: WALKERS },
   ],
   [pixel, { ...pixel, name: "Pixel blocks", tiles: ["blocks", "blocks"] }],
   [space, { ...space, name: "Space, paused", setUp: "get_tree().paused = true" }],
@@ -511,7 +564,10 @@ test("a text that doesn't fit what holds it is told, and no other", async () => 
   ]);
 });
 
-/** They live only by being drawn: magenta snow, a bat that sleeps until it is seen, and water that turns green after half a second. */
+/**
+ * They live only by being drawn: magenta snow, a bat that sleeps until it is seen, water that turns green after half a second, a
+ * blue map, and whoever waits for a drawn frame.
+ */
 const WEATHER = `
 func _ready() -> void:
 	var snow := GPUParticles2D.new()
@@ -534,12 +590,27 @@ func _ready() -> void:
 	water.material = ShaderMaterial.new()
 	water.material.shader = shader
 	add_child(water)
+	var holder := SubViewportContainer.new()
+	add_child(holder)
+	var map := SubViewport.new()
+	map.size = Vector2i(100, 90)
+	holder.add_child(map)
+	var sea := ColorRect.new()
+	sea.color = Color.BLUE
+	sea.size = map.size
+	map.add_child(sea)
+	await get_tree().create_timer(0.5).timeout
+	await RenderingServer.frame_post_draw
+	print("drawn in frame ", Engine.get_process_frames())
 `;
 
-test("particles and moving shaders are in the pictures, and nobody sleeps through a run", async () => {
+test("particles, moving shaders and maps are in the pictures, and nobody sleeps through a run", async () => {
   const { run, drawn, shots } = await opened(plainGame("Weather", WEATHER), []);
   const { raw } = await run({ extraArgs: drawn });
   expect(Number(/the bat woke in frame (\d+)/.exec(raw)?.[1])).toBeLessThan(12);
+  for (const played of [raw, (await run({})).raw]) {
+    expect(Number(/drawn in frame (\d+)/.exec(played)?.[1])).toBeLessThan(40);
+  }
   const pixels = async (picture: string, top: number) => {
     const below = sharp(join(shots, picture)).extract({ left: 0, top, width: 1280, height: 720 - top });
     const { data, info } = await below.removeAlpha().raw().toBuffer({ resolveWithObject: true });
@@ -553,6 +624,7 @@ test("particles and moving shaders are in the pictures, and nobody sleeps throug
   const colours = await pixels("t1.0.png", 0);
   expect(colours.get("255,0,255")).toBeGreaterThan(500);
   expect(colours.get("0,255,0")).toBe(1280 * 120);
+  expect(colours.get("0,0,255")).toBe(100 * 90);
   expect((await pixels("end.png", 400)).get("255,0,255")).toBeGreaterThan(100); // it fell for longer than a second
 });
 

@@ -23,6 +23,12 @@ func keep_alive(run: Node, until_picture: int) -> bool:
 	return true
 
 
+## Draws for whoever in the game waits for a frame to be drawn: to save its picture, or to make a texture of it.
+static func serve_waiting() -> void:
+	if not RenderingServer.frame_post_draw.get_connections().is_empty():
+		RenderingServer.force_draw(false, 1 / FPS)
+
+
 ## The same where nobody knows when the next picture comes.
 func keep_some_alive(run: Node) -> void:
 	if run.frame % APART == 0 and frames_needed(run.get_window()) >= 0:

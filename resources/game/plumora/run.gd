@@ -131,6 +131,7 @@ func _process(_delta: float) -> void:
 		told_at = tick
 		harness.mark("ALIVE", {"t": time()})
 	watch()
+	drawing.serve_waiting()
 
 	for input: Dictionary in inputs.filter(func(input: Dictionary) -> bool: return roundi(input.at * FPS) == frame):
 		hands.play(self, input)
@@ -141,6 +142,7 @@ func _process(_delta: float) -> void:
 		scenario.advance()
 	if not shots.is_empty():
 		screen.watch_texts(self)
+		screen.watch_fades(self)
 		var since := Time.get_ticks_usec()
 		if not RenderingServer.render_loop_enabled and drawing.keep_alive(self, until_picture()) and last_tick > 0:
 			last_tick += Time.get_ticks_usec() - since # which isn't the game's time

@@ -6,11 +6,15 @@ const ASPECTS := ["ignore", "keep", "keep_width", "keep_height", "expand"]
 ## Where a text is in its label, by the engine's numbers for left, centre, right and fill, and the same downwards.
 const ALIGNED := [0.0, 0.5, 1.0, 0.0]
 const BRIGHT_ENOUGH := 0.6
-## A text that moved within so many frames is on its way. They are looked at every few.
+## A text or a bar that moved within so many frames is on its way. They are looked at every few.
 const LATELY := 30
 const WATCHED := 6
+## A sheet over the screen that gets so much denser between two looks, or thinner, is a fade.
+const FADES := 0.03
 ## They join letters, or choose how one looks: no font has a picture of them.
 const JOINERS := "\u200d\ufe0e\ufe0f"
+## A world in so small a part of the picture is a map: its edge cuts off names as the screen's does in the world.
+const MAP_SHARE := 0.25
 const MOST_LIGHTS := 256 # that this renderer draws at once
 
 var pieces := preload("pieces.gd").new()
@@ -19,11 +23,16 @@ var whole := {}
 ## Where each text was lately, by its instance's id, and the frame in which it moved last.
 var texts := {}
 var moved := {}
+## How dense each sheet over the whole screen is, by its instance's id, and the frame in which one last changed.
+var sheets := {}
+var faded_at := -LATELY
 
 
 func picture(run: Node) -> Image:
 	if DisplayServer.get_name() == "headless":
 		return null
+	if run.get_window().find_children("*", "SubViewport", true, false):
+		RenderingServer.force_draw(false) # a map is drawn only once it has been seen
 	RenderingServer.force_draw(false)
 	return run.get_viewport().get_texture().get_image()
 
@@ -50,6 +59,7 @@ func facts(run: Node, shot: String) -> Dictionary:
 			"paused": run.get_tree().paused,
 			"menu": has_menu(items, view, drawn.is_empty()),
 			"coming": run.camera.is_coming,
+			"fading": run.frame - faded_at < LATELY,
 		},
 		"fallen": run.level.has_fallen(run.get_tree().get_first_node_in_group("player") as Node2D),
 	}
@@ -148,23 +158,43 @@ func is_in_world(item: CanvasItem, run: Node) -> bool:
 	var layer := item.get_canvas_layer_node()
 	if item is BaseButton or (layer and not layer.follow_viewport_enabled):
 		return false
-	var camera := item.get_viewport().get_camera_2d()
+	var viewport := item.get_viewport()
+	if viewport is SubViewport and PLACES.frame_of(viewport).get_area() < MAP_SHARE * PLACES.whole_picture(run.get_viewport()).get_area():
+		return true
+	var camera := viewport.get_camera_2d()
 	if camera:
 		return not camera.is_ancestor_of(item)
 	return pieces.owner_of(item) != item or run.frame - moved.get(item.get_instance_id(), -LATELY) < LATELY
 
 
-## Texts that rise from whom they belong to are known by that.
+## Texts that rise from whom they belong to, and bars over those who walk, are known by that.
 func watch_texts(run: Node) -> void:
 	if run.frame % WATCHED != 0 or run.get_viewport().get_camera_2d():
 		return
-	for type: String in ["Label", "RichTextLabel"]:
+	for type: String in ["Label", "RichTextLabel", "ProgressBar", "TextureProgressBar"]:
 		for text: Control in run.get_window().find_children("*", type, true, false):
 			var id := text.get_instance_id()
 			var place := text.get_global_rect().get_center()
 			if not place.is_equal_approx(texts.get(id, Vector2.INF)) and run.frame > WATCHED:
 				moved[id] = run.frame
 			texts[id] = place
+
+
+## A screen that goes dark before the next room, or comes back from it. A night falls more slowly.
+func watch_fades(run: Node) -> void:
+	if run.frame % WATCHED != 0:
+		return
+	var view := PLACES.whole_picture(run.get_viewport())
+	for sheet: ColorRect in run.get_window().find_children("*", "ColorRect", true, false):
+		var id := sheet.get_instance_id()
+		var density := opacity(sheet) * sheet.color.a if sheet.is_visible_in_tree() else 0.0
+		if absf(density - sheets.get(id, density)) > FADES and covers(sheet, view):
+			faded_at = run.frame
+		sheets[id] = density
+
+
+static func covers(sheet: Control, view: Rect2) -> bool:
+	return (PLACES.on_picture(sheet) * Rect2(Vector2.ZERO, sheet.size)).intersection(view).get_area() > 0.9 * view.get_area()
 
 
 static func text_of(item: CanvasItem) -> String:

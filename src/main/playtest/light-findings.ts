@@ -9,6 +9,7 @@ import {
   isPlay,
   type LevelFacts,
   type LightFacts,
+  type PieceMeasure,
   type Playtest,
   type PlaytestDesign,
   type ShotMeasure,
@@ -149,18 +150,22 @@ function isTinted(tint: string | undefined): boolean {
 const DARK_SHARE = 0.55;
 const DARK_P95 = 56;
 const FLAT_SPAN = 48;
-/** Something so much lighter or darker than what is round it stands out. */
+/** Something so much lighter or darker than what is round it stands out, or so far from it in colour. */
 const SEEN_L = 14;
+const SEEN_C = 20;
 /** A ball and two bats on an empty field cover hardly more. */
 const SEEN_SHARE = 0.0005;
 const FRAME_DARKER = 8;
 const PLAYER_DE = 10;
 const PLAYER_DL = 6;
 
+function standsOut({ around: { dL, dC } }: PieceMeasure): boolean {
+  return Math.abs(dL) >= SEEN_L || dC >= SEEN_C;
+}
+
 /** Plain drawings on a plain ground, and ships in space: whatever is there is seen, however little of the picture it covers. */
 function isSeenWell({ marks, pieces }: ShotMeasure): boolean {
-  const seen = pieces.filter(({ around }) => Math.abs(around.dL) >= SEEN_L);
-  return marks >= SEEN_SHARE && seen.length >= pieces.length / 2;
+  return marks >= SEEN_SHARE && pieces.filter(standsOut).length >= pieces.length / 2;
 }
 
 /** The pictures that show the game being played: a menu has a look of its own, and lies over the rest. */
@@ -194,7 +199,7 @@ export function pictureFindings({ pictures: taken = [], frame, facts, screens }:
   const isClear = pictures.filter(isSeenWell).length >= pictures.length / 2;
   const isTooDark = !isMeantDark && !isClear && (p95 < DARK_P95 || dark >= DARK_SHARE);
   // A plain meadow is one colour, and everything on it is seen well.
-  const hasContrast = pictures.some(({ pieces }) => pieces.some(({ around }) => Math.abs(around.dL) >= SEEN_L));
+  const hasContrast = pictures.some(({ pieces }) => pieces.some(standsOut));
   if (isTooDark) {
     const brightest = `its brightest parts reach only ${percent(p95 / 255)}%`;
     add(`The screen is too dark to read: ${percent(dark)}% of it is near black and ${brightest}${because}.`);

@@ -239,8 +239,10 @@ export const ScreenFacts = z.object({
   aspect: reported(z.string()),
   controls: listOf(Control),
   pieces: listOf(PieceFacts),
-  /** Whether the game stands still, asks something, or has its camera on the way to the player. */
-  doing: reported(z.object({ paused: z.boolean(), menu: z.boolean(), coming: z.boolean() })),
+  /** Whether the game stands still, asks something, has its camera on the way to the player, or fades out or in. */
+  doing: reported(
+    z.object({ paused: z.boolean(), menu: z.boolean(), coming: z.boolean(), fading: z.boolean().optional() }),
+  ),
   /** The player is below the level. */
   fallen: reported(z.boolean()),
   scene: reported(
@@ -265,7 +267,7 @@ export type Cover = Pick<PieceFacts, "name" | "id" | "object" | "role" | "layer"
 
 /** Whether a picture shows the game's world as it is played, so that its light and its player can be judged by it. */
 export function isPlay({ doing }: ScreenFacts): boolean {
-  return !doing?.paused && !doing?.menu;
+  return !doing?.paused && !doing?.menu && !doing?.fading;
 }
 
 /** What a screenshot shows. */
