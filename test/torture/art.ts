@@ -68,6 +68,7 @@ export async function tortureArt(kills: number): Promise<Outcome & Record<string
     console.log(
       `game ${game}: ${outcome.kills - before.kills} kills, ${priced} calls priced, ${paid} paid, ${lost} of them lost on their way`,
     );
+    console.log(`  hardships so far: ${Object.entries(met).flat().join(" ")}`);
     if (outcome.surplus > before.surplus) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
     log.length = 0;
   }

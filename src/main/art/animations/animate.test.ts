@@ -527,9 +527,10 @@ test("frames whose clip is on another computer take the object's new size, and a
 
 test("frames that the user went back to take the object's new size, too, where their clip is on another computer", async () => {
   await using game = await gameWith(["attack"], { cells: 2 });
-  await animate(game);
+  await animate(game, "attack");
   const first = animation(game, "attack").sheet;
-  await animate(game);
+  await animate(game, "attack");
+  expect(animation(game, "attack").sheet?.id).not.toBe(first?.id);
   await game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_attack", version: 0 });
   expect(animation(game, "attack").sheet?.id).toBe(first?.id);
   for (const file of await game.files("videos")) await rm(dataPath(game.dir, "videos", file));
