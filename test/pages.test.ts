@@ -82,6 +82,46 @@ test("arrows lead through the steps and the tabs, and only Enter opens a page", 
   await expect.poll(tabs).toEqual(["Sounds", "Library", "Sounds"]);
 });
 
+test("a button makes one thing a press, by double click, with a finger or with a key that is held down", async () => {
+  const { page, user } = studio;
+  await addGame(user, "fox");
+  await openGame(page, "fox");
+  const count = () =>
+    page.evaluate(async () => {
+      const { design } = await plumora.projects.open("fox");
+      return design.sounds.length + design.board.length;
+    });
+  const ways: Record<string, (at: { x: number; y: number }) => Promise<void>> = {
+    "double click": ({ x, y }) => page.mouse.click(x, y, { count: 2 }),
+    async finger({ x, y }) {
+      for (let n = 0; n < 2; n++) await page.touchscreen.tap(x, y);
+    },
+    async key() {
+      for (let n = 0; n < 5; n++) await page.keyboard.down("Enter");
+      await page.keyboard.up("Enter");
+    },
+  };
+  for (const [tab, name] of [
+    ["Sounds", "Effect"],
+    ["Sounds", "Add"],
+    ["Objects", "New item"],
+  ] as const) {
+    for (const [way, act] of Object.entries(ways)) {
+      await press(page, "Control+2");
+      await click(page, tab);
+      await settled(page);
+      const before = await count();
+      const button = await page.waitForSelector(`::-p-xpath(//main//button[normalize-space(.)="${name}"])`);
+      await button?.scrollIntoView();
+      await button?.focus();
+      await act((await button?.clickablePoint()) ?? { x: 0, y: 0 });
+      await expect.poll(count, { message: `${name}, ${way}` }).toBeGreaterThan(before);
+      await settled(page);
+      expect(await count(), `${name}, ${way}`).toBe(before + 1);
+    }
+  }
+});
+
 test("whoever works by keyboard goes on from where each road has led them", async () => {
   const { page, user } = studio;
   await addGame(user, "fox");

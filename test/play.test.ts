@@ -3,15 +3,15 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
-import { click, openTab, settled, waitFor } from "./hands.ts";
+import { click, openTab, press, settled, waitFor } from "./hands.ts";
 import { addGame, openGame, sharedStudio } from "./shared-studio.ts";
 import { startStudio } from "./studio.ts";
 
-/** Takes the keyboard as soon as it runs, as games in the engine's web builds do, and counts its frames. */
+/** Takes the keyboard as soon as it runs and hears it on its canvas alone, as the engine's web builds do. Counts its frames. */
 const GREEDY = `<!doctype html><html><head></head><body><div id="status">Loading</div><canvas tabindex="0"></canvas><script>
   let frames = 0;
   let keys = 0;
-  addEventListener("keydown", () => keys++);
+  document.querySelector("canvas").addEventListener("keydown", () => keys++);
   setTimeout(() => document.querySelector("canvas").focus(), 200);
   setTimeout(() => document.getElementById("status").remove(), 400);
   (function draw() { frames++; requestAnimationFrame(draw); })();
@@ -95,6 +95,26 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
     await page.focus(`[aria-label="${from}"], [title="${from}"]`);
     await page.evaluate(`document.querySelector("nav [role=tab]").click()`); // as its key does
     await expect.poll(focus, { message: from }).toContain("Write what the game is");
+  }
+});
+
+test("whoever plays by keyboard alone has the game's first key, however they came to it", async () => {
+  const page = await openBuilt("keys", GREEDY);
+  await page.evaluate(`addEventListener("message", ({ data }) => { if (data.frames) globalThis.game = data; })`);
+  const keys = () => page.evaluate("game.keys") as Promise<number>;
+  const pressKeyOn = async (button: string) => {
+    await (await page.waitForSelector(`::-p-xpath(//button[starts-with(normalize-space(.), "${button}")])`))?.focus();
+    await press(page, "Enter");
+  };
+  const ways = [["Play"], ["Play"], ["Pause", "Resume"], ["Stop", "Play"], ["Library", "Play"]];
+  for (const way of ways) {
+    for (const button of way) await pressKeyOn(button);
+    await page.waitForSelector("iframe[data-keys]");
+    await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
+    await wait(100); // the game says twice what it has heard
+    const before = await keys();
+    await press(page, "ArrowRight");
+    await expect.poll(keys, { message: way.join() }).toBe(before + 1);
   }
 });
 
