@@ -1,3 +1,4 @@
+import { globalAgent } from "node:http";
 import { expect, test, vi } from "vitest";
 import { passesProxy, reachThisComputerDirectly } from "./environment.ts";
 
@@ -14,13 +15,16 @@ test.each([
 });
 
 test("a proxy counts as passed once Node follows it", () => {
-  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy", "NODE_USE_ENV_PROXY"]) {
-    vi.stubEnv(name, undefined);
-  }
+  for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"]) vi.stubEnv(name, undefined);
   expect(passesProxy()).toBe(true);
   vi.stubEnv("https_proxy", "http://proxy.example:3128");
   expect(passesProxy()).toBe(false);
-  vi.stubEnv("NODE_USE_ENV_PROXY", "1");
+  vi.stubEnv("NODE_USE_ENV_PROXY", "1"); // an older Node doesn't know it, and any reads it at its start alone
+  expect(passesProxy()).toBe(false);
+  const { options } = globalAgent as unknown as { options: { proxyEnv?: object } };
+  const { proxyEnv } = options;
+  options.proxyEnv = process.env;
   expect(passesProxy()).toBe(true);
+  options.proxyEnv = proxyEnv;
   vi.unstubAllEnvs();
 });

@@ -1,3 +1,4 @@
+import { globalAgent } from "node:http";
 import { resolve } from "node:path";
 
 /** The maker's server, which keeps accounts, credits and copies of games. */
@@ -19,10 +20,16 @@ export function reachThisComputerDirectly(): void {
   Object.assign(process.env, { NO_PROXY: spared, no_proxy: spared });
 }
 
+/** Whether this Node takes the proxies that the environment names. Older ones never do, whatever NODE_USE_ENV_PROXY says. */
+export function followsProxy(): boolean {
+  const { options } = globalAgent as { options?: { proxyEnv?: object } };
+  return options?.proxyEnv !== undefined;
+}
+
 /** Whether requests reach other networks as far as can be told: a proxy that is named isn't asked before Node is told so. */
 export function passesProxy(): boolean {
-  const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy, NODE_USE_ENV_PROXY } = process.env;
-  return isOn(NODE_USE_ENV_PROXY) || !(HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy);
+  const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy } = process.env;
+  return followsProxy() || !(HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy);
 }
 
 function isOn(variable: string | undefined): boolean {

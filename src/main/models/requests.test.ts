@@ -1,3 +1,4 @@
+import { globalAgent } from "node:http";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import {
   breaksOff,
@@ -302,4 +303,18 @@ test("music is asked to loop, or to end", () => {
   expect(fanfare).toMatch(/^Victory: music for a video game\. .* clear ending\. Instrumental only, no vocals, .*\.$/);
   const tempos = [harp.prompt, "1300bpm", "120 bpm", "39 bpm", undefined].map(askedBpm);
   expect(tempos).toEqual([80, undefined, 120, undefined, undefined]);
+});
+
+const { options: ofNode } = globalAgent as unknown as { options: { proxyEnv?: object } };
+
+test.skipIf(!("proxyEnv" in ofNode))("what is paid takes the proxy that Node was told to follow", async () => {
+  const { proxyEnv } = ofNode;
+  ofNode.proxyEnv = process.env;
+  vi.stubEnv("HTTP_PROXY", new URL(server.account.baseUrl).origin);
+  vi.stubEnv("http_proxy", undefined);
+  await picture({ baseUrl: "http://plumora.invalid/api/v1" }).finally(() => {
+    vi.unstubAllEnvs();
+    ofNode.proxyEnv = proxyEnv;
+  });
+  expect(server.received.map(({ url }) => url)).toEqual(["http://plumora.invalid/api/v1/images"]);
 });

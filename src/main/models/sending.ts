@@ -2,10 +2,11 @@
  * How a paid request goes out and its answer comes back. What is sent twice is paid twice, so a request goes out again
  * only when the server says that it didn't take it.
  */
-import { request as httpRequest } from "node:http";
-import { request as httpsRequest } from "node:https";
+import * as http from "node:http";
+import * as https from "node:https";
 import { text } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
+import { followsProxy } from "../app/environment.ts";
 import { type ErrorBody, errorText, ModelCallError, type ModelSubject, plainProblem } from "./problems.ts";
 
 /** The account that pays, as every request needs it. */
@@ -76,13 +77,17 @@ export async function whenRoom(account: ModelAccount, request: PaidRequest): Pro
 async function post(account: ModelAccount, request: PaidRequest): Promise<Answer> {
   const { path, subject, answerLimitMs = ANSWER_LIMIT_MS, abortSignal: signal } = request;
   const url = new URL(account.baseUrl + path);
-  const options = { method: "POST", headers: { ...headersOf(account), ...request.headers }, agent: false, signal };
+  const { Agent, request: send } = url.protocol === "https:" ? https : http;
+  // A line of its own, which no server has half closed. A new agent follows no proxy unless it is told.
+  const proxy: object = followsProxy() ? { proxyEnv: process.env } : {};
+  const agent = new Agent(proxy);
+  const options = { method: "POST", headers: { ...headersOf(account), ...request.headers }, agent, signal };
   const tick = Math.min(answerLimitMs, 10_000);
   const waited = waitingTime(2 * tick);
   let timer: NodeJS.Timeout | undefined;
   try {
     return await new Promise<Answer>((resolve, reject) => {
-      const sent = (url.protocol === "https:" ? httpsRequest : httpRequest)(url, options, (response) => {
+      const sent = send(url, options, (response) => {
         const status = response.statusCode ?? 0;
         text(response).then((body) => resolve({ status, ok: isOk(status), body: bodyOf(body) }), reject);
       });
