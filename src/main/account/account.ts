@@ -2,7 +2,7 @@ import { createHash } from "node:crypto";
 import { ZodError } from "zod";
 import { AccountAnswer, type AccountStatus, PlanCatalog } from "../../shared/account.ts";
 import { recordOf } from "../../shared/record.ts";
-import { passesProxy } from "../app/environment.ts";
+import { proxyAdvice } from "../app/environment.ts";
 import { whyUntrusted } from "../certificates.ts";
 import type { Account, Settings } from "../settings/settings.ts";
 
@@ -37,10 +37,6 @@ export function askServer(
   });
 }
 
-/** What the browser and npm do by themselves. */
-const BEHIND_PROXY =
-  ": to reach it through this network's proxy, start the studio with Node.js 24 and NODE_USE_ENV_PROXY=1";
-
 /** Why the network gave no answer, in words that fit into brackets. */
 export function reasonOf(error: unknown): string {
   if (!(error instanceof Error)) return String(error);
@@ -48,7 +44,7 @@ export function reasonOf(error: unknown): string {
   if (error instanceof SyntaxError || error instanceof ZodError) return "its answer can't be read";
   if (error.name === "TimeoutError") return "it didn't answer in time";
   if (!(error instanceof TypeError && error.cause)) return error.message;
-  return whyUntrusted(error) ?? `there is no connection to it${passesProxy() ? "" : BEHIND_PROXY}`;
+  return whyUntrusted(error) ?? `there is no connection to it${proxyAdvice()}`;
 }
 
 /** The user's account as it stands now. A server that ended this computer's sign-in has it forgotten here, too. */

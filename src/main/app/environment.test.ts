@@ -1,6 +1,6 @@
 import { globalAgent } from "node:http";
 import { expect, test, vi } from "vitest";
-import { passesProxy, reachThisComputerDirectly } from "./environment.ts";
+import { proxyAdvice, reachThisComputerDirectly } from "./environment.ts";
 
 test.each([
   ["", "", "localhost,127.0.0.1"],
@@ -14,17 +14,17 @@ test.each([
   vi.unstubAllEnvs();
 });
 
-test("a proxy counts as passed once Node follows it", () => {
+test("whoever is behind a proxy is told how to pass it, until Node follows it", () => {
   for (const name of ["HTTPS_PROXY", "https_proxy", "HTTP_PROXY", "http_proxy"]) vi.stubEnv(name, undefined);
-  expect(passesProxy()).toBe(true);
+  expect(proxyAdvice()).toBe("");
   vi.stubEnv("https_proxy", "http://proxy.example:3128");
-  expect(passesProxy()).toBe(false);
+  expect(proxyAdvice()).toMatch("proxy");
   vi.stubEnv("NODE_USE_ENV_PROXY", "1"); // an older Node doesn't know it, and any reads it at its start alone
-  expect(passesProxy()).toBe(false);
+  expect(proxyAdvice()).toMatch("proxy");
   const { options } = globalAgent as unknown as { options: { proxyEnv?: object } };
   const { proxyEnv } = options;
   options.proxyEnv = process.env;
-  expect(passesProxy()).toBe(true);
+  expect(proxyAdvice()).toBe("");
   options.proxyEnv = proxyEnv;
   vi.unstubAllEnvs();
 });

@@ -26,10 +26,12 @@ export function followsProxy(): boolean {
   return options?.proxyEnv !== undefined;
 }
 
-/** Whether requests reach other networks as far as can be told: a proxy that is named isn't asked before Node is told so. */
-export function passesProxy(): boolean {
+/** What to do about a server that can't be reached, where a proxy is named that the studio doesn't take. It ends a sentence. */
+export function proxyAdvice(): string {
   const { HTTPS_PROXY, https_proxy, HTTP_PROXY, http_proxy } = process.env;
-  return followsProxy() || !(HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy);
+  return followsProxy() || !(HTTPS_PROXY || https_proxy || HTTP_PROXY || http_proxy)
+    ? ""
+    : ": to reach it through this network's proxy, start the studio with Node.js 24 and NODE_USE_ENV_PROXY=1";
 }
 
 function isOn(variable: string | undefined): boolean {

@@ -42,7 +42,8 @@ async function start(): Promise<void> {
 
 async function cantWrite(error: Error): Promise<never> {
   const { inPlainWords } = await import("../games/files.ts");
-  return stop(`The studio can't write to its data folder. ${inPlainWords(error)}`);
+  const remedy = "Put that right, or name another folder in PLUMORA_USER_DATA, then start again.";
+  return stop(`The studio can't write to its data folder. ${inPlainWords(error)} ${remedy}`);
 }
 
 /** For what the user can put right. A fault of the studio's own keeps its stack trace. */

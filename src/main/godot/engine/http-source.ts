@@ -1,5 +1,7 @@
 import { buffer } from "node:stream/consumers";
 import { setTimeout as wait } from "node:timers/promises";
+import { proxyAdvice } from "../../app/environment.ts";
+import { whyUntrusted } from "../../certificates.ts";
 
 /** A file on a web server, of which any part can be read without the rest. */
 export type HttpSource = {
@@ -88,7 +90,8 @@ async function follow(url: string, request: RequestInit): Promise<Response> {
       throw new Error(`${address.origin} isn't a safe address to download programs from`);
     }
     const answer = await fetch(address, { ...request, redirect: "manual" }).catch((error: Error) => {
-      const reason = error.cause instanceof Error ? error.cause.message : error.message;
+      const { message } = error.cause instanceof Error ? error.cause : error;
+      const reason = whyUntrusted(error) ?? `${message}${proxyAdvice()}`;
       throw new Error(`${address.hostname} can't be reached: ${reason}`, { cause: error });
     });
     const location = answer.headers.get("location");
