@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
+import { chmod, mkdir, mkdtemp, readFile, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -43,6 +43,8 @@ test.skipIf(process.platform === "win32").each(AI_APPS)(
     expect(await addToApp(app, connection)).toEqual({ ok: true });
     expect([await stateOf(), await modeOf(file), await modeOf(copy)]).toEqual(["current", "600", "600"]);
     expect(await readFile(copy, "utf8")).toBe(settings);
+    for (const left of [file, copy]) await chmod(left, 0o644); // by an earlier version
+    expect([await stateOf(), await modeOf(file), await modeOf(copy)]).toEqual(["current", "600", "600"]);
     expect(await removeFromApp(app)).toEqual({ ok: true });
     expect([await stateOf(), await readFile(file, "utf8")]).toEqual(["none", settings]);
     await expect(stat(copy)).rejects.toThrow("ENOENT");

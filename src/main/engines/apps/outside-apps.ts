@@ -83,7 +83,9 @@ function jsonState(settings: string, { url, token }: Connection): AppEntryState 
 export async function appStates(connection: Connection): Promise<Record<AiAppId, AppEntryState>> {
   const stateOf = async ({ file, state }: App) => {
     const settings = await readText(file()).catch(() => null); // it may well be there, but nobody can say
-    return state(settings ?? "", connection);
+    const found = state(settings ?? "", connection);
+    if (found !== "none") await keepToOwner(file()).catch(() => {}); // earlier versions left it as it was
+    return found;
   };
   const [claudeCode, codex, gemini] = await Promise.all([APPS.claudeCode, APPS.codex, APPS.gemini].map(stateOf));
   return { claudeCode, codex, gemini } as Record<AiAppId, AppEntryState>;
@@ -122,10 +124,12 @@ function readWhole(file: string): Promise<string | null> {
   });
 }
 
-/** Nobody but its owner gets to read a file with the key to every game in it. Missing is as good. */
+/** Nobody but their owner gets to read an app's settings, and our copy of them, with the key to every game in them. */
 async function keepToOwner(file: string): Promise<void> {
-  const mode = await modeOf(file);
-  if (mode & 0o077) await chmod(file, mode & 0o700);
+  for (const path of [file, copyOf(file)]) {
+    const mode = await modeOf(path); // missing is as good
+    if (mode & 0o077) await chmod(path, mode & 0o700);
+  }
 }
 
 async function modeOf(file: string): Promise<number> {
@@ -142,7 +146,7 @@ async function change(file: string, to: (settings: string) => string, { getsKey 
     for (let tries = 1; ; tries++) {
       const before = await readWhole(file);
       const after = to(before ?? "");
-      if (getsKey) for (const path of [file, copyOf(file)]) await keepToOwner(path);
+      if (getsKey) await keepToOwner(file);
       if (after === (before ?? "")) return { ok: true };
       const mode = await modeOf(file);
       await mkdir(dirname(file), { recursive: true });
