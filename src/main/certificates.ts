@@ -16,10 +16,14 @@ const UNTRUSTED = new Set([
   "UNABLE_TO_VERIFY_LEAF_SIGNATURE",
 ]);
 
-/** Why a request failed whose server has a certificate that nobody here vouches for; else null. */
+/** More often than the server's certificate, this computer's clock is out of date. */
+const OUT_OF_DATE = new Set(["CERT_HAS_EXPIRED", "CERT_NOT_YET_VALID"]);
+
+/** Why a request failed whose server has a certificate that doesn't hold here; else null. */
 export function whyUntrusted(error: unknown): string | null {
-  const { code } = ((error as Error | null)?.cause ?? {}) as { code?: string };
-  if (!UNTRUSTED.has(code ?? "")) return null;
+  const { code = "" } = ((error as Error | null)?.cause ?? {}) as { code?: string };
+  if (OUT_OF_DATE.has(code)) return "the server's certificate isn't valid today: check this computer's date";
+  if (!UNTRUSTED.has(code)) return null;
   return setDefaultCACertificates
     ? "the server's certificate isn't trusted on this computer"
     : "the server's certificate isn't trusted: start the studio with Node.js 24, which also takes those that this system trusts";
