@@ -1,6 +1,7 @@
 import { readFile, stat } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design } from "../../../shared/design/design.ts";
+import { exists } from "../../games/files.ts";
 import { filesUnder, isGameCode, isLeftOut, isOwned, TEXT_EXTENSIONS } from "../project/files.ts";
 import { writeOwn } from "../project/written.ts";
 import { removeLeft } from "./remembered.ts";
@@ -42,6 +43,7 @@ export function lettersOf(text: string): Letters[] {
 /** Gives a game the fonts that its texts need, and takes away the others: a language's is up to a megabyte for every player. */
 export async function syncLetters(game: string, runtimeDir: string, design: Design): Promise<Letters[]> {
   const needed = lettersOf(await textsOf(game, design));
+  if (needed.length === 0 && !(await exists(join(game, FOLDER)))) return needed; // as in most games
   const fonts = needed.map((name) => `${name}.woff2`);
   const files = fonts.length > 0 ? [...fonts, LICENCE] : [];
   await writeOwn(game, async (own) => {
@@ -63,10 +65,11 @@ export async function syncLetters(game: string, runtimeDir: string, design: Desi
 async function textsOf(game: string, { title, board, characters }: Design): Promise<string> {
   const files = await filesUnder(game, (folder) => isLeftOut(folder) || isOwned(`${folder}/`));
   const texts = [title, ...[...board, ...characters].map(({ name }) => name)];
-  for (const path of files.filter((path) => isGameCode(path) && TEXT_EXTENSIONS.test(path))) {
+  const written = files.filter((path) => isGameCode(path) && TEXT_EXTENSIONS.test(path));
+  const read = written.map(async (path) => {
     const file = join(game, path);
     const size = (await stat(file).catch(() => null))?.size ?? 0; // it may vanish meanwhile
-    if (size <= MOST_READ) texts.push(await readFile(file, "utf8").catch(() => ""));
-  }
-  return texts.join("\n");
+    return size <= MOST_READ ? await readFile(file, "utf8").catch(() => "") : "";
+  });
+  return [...texts, ...(await Promise.all(read))].join("\n");
 }
