@@ -1,4 +1,4 @@
-import { cp } from "node:fs/promises";
+import { cp, rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
@@ -63,4 +63,23 @@ test("a copy whose folder must be renamed can be deleted, and only the copy goes
   const [listed] = await store.misnamed();
   expect(await deleteGame(studio.deps, listed?.id ?? "")).toEqual({ ok: true });
   expect(vi.mocked(moveToTrash).mock.lastCall).toEqual([copy]);
+});
+
+test("a game whose drive is away isn't told to be deleted, and keeps what isn't saved; one removed by hand is", async () => {
+  await using studio = await smallStudio({ fox: smallGame, owl: smallGame });
+  const { store, sessions } = studio.deps;
+  const refused = { ok: false, error: expect.stringContaining("can't be reached") };
+  const fox = await sessions.session("fox");
+  studio.deps.games.window = null;
+  const folders = [store.root, store.dir("fox")];
+  for (const folder of folders) {
+    await rename(folder, `${folder}-away`);
+    if (folder !== store.root) await fox.edit({ type: "rename", title: "Dusk" });
+    expect(await deleteGame(studio.deps, "fox")).toEqual(refused);
+    expect(await sessions.find("fox")).toBe(fox);
+    await rename(`${folder}-away`, folder);
+  }
+  expect(await fox.unsaved()).toBeNull();
+  await rm(store.dir("owl"), { recursive: true });
+  expect(await deleteGame(studio.deps, "owl")).toEqual({ ok: true });
 });

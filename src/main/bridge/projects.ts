@@ -107,13 +107,19 @@ async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
   return new Map(kept.flatMap(({ id }, i) => (states[i] ? [[states[i].game, id] as const] : [])));
 }
 
+const AWAY = "The game's folder can't be reached. Connect the drive that it is on, then delete the game.";
+
 export async function deleteGame(deps: Deps, id: string): Promise<Done> {
   const { store, sessions, games, paths } = deps;
   const dir = await store.folderOf(id);
-  if (!(await exists(dir))) return { ok: true };
+  const session = await sessions.find(id);
+  if (!(await exists(dir))) {
+    // Removed by hand, unless the drive that it is on is away: then the game comes back with it.
+    const isAway = !(await exists(store.root)) || (session && (await session.unsaved()) !== null);
+    return isAway ? { ok: false, error: AWAY } : { ok: true };
+  }
   if (games.window === id) return { ok: false, error: "Close the game first." };
 
-  const session = await sessions.find(id);
   const title = session?.design.title ?? (await claimedTitle(dir)) ?? "The game";
   const working = session && atWorkOn(deps, session);
   if (working === "chat") return { ok: false, error: stopChatFirst(title) };

@@ -1,3 +1,4 @@
+import { access, constants } from "node:fs/promises";
 import { isProjectId, type UnsavedGame } from "../../shared/games.ts";
 import { exists } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
@@ -119,6 +120,8 @@ export class OpenSessions {
       // Another folder can hold another game of this id, or the copy that counts from now on.
       if (this.#store.dir(id) !== dir) throw new Error("the games are in another folder by now. Try again.");
       const session = await this.find(id);
+      // A drive that is away or write-protected keeps the game: closed now, it would lose what isn't saved yet.
+      if (session) await access(dir, constants.W_OK);
       await this.close(id);
       session?.markGone();
       await assertNotOpenElsewhere(dir);

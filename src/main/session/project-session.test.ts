@@ -330,6 +330,17 @@ test("a game keeps what isn't saved yet while the drive that it is on is away", 
   expect((await stored("light")).title).toBe("Dusk");
 });
 
+test("a game whose drive is away isn't closed by a deletion that can't be", async () => {
+  const session = await sessions.session("light");
+  await moveFolder(session.dir, join(root, "away"));
+  await session.edit(rename("Dusk"));
+  await expect(sessions.whileDeleting("light", () => rm(session.dir, { recursive: true }))).rejects.toThrow("ENOENT");
+  expect(await sessions.session("light")).toBe(session);
+  await moveFolder(join(root, "away"), session.dir);
+  expect(await session.edit(rename("Night"))).toMatchObject({ ok: true });
+  expect((await stored("light")).title).toBe("Night");
+});
+
 test("games open again, however they are closed, asked for and moved at once", async () => {
   const session = await sessions.session("light");
   await session.edit(rename("Dusk"));
