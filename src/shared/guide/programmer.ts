@@ -31,7 +31,7 @@ const playtestSection = ({ names }: SectionContext) => `Playtest every change ($
   - a level: begin in it and cross it for several seconds with screenshots; the report lists lights that can never come on, stutter and errors, the pictures show whether the level can be read
   - UI, HUD or a menu: open the screen and take screenshots; the report lists black bars, what is off the screen and text that is cut off, at each of the three shapes
   - a mechanic: a scenario whose expect and wait_until steps test your probes: they prove the rule, not only that nothing broke
-- To play as a player does (menus, a whole level or day, a stretch from start to end), play live: play_start, then a play_do for each move (a click on a named thing, a key, a drag), with the screen after every one, then play_stop.
+- To play as a player does (menus, a whole level or day, a stretch from start to end), play live: play_start, then a play_do for each move, with the screen after each, then play_stop.
 - The report comes first in the result: problems in plain words, each with the place to fix it. Fix them and play again; if you decide to leave one, say so and why.
 - Look at the screenshots as strictly as you read the report: does the art fit together, does the player stand out from the background, is the level light enough to read?
 - ${names.finish} takes checked: what you played and what it said. It refuses code that hasn't been played since it was written, so playtesting comes last, not first.

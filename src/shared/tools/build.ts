@@ -92,8 +92,8 @@ const RUN_GAME_DESCRIPTION = [
   "inputs take an input action {at, action, hold}, a raw key {at, key, hold} or a mouse click {at, click: [x, y] in viewport pixels}; at is in seconds.",
   "Optional: seed repeats a run exactly, state sets initial values, start picks a level and entry, and scenario runs steps with expect and wait_until checks over the probes (PlumoraHarness.probe) and events (PlumoraHarness.event) of the game.",
   "Returns a playtest report, the worst problems first, each with where to fix it. Sound: music dropouts, how long each track loops, sounds asked for but silent, clipping. Screen: black bars, anything off the screen or with its text cut off (with screenshots also at 16:9, 16:10 and 21:9), the player off the edge. Level as built: a start inside the ground, things floating or sunk, the camera showing beyond the level. Light: a picture too dark or flat, or far darker than the style frame, the player lost against the background. Art: seams between drawn things, a piece that stands out from the scene and why, the key colour left on an edge, a picture never cut out, a light map left off, the wrong blend, a prop drawn over the player.",
-  "Then a line of what passed, the seed, the last 20 events and how often each kind came in all, the run's log and each check of the scenario.",
-  "Read the report and look at the screenshots, fix what they show, and run it again.",
+  "Then a line of what passed, the seed, the last 20 events and each kind's count, the run's log and each check of the scenario.",
+  "Fix what the report and the screenshots show, and run it again.",
 ].join(" ");
 
 const Path = z.string().describe("Its path in the project, such as res://scripts/player.gd");

@@ -62,7 +62,7 @@ const PLAY_DO_INPUT = z.object({
     .max(60)
     .optional()
     .describe(
-      'press: one of the game\'s input actions, as play_start lists them, or several held together, in the order they are pressed: "move_right+jump"',
+      'press: an input action that play_start lists, or several held together, pressed in this order: "move_right+jump" is a running jump',
     ),
   hold: z.number().min(0).max(10).optional().describe("click, key, press: seconds held (default 0.1)"),
   seconds: z
@@ -136,10 +136,9 @@ export const PLAY_TOOLS = [
     name: "play_do",
     title: "Make a move in the game",
     description: [
-      "Makes one move in the game that play_start started: click a thing, by its name from the screen list or at a point in the picture; drag it; press a key or an input action; point at it; or wait.",
-      "After a click, a key or a drag the game runs on until things stop moving, 4 seconds at most (longer with a wait, or until a condition holds). Then you see the screen again, with what happened since.",
+      "Makes one move in the game that play_start started: click, drag or point at a thing, press a key or input actions, or wait.",
+      "After a click, a key or a drag the game runs on until things stop moving, 4 seconds at most, or until a condition holds. Then you see the screen again, with what happened since.",
       'Where something always moves, as in most action games, until: "true" gives you the turn back as soon as the key is let go.',
-      'Hold several actions together with action: "move_right+jump", which is a running jump. In a text field, each key writes its letter.',
       "A name that isn't on the screen does nothing, and the reply says what can be clicked.",
     ].join(" "),
     input: PLAY_DO_INPUT,
