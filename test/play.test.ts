@@ -3,9 +3,11 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
+import { installGodot } from "./engine/install.ts";
+import { scene } from "./engine/project.ts";
 import { click, openTab, press, settled, waitFor } from "./hands.ts";
 import { addGame, openGame, sharedStudio } from "./shared-studio.ts";
-import { startStudio } from "./studio.ts";
+import { newUser, startStudio } from "./studio.ts";
 
 /** Takes the keyboard as soon as it runs and hears it on its canvas alone, as the engine's web builds do. Counts its frames. */
 const GREEDY = `<!doctype html><html><head></head><body><div id="status">Loading</div><canvas tabindex="0"></canvas><script>
@@ -28,8 +30,7 @@ const SAVING = `<head></head><script>
 const studio = sharedStudio(startStudio);
 
 /** A game on screen that was built earlier. */
-async function openBuilt(id: string, html: string): Promise<Page> {
-  const { page, user } = studio;
+async function openBuilt(id: string, html: string, { page, user } = studio): Promise<Page> {
   await addGame(user, id);
   const build = join(user.projects, id, "build", "web");
   await mkdir(build, { recursive: true });
@@ -116,6 +117,35 @@ test("whoever plays by keyboard alone has the game's first key, however they cam
     await press(page, "ArrowRight");
     await expect.poll(keys, { message: way.join() }).toBe(before + 1);
   }
+});
+
+test("whoever brings a game up to date by keyboard has its first key", async () => {
+  await using user = await newUser();
+  const engine = join(user.userData, "..", "engine");
+  await installGodot(engine);
+  const updating = { user, ...(await startStudio(user, { PLUMORA_GODOT_BASE: engine })) };
+  const { page } = updating;
+  const code = { "game/main.gd": "extends Node2D\n", "scenes/main.tscn": scene("game/main.gd") };
+  for (const [path, text] of Object.entries(code)) {
+    await mkdir(join(user.projects, "update", path, ".."), { recursive: true });
+    await writeFile(join(user.projects, "update", path), text);
+  }
+  await openBuilt("update", GREEDY, updating);
+  await openTab(page, "Play");
+  const address = () => page.$eval("iframe", ({ src }) => src);
+  await page.waitForSelector("iframe");
+  const before = await address();
+  const rule = { type: "mechanic.upsert", name: "Thirst", description: "It grows.", numbers: [] };
+  await page.evaluate(`plumora.project.edit("update", ${JSON.stringify(rule)})`);
+  await (await page.waitForSelector("::-p-xpath(//button[starts-with(normalize-space(.), 'Update game')])"))?.focus();
+  await press(page, "Enter");
+  await expect.poll(address, { timeout: 60_000 }).not.toBe(before);
+  await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
+  const game = await page.waitForFrame((frame) => /^http:..game\./.test(frame.url()));
+  await game.evaluate(`addEventListener("keydown", ({ key }) => { document.title = key; }, true)`);
+  await press(page, "ArrowRight");
+  await expect.poll(() => game.title()).toBe("ArrowRight");
+  await updating.quit();
 });
 
 test("a game that isn't looked at leaves the keyboard alone, and finds its save again", async () => {
