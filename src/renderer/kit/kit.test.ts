@@ -305,7 +305,7 @@ describe("forms", () => {
     await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Of gold." }]);
   });
 
-  // On a busy machine the clicks can come late: more tries than others have.
+  // Fails now and then, and nobody knows yet why: more tries than others have.
   test("the first press after writing counts, pays once, and waits for what was written", { retry: 5 }, async () => {
     await show();
     await press("Edit");
