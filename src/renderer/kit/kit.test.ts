@@ -272,13 +272,15 @@ describe("text fields", () => {
 });
 
 describe("forms", () => {
-  beforeAll(() => setStage("form-stage"));
-
   const ABILITIES = [
     { key: "dash", value: 4, air: true },
     { key: "swim", value: 0, air: false },
   ];
-  const show = (game = {}) => stage(`show(${JSON.stringify({ story: "One.", abilities: ABILITIES, ...game })})`);
+  /** On a new page: what the test before has under way there, such as a save that comes late, ends with it. */
+  async function show(game = {}): Promise<void> {
+    await setStage("form-stage");
+    await stage(`show(${JSON.stringify({ story: "One.", abilities: ABILITIES, ...game })})`);
+  }
   const game = () => stage<{ story: string; height?: number; abilities: typeof ABILITIES }>("game");
   const alerts = () => page.$$eval("[role=alert]", (alerts) => alerts.map((alert) => alert.textContent));
   const focus = () => page.evaluate(() => document.activeElement?.ariaLabel);
@@ -305,8 +307,7 @@ describe("forms", () => {
     await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Of gold." }]);
   });
 
-  // Fails now and then, and nobody knows yet why: more tries than others have.
-  test("the first press after writing counts, pays once, and waits for what was written", { retry: 5 }, async () => {
+  test("the first press after writing counts, pays once, and waits for what was written", async () => {
     await show();
     await press("Edit");
     await page.keyboard.type(" Two."); // the area is higher than the text that takes its place
