@@ -287,6 +287,13 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await expect.poll(() => isSeen(question)).toBe(true);
     await page.screenshot({ path: "test/.artifacts/chat-many-changes.png" });
 
+    const more = parts.map((_, n) => section(`More ${n}`, "Something new."));
+    await agents.plan(...more, { fail: "You've hit your limit." });
+    await say(page, "Write more");
+    await isOver(page);
+    await page.waitForSelector("::-p-text(More 11)");
+    await expect.poll(() => isSeen("You've hit your limit.")).toBe(true);
+
     const options = ["one", "two", "three"].map((label) => ({
       label,
       description: "What comes of it, in some words.",

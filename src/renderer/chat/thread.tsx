@@ -173,7 +173,7 @@ function Conversation({ chat, waiting, children }: { chat: Chat; waiting: boolea
             return !waits.isOut && <Later key={`${before} ${waits.text}`} chat={chat} said={waits} />;
           })}
           {problem !== null && (
-            <div role="alert" className={styles.problem}>
+            <div role="alert" {...lastWords("said")} className={styles.problem}>
               <TriangleAlert />
               <p>{problem}</p>
               {!messages && (
