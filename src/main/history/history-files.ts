@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { mkdir, readdir, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { type Author, Changeset } from "../../shared/history.ts";
@@ -21,6 +22,8 @@ export type HistoryIndex = {
 /** Stored ids become file names. */
 const CHANGESET_ID = /^cs_[a-z0-9]+$/;
 const STRAY_MS = 7 * 24 * 3_600_000;
+/** How the files begin in which a studio notes the steps that were made in it. */
+const OWN = "made-";
 
 export type HistoryOptions = {
   /** Settles with the latest write of the design. A history must never tell of a change that the design hasn't got. */
@@ -53,7 +56,8 @@ export class HistoryFiles {
   /** A save that has not begun: it will take everything as it is then. */
   #waiting: Promise<void> | undefined;
   #latest: Promise<void> = Promise.resolve();
-  #hasSteps = false;
+  /** The changesets that were made here since the game was opened. */
+  readonly #own = new Set<string>();
   #failed = false;
   #made = false;
   readonly #designWritten: () => Promise<unknown>;
@@ -114,7 +118,7 @@ export class HistoryFiles {
 
   /** Takes the newest values of a changeset. They are written when `save` names it. */
   hold(id: string, snaps: ChangesetSnapshots): void {
-    this.#hasSteps = true;
+    this.#own.add(id);
     this.#held.set(id, { snaps, written: false });
   }
 
@@ -180,16 +184,30 @@ export class HistoryFiles {
 
   /** Whether another computer's index has taken the place of one with steps that were made here. */
   async #isReplaced(): Promise<boolean> {
-    if (!this.#hasSteps || !(await this.#file.isChanged())) return false;
+    if (this.#own.size === 0 || !(await this.#file.isChanged())) return false;
     await this.#file.read(() => this.#takeIn());
     return [...this.#index.changesets.keys()].some((id) => !this.#known.has(id));
   }
 
   /** Writes everything; from then on nothing, since the game may be open anew, with a longer history. */
   close(): Promise<void> {
-    return this.flush().finally(() => {
-      this.#closed = true;
-    });
+    return this.flush()
+      .then(() => this.#noteOwn())
+      .finally(() => {
+        this.#closed = true;
+      });
+  }
+
+  /**
+   * Notes the steps made here in a file that no other computer writes. Of two indexes that were changed at once a cloud drive
+   * keeps the newer one, and once the game is closed here, nobody joins them.
+   */
+  async #noteOwn(): Promise<void> {
+    const made = [...this.#own].flatMap((id) => this.#index.changesets.get(id) ?? []);
+    if (made.length === 0 || this.#closed) return;
+    const path = join(this.#folder, `${OWN}${Date.now().toString(36)}${randomBytes(3).toString("hex")}.json`);
+    const pieces = [Buffer.from("["), ...withoutComma(made.map(changesetBytes)), Buffer.from("]")];
+    await writeText(path, pieces).catch(() => {}); // the index has them, too
   }
 
   async #write(): Promise<void> {
@@ -275,8 +293,10 @@ async function readIndex(folder: string): Promise<StoredIndex | null> {
   if (stored !== null && (!usable || entries.includes(undefined))) markDamaged(indexPath(folder));
   if (!usable) return null;
   const saved = new Set((await namesIn(join(folder, "snap"))).map((name) => name.replace(/\.json$/, "")));
+  const indexed = new Set(entries.map((entry) => entry?.id));
+  const missing = await notedSteps(folder, (id) => saved.has(id) && !indexed.has(id)); // without values it was forgotten
   const found = new Map<string, Changeset>();
-  for (const entry of entries) {
+  for (const entry of [...entries, ...missing]) {
     if (!entry || !CHANGESET_ID.test(entry.id) || entry.items.length === 0) continue;
     const { lost, ...changeset } = entry; // a sync program may have brought its values since
     found.set(entry.id, { ...changeset, open: false, ...(!saved.has(entry.id) && { lost: true }) });
@@ -291,6 +311,18 @@ async function readIndex(folder: string): Promise<StoredIndex | null> {
     sizes: new Map(Object.entries(recordOf(sizes)).filter(isSize)),
     strays: [...saved].filter((id) => CHANGESET_ID.test(id) && !found.has(id)),
   };
+}
+
+/** What any computer has noted of its own steps, those that are missing. A file goes in time, once none of its steps is. */
+async function notedSteps(folder: string, isMissing: (id: string) => boolean): Promise<Changeset[]> {
+  const read = async (path: string) => {
+    const noted = await readJson(path);
+    const missing = Array.isArray(noted) ? noted.filter((step) => isMissing(recordOf(step).id as string)) : [];
+    if (missing.length === 0 && Date.now() - (await stat(path)).mtimeMs > STRAY_MS) await removeData(path);
+    return missing.flatMap((step) => Changeset.safeParse(step).data ?? []);
+  };
+  const names = (await namesIn(folder)).filter((name) => name.startsWith(OWN) && name.endsWith(".json"));
+  return (await Promise.all(names.map((name) => read(join(folder, name)).catch(() => [])))).flat(); // the next opening reads it
 }
 
 function isSize(entry: [string, unknown]): entry is [string, number] {

@@ -125,6 +125,21 @@ test("the histories of both become one, also where one has taken the other's pla
   for (const name of ["Door", "Lamp", "Bell"]) expect(steps).toContain(`Object · ${name}`);
 });
 
+test("steps of a computer that has left stay, though a drive puts the other's newer history in their place", async () => {
+  const [one, two] = await twice();
+  await one.edit({ type: "node.add", node: { name: "Door" } });
+  await one.close();
+  await two.edit({ type: "node.add", node: { name: "Lamp" } });
+  await two.close();
+  await bring(two, one, "history", "design.json");
+  const { changes } = await open("one");
+  expect(changes.list().map(({ items, lost }) => [items[0]?.label, lost])).toEqual([
+    ["Object · Lamp", undefined],
+    ["Object · Door", undefined],
+    ["Title", undefined],
+  ]);
+});
+
 test("another computer's step counts as lost only until the drive has brought its values too", async () => {
   const [one, two] = await twice();
   await one.edit({ type: "node.add", node: { name: "Door" } });
