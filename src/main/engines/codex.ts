@@ -193,7 +193,7 @@ const TALKER: TurnAgent = {
     { problem: "signed out", says: /access token could not be refreshed/i, seen: "public reports" },
     { problem: "too old", says: /unexpected argument '--/, seen: "0.80" },
     { problem: "out of reach", says: /error sending request/, seen: "0.130, 0.177" },
-    { problem: "overloaded", says: /model is at capacity|status 503 Service Unavailable/, seen: "0.177" },
+    { problem: "overloaded", says: /model is at capacity|status:? (429|50[234]) /, seen: "0.177" },
     { problem: "lost", says: /no (rollout|thread) found|thread\/resume failed/i, seen: "0.177" },
   ],
   noise: /^\s*(Reading (additional )?(input|prompt) from stdin|warning:)/i,

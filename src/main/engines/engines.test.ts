@@ -148,6 +148,10 @@ const FAILURES: Record<EngineId, [words: string, told: string][]> = {
       "unexpected status 503 Service Unavailable: overloaded, url: http://127.0.0.1/v1/responses",
       "Codex's server is overloaded right now. Try again in a few minutes.",
     ],
+    [
+      "exceeded retry limit, last status: 429 Too Many Requests",
+      "Codex's server is overloaded right now. Try again in a few minutes.",
+    ],
   ],
   gemini: [
     [
@@ -166,6 +170,16 @@ const FAILURES: Record<EngineId, [words: string, told: string][]> = {
       "Attempt 1 failed. Retrying with backoff... Error: exception TypeError: fetch failed sending request",
       "Gemini CLI can't reach its server. Check your internet connection, then try again.",
     ],
+  ],
+};
+
+/** As the real programs tell of the end of the user's plan for now, and what the user reads. */
+const LIMITS: Record<EngineId, [words: string, told: string]> = {
+  claude: ["You've hit your limit · resets 6:59pm (UTC)", "You've hit your limit · resets 6:59pm (UTC)"],
+  codex: ["You’ve hit your usage limit. Try again at 6:59 PM.", "You’ve hit your usage limit. Try again at 6:59 PM."],
+  gemini: [
+    "[API Error: You have exhausted your daily quota on this model.]\nPlease wait, or switch to another /auth method",
+    "You have exhausted your daily quota on this model.",
   ],
 };
 
@@ -237,10 +251,11 @@ describe.skipIf(process.platform === "win32").each(ENGINE_IDS)("%s", (engine) =>
   });
 
   test("says why it failed", async () => {
-    await agents.plan({ fail: "You've hit your session limit." });
+    const [words, told] = LIMITS[engine];
+    await agents.plan({ fail: words });
     const run = await begin(engine);
     const { result } = await say(run, { text: "Hello?" });
-    expect(result).toEqual({ costUsd: expect.any(Number), error: "You've hit your session limit." });
+    expect(result).toEqual({ costUsd: expect.any(Number), error: told });
     await agents.plan({ say: "Let me ", goesOn: true }, { die: 3, words: "\nOut\n\x1b[31mof memory" });
     const died = await say(run, { text: "Hello?" });
     expect(died.result).toMatchObject({ error: "Out of memory", sessionId: run.sessionId });

@@ -37,7 +37,8 @@ export class GeminiStream implements ReplyReader {
       this.#closeText();
       this.done = true;
       if (event.status === "success") return;
-      this.error = textOf(recordOf(event.error).message) ?? this.#trouble ?? "Gemini stopped before answering.";
+      const message = textOf(recordOf(event.error).message);
+      this.error = (message && apiErrorText(message)) ?? this.#trouble ?? "Gemini stopped before answering.";
     }
   }
 
@@ -81,6 +82,11 @@ export class GeminiStream implements ReplyReader {
       this.#emit({ type: "tool-output-error", toolCallId, errorText: toolErrorText(why) });
     }
   }
+}
+
+/** Its server's own words, without its advice for those who sit at its terminal. */
+function apiErrorText(message: string): string {
+  return /^\[API Error: (.+)\]/s.exec(message)?.[1] ?? message;
 }
 
 /** Gemini CLI wraps a tool's own words into a report of the call. */
