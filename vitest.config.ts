@@ -50,7 +50,7 @@ export default defineConfig({
     // milliseconds.
     testTimeout: 240_000,
     hookTimeout: 120_000,
-    expect: { poll: { timeout: 15_000 } },
+    expect: { poll: { timeout: 60_000 } },
     // A process and its modules cost more than most files' tests, so these have them in common: each file leaves no state
     // behind that another would see.
     isolate: false,

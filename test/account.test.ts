@@ -89,7 +89,7 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
     }, title);
   await rename(two.page, "First Light");
   server.trouble.delayMs = 500;
-  await expect.poll(() => server.received.at(-1)?.body?.changes, { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => server.received.at(-1)?.body?.changes).toHaveLength(1);
   two.process.kill("SIGKILL"); // in the middle of telling the account
   await two.ended;
   server.trouble.delayMs = 0;
@@ -103,6 +103,6 @@ test("one account keeps a game on two computers, whatever happens to them", asyn
   expect(await titleOf(again.page)).toBe("First Light");
   await one.quit();
   const back = await startStudio(ann, { PLUMORA_ACCOUNT_SERVER: server.url });
-  await expect.poll(() => titleOf(back.page), { timeout: 10_000 }).toBe("First Light");
+  await expect.poll(() => titleOf(back.page)).toBe("First Light");
   await Promise.all([again.quit(), back.quit()]);
 });

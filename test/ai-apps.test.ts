@@ -12,7 +12,7 @@ test("an AI app makes a game while the user watches, and is told so when the stu
   await writeFile(join(user.userData, "settings.json"), JSON.stringify({ mcp: { enabled: true } }));
   const { page, quit } = await startStudio(user);
   const file = join(user.userData, "mcp", "connection.json");
-  const { url, token } = JSON.parse(await vi.waitFor(() => readFile(file, "utf8"), { timeout: 10_000 }));
+  const { url, token } = JSON.parse(await vi.waitFor(() => readFile(file, "utf8")));
 
   const requestInit = { headers: { Authorization: `Bearer ${token}` } };
   const connect = async () => {

@@ -2,7 +2,7 @@ import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
-import { click, openTab, press, settled, waitFor } from "./hands.ts";
+import { click, clickOn, openTab, press, settled, waitFor } from "./hands.ts";
 import { comeHome, openNewGame, sharedStudio } from "./shared-studio.ts";
 import { newUser, startStudio } from "./studio.ts";
 
@@ -38,7 +38,7 @@ test("a document is written in while others change it, and nothing is lost when 
     await page.evaluate(async (id, edit) => void (await plumora.project.edit(id, edit)), id, edit);
   };
 
-  await page.click("[contenteditable] > section:last-child p");
+  await clickOn(page, "[contenteditable] > section:last-child p");
   await press(page, "Control+End");
   await page.keyboard.type("\n# Levels\nTen, ");
   await others("Gameplay", "Run and **jump**.");
@@ -81,7 +81,7 @@ test("a new game gets its name and then an outline, and the next words stand und
   await page.waitForSelector('[aria-label="The game\'s title"]:focus');
   await page.keyboard.type("Moon Farm");
   await press(page, "Enter");
-  await page.click("::-p-text(Start from a GDD outline)");
+  await clickOn(page, "::-p-text(Start from a GDD outline)");
   await page.waitForSelector("[contenteditable]:focus");
   await page.keyboard.type("Plants sing.");
   expect(((await lines(page)) as string[]).slice(0, 3)).toEqual(["The game", "Plants sing.", "Signature"]);
@@ -102,7 +102,7 @@ test("parts are cut and joined under the writer's hands as if there were only li
     page.evaluate(`[...document.querySelectorAll("[contenteditable] > section")].map((part) =>
       [...part.children].map((line) => line.tagName.toLowerCase() + ":" + line.textContent).join(" "))`);
   const start = await parts();
-  const lineAt = (text: string) => page.locator(`::-p-xpath(//section/*[.="${text}"])`).click();
+  const lineAt = (text: string) => clickOn(page, `::-p-xpath(//section/*[.="${text}"])`);
 
   const tries: [line: string, keys: string[], expected: string[]][] = [
     ["Two", ["Home", "Backspace"], ["h1:One p:a p:b p:Two p:c ul:l p:"]],
@@ -123,7 +123,7 @@ test("parts are cut and joined under the writer's hands as if there were only li
   // All lines of a text from elsewhere stay in the cell where they come.
   await lineAt("c");
   await paste(page, "|Key|Does|\n|-|-|\n|E|?|");
-  await page.locator("::-p-xpath(//td[.='E'])").click();
+  await clickOn(page, "::-p-xpath(//td[.='E'])");
   await paste(page, "run\n\njump\n\n- high");
   expect(await page.$$eval("td", (cells) => cells.map((cell) => cell.textContent))).toEqual(["Erunjumphigh", "?"]);
 });
@@ -131,7 +131,7 @@ test("parts are cut and joined under the writer's hands as if there were only li
 test("lists and tables from Word come in as such", async () => {
   const { page } = studio;
   await openDocument(page, [{ title: "One", body: "a" }]);
-  await page.locator("::-p-xpath(//section/p[.='a'])").click();
+  await clickOn(page, "::-p-xpath(//section/p[.='a'])");
   await press(page, "End");
   await press(page, "Enter");
   const item = (level: number, marker: string, text: string) =>
@@ -168,8 +168,11 @@ test("whoever looks into the mechanics comes back to where the document was", as
   await expect.poll(async () => (await place())[0]).toBe("Part 20");
   await settled(page);
   await page.mouse.move(700, 600);
+  const scrolled = page.evaluate(
+    () => new Promise((over) => addEventListener("scrollend", over, { capture: true, once: true })),
+  );
   await page.mouse.wheel({ deltaY: 300 });
-  await new Promise((over) => setTimeout(over, 500)); // it scrolls smoothly
+  await scrolled;
   const before = await place();
   await page.focus("nav[aria-label=Contents] > button:last-child"); // "Mechanics", below the contents
   await press(page, "Enter");

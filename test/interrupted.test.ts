@@ -2,7 +2,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { Page } from "puppeteer-core";
 import { describe, expect, test } from "vitest";
 import type { Agents } from "./agent/install.ts";
-import { press, settled, tabTo, waitFor } from "./hands.ts";
+import { clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
 import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
 import {
   beginTalking,
@@ -65,7 +65,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await press(page, "Enter");
 
     await waitFor(page, "Now you.");
-    await page.click("[contenteditable] > section:last-child");
+    await clickOn(page, "[contenteditable] > section:last-child");
     await press(page, "Control+End");
     await page.keyboard.type("\n# Sound\nWaves, ");
     await waitFor(page, "An island a night.");
@@ -77,9 +77,9 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
 
     // Of what the partner has written one part is kept, and one taken back.
     await waitFor(page, "2 changes · 2 pending");
-    await page.click(button("The game", "Keep"));
+    await clickOn(page, button("The game", "Keep"));
     await waitFor(page, "2 changes · 1 pending");
-    await page.click(button("Levels", "Undo"));
+    await clickOn(page, button("Levels", "Undo"));
     await waitFor(page, "Kept 1 · undid 1");
     expect(await lines(page)).not.toContain("Levels");
 
@@ -112,21 +112,21 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await tabTo(page, "Open");
     await press(page, "Enter");
     await waitFor(page, CAMERA.question);
-    await page.click("[role=log]");
+    await clickOn(page, "[role=log]");
     await press(page, "Control+z");
     await wait(500);
     expect(await lines(page)).toContain("Seen from above.");
     const second = await afterKill(first, user, agents);
     await waitFor(second.page, "Stopped before it finished.");
     await agents.plan({ say: "From above, then." });
-    await second.page.click(`::-p-xpath(//button[contains(., "From above")])`);
-    await second.page.click("::-p-text(Send answers)");
+    await clickOn(second.page, `::-p-xpath(//button[contains(., "From above")])`);
+    await clickOn(second.page, "::-p-text(Send answers)");
     await waitFor(second.page, "From above, then.");
     expect((await heard(agents)).at(-1)).toBe("Camera: From above");
 
     await agents.plan({ fail: "Please run /login" });
     await say(second.page, "Go on");
-    await second.page.locator("::-p-text(Open settings)").click();
+    await clickOn(second.page, "::-p-text(Open settings)");
     await second.page.waitForSelector("[role=dialog][aria-label=Settings]");
     await second.quit();
   });
@@ -135,7 +135,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await using user = await newUser();
     const { page, agents, ...first } = await beginTalking(user);
     const leave = async () => {
-      await page.click("[title='All games']");
+      await clickOn(page, "[title='All games']");
       await waitFor(page, "Recent");
     };
     const comeBack = async (page: Page) => {
@@ -151,7 +151,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await page.waitForFunction(
       "document.querySelector('[aria-label^=\"Your own words\"]')?.value === 'like an old map'",
     );
-    await page.click("::-p-text(Send answers)");
+    await clickOn(page, "::-p-text(Send answers)");
     await waitFor(page, "Written.");
 
     // The user cuts everybody off, and nobody goes on trying.
@@ -160,16 +160,16 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await waitFor(page, "So far so good,");
     await press(page, "Control+,");
     await waitFor(page, "they stop while it's off");
-    await page.click("::-p-text(Let AI apps on this computer connect)");
+    await clickOn(page, "::-p-text(Let AI apps on this computer connect)");
     await page.waitForFunction(
       "document.querySelector('[role=log]').textContent.includes('Stopped before it finished.')",
     );
     await page.waitForSelector("::-p-xpath(//label[contains(., 'Let AI apps')]) >>> input:enabled:not(:checked)");
     expect(await agents.heard()).toHaveLength(2);
     await settled(page); // what it says has changed the page around it
-    await page.click("::-p-text(Let AI apps on this computer connect)");
+    await clickOn(page, "::-p-text(Let AI apps on this computer connect)");
     await page.waitForSelector("[role=status] [data-state=good]");
-    await page.click("::-p-xpath(//button[.='Done'])");
+    await clickOn(page, "::-p-xpath(//button[.='Done'])");
 
     await agents.plan({ fail: "You've hit your limit.", wait: 1000 });
     await say(page, "Go on");

@@ -6,7 +6,7 @@ import { expect, test, vi } from "vitest";
 import { dataPath } from "../src/main/games/game-folder.ts";
 import type { NewNode } from "../src/shared/edits/nodes.ts";
 import type { ProjectState } from "../src/shared/games.ts";
-import { click, press, settled, tabTo, waitFor } from "./hands.ts";
+import { click, clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
 import { addGame, openGame, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
 /** A clip is filmed, cut and drawn: that takes minutes on a computer with other things to do. */
@@ -52,7 +52,7 @@ test("a hero is made by keyboard alone: named, described, drawn, animated, tuned
 
   // The words that a press saves put the picture out of date, and what says so doesn't push the button from under it.
   const first = (await hero())?.image?.id;
-  await page.click("[data-section=brief] textarea");
+  await clickOn(page, "[data-section=brief] textarea");
   await page.keyboard.type(" Red");
   const redraw = await page.evaluateHandle(() =>
     [...document.querySelectorAll("[data-section=concept] button")].find((one) =>
@@ -171,15 +171,15 @@ test("cards stay where they are when they are selected, and only Escape on the p
   const selected = () => page.$$eval("[data-card] [aria-pressed=true]", (cards) => cards.length);
   const before = [await place("Wolf"), await place("Owl")];
   await page.keyboard.down("Control");
-  await page.click('[aria-label^="Wolf"]');
+  await clickOn(page, '[aria-label^="Wolf"]');
   await page.keyboard.up("Control");
   await page.keyboard.down("Shift");
-  await page.click('[aria-label^="Owl"]');
+  await clickOn(page, '[aria-label^="Owl"]');
   await page.keyboard.up("Shift");
   await waitFor(page, "3 selected");
   expect([await place("Wolf"), await place("Owl")]).toEqual(before);
 
-  await page.click('[aria-label="The game\'s title"]');
+  await clickOn(page, '[aria-label="The game\'s title"]');
   await press(page, "Escape");
   await tabTo(page, "New");
   await press(page, "Enter");
@@ -213,7 +213,7 @@ test("cards stay where they are when they are selected, and only Escape on the p
 test("the user's own picture takes the place of the former one, a file that is none is named, and so is a lost one", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Lamp", kind: "prop" });
-  await page.click('[aria-label^="Lamp"]');
+  await clickOn(page, '[aria-label^="Lamp"]');
   const upload = async (name: string, content: Buffer) => {
     const file = join(studio.user.projects, name);
     await writeFile(file, content);
@@ -247,7 +247,7 @@ test("the user's own picture takes the place of the former one, a file that is n
   const { id } = await state();
   await rm(join(dataPath(join(studio.user.projects, id)), "images"), { recursive: true });
   await page.reload();
-  await (await page.waitForSelector(`[data-game="${id}"]`))?.click({ count: 2 });
+  await clickOn(page, `[data-game="${id}"]`, { count: 2 });
   await waitFor(page, "This picture's file is gone. Re-cut its art from the menu above, or redraw it below.");
 });
 
@@ -263,7 +263,7 @@ test("what was undone comes back from the history, also over what was changed si
   await change({ description: "Brass" });
   await press(page, "Control+z");
   await vi.waitFor(async () => expect((await lamp())?.description).toBe(""));
-  await page.locator('[aria-label="History"]').click();
+  await clickOn(page, '[aria-label="History"]');
   await (await page.waitForSelector('[aria-label^="Redo "]'))?.focus();
   // A second press before the first is answered asks for nothing more.
   for (const [next, told] of [
@@ -289,8 +289,8 @@ test("what was undone comes back from the history, also over what was changed si
 test("an animation named by keyboard is added, and its menu doesn't open again", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Blob", kind: "creature" });
-  await page.click('[aria-label^="Blob"]');
-  await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
+  await clickOn(page, '[aria-label^="Blob"]');
+  await clickOn(page, "[data-section=animations] ::-p-text(Animation):is(button)");
   await page.locator('[aria-label="The new state\'s name"]').fill("Big Jump");
   await press(page, "Enter");
   await page.waitForSelector('[aria-label="big jump"]');
@@ -305,9 +305,9 @@ test("what an animation does can be written to its end, also when the words name
   const { id, design } = await state();
   const ledger = { type: "animation.upsert", nodeId: design.board[0]?.id, name: "ledger" };
   await page.evaluate(`plumora.project.edit("${id}", ${JSON.stringify(ledger)})`);
-  await page.click('[aria-label^="Clerk"]');
+  await clickOn(page, '[aria-label^="Clerk"]');
   const written = async () => (await state()).design.board[0]?.animations[0]?.description;
-  await page.locator("[data-section=animations] textarea").click();
+  await clickOn(page, "[data-section=animations] textarea");
   await page.keyboard.type("walks round the table");
   await vi.waitFor(async () => expect(await written()).toBe("walks round the table"));
   await page.waitForSelector("[data-section=animations] [title^='Walk:']");
@@ -318,8 +318,8 @@ test("what an animation does can be written to its end, also when the words name
 test("Enter adds the move whose name was typed, not one that it is also said of", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Mira", kind: "character" });
-  await page.click('[aria-label^="Mira"]');
-  await page.locator("[data-section=animations] ::-p-text(Animation):is(button)").click();
+  await clickOn(page, '[aria-label^="Mira"]');
+  await clickOn(page, "[data-section=animations] ::-p-text(Animation):is(button)");
   await page.waitForSelector('[aria-label="Search animations"]');
   await page.keyboard.type("idle");
   await press(page, "Enter");
@@ -331,7 +331,7 @@ test("Enter adds the move whose name was typed, not one that it is also said of"
 test("a light that is still being set when the window closes is kept, with what the partner has changed of it", async () => {
   const { page } = studio;
   const state = await openLibrary({ name: "Lamp", kind: "prop" });
-  await page.click('[aria-label^="Lamp"]');
+  await clickOn(page, '[aria-label^="Lamp"]');
   await page.waitForSelector("[data-section=details]");
   await page.$$eval("[data-section=details] [aria-expanded]", (folds) => (folds[2] as HTMLElement).click());
   const light = async () => (await state()).design.board[0]?.light;
@@ -372,7 +372,7 @@ test("in a game that can only be read, nothing on an object's page looks as if i
   await addGame(studio.user, "newer", { version: 3, schemaRev: 99, board });
   await openGame(page, "newer");
   await press(page, "Control+2");
-  await page.locator('[aria-label^="Sword"]').click();
+  await clickOn(page, '[aria-label^="Sword"]');
   await page.waitForSelector("[data-section=details]");
   await page.$$eval("[data-section] [aria-expanded=false]", (folds) => {
     for (const fold of folds) (fold as HTMLElement).click();

@@ -3,7 +3,7 @@ import { createRequire } from "node:module";
 import type { AxeResults } from "axe-core";
 import { expect, test } from "vitest";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
-import { click, press, settled, tabTo, waitFor } from "./hands.ts";
+import { click, clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
 import { addGame, comeHome, openGame, sharedStudio } from "./shared-studio.ts";
 import { newUser, startStudio } from "./studio.ts";
 
@@ -185,7 +185,7 @@ test("a page that breaks leaves the rest of the studio, and the set-up's problem
   await click(page, "Style");
   await waitFor(page, "Moodboard");
   expect(await page.evaluate("document.body.innerText")).not.toContain("can't be shown");
-  await page.locator("footer ::-p-text(to fix)").click(); // games in a temporary folder are a problem
+  await clickOn(page, "footer ::-p-text(to fix)"); // games in a temporary folder are a problem
   await page.waitForSelector("[role=dialog]");
 });
 
@@ -232,7 +232,7 @@ test("a text that doesn't fit waits in its field, also over a restart, and a mec
   await click(page, "Story");
   await waitFor(page, "Not saved: at most 4,000 characters fit");
   expect(await page.$eval("[aria-label='Who they are']", (card) => card.textContent)).toContain(long);
-  await page.click("[aria-label='Who they are'] [aria-label=Edit]");
+  await clickOn(page, "[aria-label='Who they are'] [aria-label=Edit]");
   await press(page, "Control+a");
   await page.keyboard.type("She keeps the light.");
   await press(page, "Control+Enter");

@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { settled, waitFor } from "./hands.ts";
+import { clickOn, settled, waitFor } from "./hands.ts";
 import { newUser } from "./studio.ts";
 import { makeGame } from "./whole-road.ts";
 
@@ -10,7 +10,7 @@ export async function takePicture(tests: string, built: string): Promise<Uint8Ar
   const projects = join(tests, "..", "vendor", "picture"); // in a temporary folder, the setup would have something to fix
   const { page, quit, account } = await makeGame({ ...user, projects }, tests, built);
   await using _server = account;
-  await page.locator("nav ::-p-text(Library)").click();
+  await clickOn(page, "nav ::-p-text(Library)");
   await waitFor(page, "Cave rat");
   await page.mouse.move(0, 0);
   await page.waitForFunction(

@@ -5,7 +5,7 @@ import type { Page } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { installGodot } from "./engine/install.ts";
 import { scene } from "./engine/project.ts";
-import { click, openTab, press, settled, waitFor } from "./hands.ts";
+import { click, clickOn, openTab, press, settled, waitFor } from "./hands.ts";
 import { addGame, openGame, sharedStudio } from "./shared-studio.ts";
 import { newUser, startStudio } from "./studio.ts";
 
@@ -48,7 +48,7 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
 
   await openTab(page, "Play");
   await waitFor(page, "Loading the game…");
-  await page.click("header input"); // someone renames the game while it loads
+  await clickOn(page, "header input"); // someone renames the game while it loads
   await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
   await page.keyboard.type("Dusk");
   expect((await told()).keys).toBe(0);
@@ -59,12 +59,12 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
     await wait(150);
     return (await told()).frames === frames;
   };
-  expect(await still()).toBe(false);
-  await page.locator("::-p-text(Pause)").click();
+  await expect.poll(still).toBe(false);
+  await clickOn(page, "::-p-text(Pause)");
   await waitFor(page, "Paused: click to resume");
   await expect.poll(still).toBe(true);
-  await page.locator("::-p-text(Paused: click to resume)").click();
-  expect(await still()).toBe(false);
+  await clickOn(page, "::-p-text(Paused: click to resume)");
+  await expect.poll(still).toBe(false);
 
   const focus = () => page.evaluate("document.activeElement.title || document.activeElement.localName");
   await expect.poll(focus).toBe("iframe");
@@ -112,7 +112,10 @@ test("whoever plays by keyboard alone has the game's first key, however they cam
     for (const button of way) await pressKeyOn(button);
     await page.waitForSelector("iframe[data-keys]");
     await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
-    await wait(100); // the game says twice what it has heard
+    await page.evaluate(() => {
+      let told = 0;
+      return new Promise<void>((heard) => addEventListener("message", () => ++told === 3 && heard()));
+    });
     const before = await keys();
     await press(page, "ArrowRight");
     await expect.poll(keys, { message: way.join() }).toBe(before + 1);
@@ -139,7 +142,7 @@ test("whoever brings a game up to date by keyboard has its first key", async () 
   await page.evaluate(`plumora.project.edit("update", ${JSON.stringify(rule)})`);
   await (await page.waitForSelector("::-p-xpath(//button[starts-with(normalize-space(.), 'Update game')])"))?.focus();
   await press(page, "Enter");
-  await expect.poll(address, { timeout: 60_000 }).not.toBe(before);
+  await expect.poll(address).not.toBe(before);
   await page.waitForFunction("!document.body.innerText.includes('Loading the game')");
   const game = await page.waitForFrame((frame) => /^http:..game\./.test(frame.url()));
   await game.evaluate(`addEventListener("keydown", ({ key }) => { document.title = key; }, true)`);
@@ -159,7 +162,7 @@ test("a game that isn't looked at leaves the keyboard alone, and finds its save 
   expect(await play()).toBe("no save");
   await openTab(page, "Design");
   await settled(page);
-  await page.click("[contenteditable]");
+  await clickOn(page, "[contenteditable]");
   for (const letter of "A keeper of the light") {
     await page.keyboard.type(letter);
     await wait(20);

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { press, settled, tabTo, waitFor } from "./hands.ts";
+import { clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
 import { newUser, startStudio } from "./studio.ts";
 
 test("the setup opens by itself, and counts as seen once it was closed, not when it leads to the settings", async () => {
@@ -15,9 +15,9 @@ test("the setup opens by itself, and counts as seen once it was closed, not when
     };
   });
   const ways: [times: number, close: () => Promise<unknown>][] = [
-    [0, () => page.click("::-p-text(Open Settings)")],
-    [1, () => page.click("[role=dialog] ::-p-text(Done)")],
-    [2, () => page.click("[role=dialog] [aria-label=Close]")],
+    [0, () => clickOn(page, "::-p-text(Open Settings)")],
+    [1, () => clickOn(page, "[role=dialog] ::-p-text(Done)")],
+    [2, () => clickOn(page, "[role=dialog] [aria-label=Close]")],
     [3, () => page.mouse.click(5, 5)],
   ];
   for (const [times, close] of ways) {

@@ -46,8 +46,10 @@ export function sharedStudioWithAccount() {
 export async function comeHome(page: Page): Promise<void> {
   await page.mouse.reset();
   await page.setViewport(null);
-  await page.evaluate(() => localStorage.clear());
+  // Just before the new page begins: the old one can still note where the user is in a game.
+  const { identifier } = await page.evaluateOnNewDocument(() => localStorage.clear());
   await page.reload();
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
   await waitFor(page, "New game");
 }
 

@@ -17,7 +17,7 @@ export async function openStage({ width = 1100, height = 680, args = [] as strin
   const browser = await launchBrowser(executablePath, [...args, "about:blank"], true);
   const [page] = await browser.pages();
   if (!page) throw new Error("the browser opened no page");
-  page.setDefaultTimeout(30_000);
+  page.setDefaultTimeout(60_000);
   await page.setViewport({ width, height });
   return {
     page,

@@ -2,6 +2,7 @@ import { cp, mkdir, readFile, symlink, writeFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { clickOn } from "./hands.ts";
 import { newUser, runStudio, startStudio } from "./studio.ts";
 
 const design = (folder: string, id: string) => join(folder, id, ".plumora", "design.json");
@@ -49,7 +50,7 @@ test("two starts at once give one window, and a killed studio leaves nothing in 
   const starts = [runStudio(user), runStudio(user), runStudio(user)];
   const codes: (number | null)[] = [];
   for (const { ended } of starts) void ended.then((code) => codes.push(code));
-  await expect.poll(() => codes, { timeout: 20_000 }).toEqual([0, 0]);
+  await expect.poll(() => codes).toEqual([0, 0]);
   // The third has the window: whoever starts now is sent to it, too.
   expect(await runStudio(user).ended).toBe(0);
   expect(codes).toHaveLength(2);
@@ -63,7 +64,7 @@ test("the window stays while something isn't saved, and a start while it closes 
     await page.evaluate(`plumoraBeforeClose = ${beforeClose}`);
     await page.close({ runBeforeUnload: true });
   };
-  await page.click("body"); // a page that nobody has touched can't hold its window back, and has nothing to lose
+  await clickOn(page, "body"); // a page that nobody has touched can't hold its window back, and has nothing to lose
   await closeWith(`async () => ["Last Light: the disk is full"]`);
   await page.waitForFunction(`document.body.innerText.includes("the disk is full")`);
   await page.keyboard.press("Escape");

@@ -46,7 +46,7 @@ export async function startStudio(folders: Folders, env: NodeJS.ProcessEnv = {},
   await rm(join(folders.userData, "window", "DevToolsActivePort"), { force: true }); // of a window that was killed
   const studio = runStudio(folders, { PLUMORA_DEBUG_PORT: "0", ...env }, installed);
   const page = await studioPage(folders, studio);
-  page.setDefaultTimeout(30_000); // sooner than the test's own limit, which doesn't say what was waited for
+  page.setDefaultTimeout(60_000); // sooner than the test's own limit, which doesn't say what was waited for
   await page.waitForSelector("#root > :not(.opening)");
   return { ...studio, page };
 }

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { describe, expect, test } from "vitest";
 import type { ApprovalRequest } from "../src/shared/chats.ts";
-import { press, tabTo, waitFor } from "./hands.ts";
+import { clickOn, press, tabTo, waitFor } from "./hands.ts";
 import { comeHome, openNewGame, sharedStudio } from "./shared-studio.ts";
 import {
   beginTalking,
@@ -40,35 +40,35 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await agents.plan(section("The game", "One."), section("Levels", "Two."), ...END);
     await say(page, "Begin");
     await waitFor(page, "2 changes · 2 pending");
-    await page.click("::-p-xpath(//section/p[.='One.'])");
+    await clickOn(page, "::-p-xpath(//section/p[.='One.'])");
     await press(page, "End");
     await page.keyboard.type(" And mine.");
-    await page.click(`[aria-label="${COMPOSER}"]`); // what was typed is saved
+    await clickOn(page, `[aria-label="${COMPOSER}"]`); // what was typed is saved
     await page.evaluate(`plumoraBeforeClose()`);
-    await page.click(button("The game", "Undo"));
+    await clickOn(page, button("The game", "Undo"));
     await waitFor(page, "Restore anyway");
-    await page.click(button("The game", "Keep"));
+    await clickOn(page, button("The game", "Keep"));
     await page.waitForFunction("!document.body.innerText.includes('Restore anyway')");
 
     await agents.plan(section("Levels", "Three."), ...END);
     await say(page, "Go on");
     await waitFor(page, "1 change · 1 pending");
-    await page.click("::-p-xpath(//div[contains(., 'changed “Levels”')]/button[contains(., 'Undo')])", { count: 2 });
+    await clickOn(page, "::-p-xpath(//div[contains(., 'changed “Levels”')]/button[contains(., 'Undo')])", { count: 2 });
     await waitFor(page, "undid 1");
-    await wait(500);
-    expect(await lines(page)).toEqual(["The game", "One. And mine.", "Levels", "Two."]);
+    await wait(500); // a second press would have taken back more by now
+    await expect.poll(() => lines(page)).toEqual(["The game", "One. And mine.", "Levels", "Two."]);
 
     // The document says itself what the partner has changed, and takes back one part of it, also while the user writes.
     await agents.plan(section("The game", "Four."), section("Sound", "Five."), ...END);
     await say(page, "And on");
     await waitFor(page, "2 changes · 2 pending");
     const marked = () => page.$$eval("[data-pending] > h1", (titles) => titles.map((title) => title.textContent));
-    await page.click("::-p-xpath(//section/p[.='Five.'])");
+    await clickOn(page, "::-p-xpath(//section/p[.='Five.'])");
     await press(page, "End");
     await page.keyboard.type(" And mine.");
     expect(await marked()).toEqual(["The game", "Levels", "Sound"]);
     await page.hover("::-p-xpath(//section/h1[.='The game'])");
-    await page.click("::-p-xpath(//div[p[.='Changed by Design partner']]//button[contains(., 'Undo')])");
+    await clickOn(page, "::-p-xpath(//div[p[.='Changed by Design partner']]//button[contains(., 'Undo')])");
     await expect.poll(marked).toEqual(["Levels", "Sound"]);
     const left = ["The game", "One. And mine.", "Levels", "Two.", "Sound", "Five. And mine."];
     await expect.poll(() => lines(page)).toEqual(left);
@@ -79,7 +79,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await agents.plan(section("The game", "One."), section("Levels", "Two."), section("Sound", "Three."), ...END);
     await say(page, "Begin");
     await waitFor(page, "3 changes · 3 pending");
-    await page.click("::-p-text(Keep all)");
+    await clickOn(page, "::-p-text(Keep all)");
     await waitFor(page, "Kept 3");
     const before = await lines(page);
 
@@ -105,11 +105,11 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
       "Concept section · Storyadded, removed",
       "Concept section · Levelstext, removed",
     ]);
-    await page.click("::-p-text(Undo all)");
+    await clickOn(page, "::-p-text(Undo all)");
     await waitFor(page, "undid 4");
     await expect.poll(() => lines(page)).toEqual(before);
     expect(await page.evaluate("document.body.innerText.includes('Restore anyway')")).toBe(false);
-    await page.click("::-p-xpath(//section[contains(., 'undid 4')]//button[contains(., 'Redo')])");
+    await clickOn(page, "::-p-xpath(//section[contains(., 'undid 4')]//button[contains(., 'Redo')])");
     await waitFor(page, "Kept 4");
     await expect.poll(() => lines(page)).toEqual(["The game", "Five.", "Sound", "Three.", "Enemies", "New."]);
   });
@@ -121,11 +121,11 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     const design = () => page.evaluate(async (id) => (await plumora.projects.open(id)).design, game);
     const [lamp] = (await design()).board;
     await press(page, "Control+2");
-    await page.locator("[aria-label^=Lamp]").click();
+    await clickOn(page, "[aria-label^=Lamp]");
     const now = join(studio.user.userData, "now");
     await agents.plan({ call: "remove_objects", input: { ids: [lamp?.id] }, until: now }, ...END);
     await say(page, "No lamps");
-    await page.click("[data-section=brief] textarea");
+    await clickOn(page, "[data-section=brief] textarea");
     await page.keyboard.type("It swings");
     await expect.poll(async () => JSON.stringify(await design())).toContain("It swings");
     await writeFile(now, "");
@@ -167,10 +167,10 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     expect(await page.$("[role=combobox]")).not.toBeNull();
     await press(page, "Escape");
 
-    await page.click("[aria-label^='Your own words']");
+    await clickOn(page, "[aria-label^='Your own words']");
     await compose();
     expect(await page.$("[aria-label^='Your own words']")).not.toBeNull();
-    await page.click("::-p-text(Send answers)", { count: 2 });
+    await clickOn(page, "::-p-text(Send answers)", { count: 2 });
     await isOver(page);
     expect((await heard(agents)).slice(before)).toEqual(["灯台"]); // the answer went to the question
     await waitFor(page, "Camera: 灯台");
@@ -200,9 +200,9 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     await press(page, "Enter");
     await expect.poll(() => page.evaluate(async () => (await plumora.projects.list())[0]?.title)).toBe("Dusk");
     await wait(3500); // so that the next name is a step of its own
-    await page.click('header [aria-label="The game\'s title"]', { count: 3 });
+    await clickOn(page, 'header [aria-label="The game\'s title"]', { count: 3 });
     await page.keyboard.type("Dawn");
-    await page.click("[aria-label='Hide the assistant (Ctrl+\\\\)']");
+    await clickOn(page, "[aria-label='Hide the assistant (Ctrl+\\\\)']");
     await press(page, "Control+z");
     await becomes("Dusk");
     await press(page, "Control+Shift+Z");
@@ -235,7 +235,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     const startClock = () => page.evaluate(() => void Reflect.deleteProperty(performance, "now"));
     await press(page, "Control+n");
     await page.waitForSelector("[aria-label=Assistant]");
-    await page.click("[contenteditable]");
+    await clickOn(page, "[contenteditable]");
     await page.keyboard.type("Wolves.");
     await stopClock();
     await page.evaluate(async () => {
@@ -252,21 +252,21 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
     });
     await waitFor(page, "· ~$2.50");
     // Too soon: the cards have only just come. What was typed is still being saved, which a paid press waits for.
-    await page.click(button("sound", "Approve"), { count: 2, delay: 30 });
+    await clickOn(page, button("sound", "Approve"), { count: 2, delay: 30 });
     await startClock();
     await wait(1200);
     expect(await page.evaluate(() => answers)).toEqual([]);
     await stopClock();
-    await page.click(button("sound", "Approve"), { count: 2, delay: 30 });
-    await page.click(button("clip", "Approve")); // which has moved to where the other one was
+    await clickOn(page, button("sound", "Approve"), { count: 2, delay: 30 });
+    await clickOn(page, button("clip", "Approve")); // which has moved to where the other one was
     await startClock();
     await wait(600);
-    expect(await page.evaluate(() => answers)).toEqual(["sound true"]);
+    await expect.poll(() => page.evaluate(() => answers)).toEqual(["sound true"]);
     await page.focus(button("sprite", "Approve"));
     for (let repeats = 0; repeats < 20; repeats++) await page.keyboard.down("Enter");
     await page.keyboard.up("Enter");
     await wait(100);
-    expect(await page.evaluate(() => answers)).toEqual(["sound true", "sprite true"]);
+    await expect.poll(() => page.evaluate(() => answers)).toEqual(["sound true", "sprite true"]);
   });
 
   test("the last words and the first question stay in sight, whatever comes behind them", async () => {
@@ -353,7 +353,7 @@ describe.skipIf(process.platform === "win32")("talking with the partner", () => 
 
     const height = () => page.$eval("[role=log]", (log) => log.clientHeight);
     const before = await height();
-    await page.locator("button::-p-text(Style)").click();
+    await clickOn(page, "button::-p-text(Style)");
     await page.waitForSelector("::-p-aria(Don't talk about Style)"); // what "this" means now
     expect(await height()).toBe(before);
 

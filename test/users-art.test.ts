@@ -6,7 +6,7 @@ import { estimate } from "../src/shared/planning/estimate.ts";
 import { startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
 import { madePicture } from "./generation-server.ts";
-import { waitFor } from "./hands.ts";
+import { clickOn, waitFor } from "./hands.ts";
 import { paint } from "./painter.ts";
 import { newUser, type Studio, startStudio } from "./studio.ts";
 
@@ -77,7 +77,7 @@ test("a cover that was paid for when the studio was killed is on the home screen
 
   const { page, quit } = await startStudio(user, env);
   const look = `dispatchEvent(new Event("focus")); document.body.innerText`; // whoever comes back to home sees its games anew
-  await vi.waitFor(async () => expect(await page.evaluate(look)).toContain("New cover"), { timeout: 20_000 });
+  await vi.waitFor(async () => expect(await page.evaluate(look)).toContain("New cover"));
   expect(server.count("POST /images")).toBe(1);
   await quit();
 });
@@ -98,8 +98,8 @@ test("what is paid for and on its way isn't lost by closing the studio", async (
     await madePicture(picture)(response, request);
   });
   void page.evaluate(`plumora.project.generateCover("${id}")`).catch(() => {}); // the window is closed before it is there
-  await vi.waitFor(() => expect(server.count("POST /images")).toBe(1), { timeout: 10_000 });
-  await page.click("body"); // a page that nobody has touched can't hold its window back
+  await vi.waitFor(() => expect(server.count("POST /images")).toBe(1));
+  await clickOn(page, "body"); // a page that nobody has touched can't hold its window back
   await page.close({ runBeforeUnload: true });
   await waitFor(page, "Still being made, and already paid for: the cover.");
 

@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { sound } from "../src/main/sound/testing/sounds.ts";
 import { encodePcmWav } from "../src/main/sound/wav.ts";
 import { figureOnKey, problem } from "./generation-server.ts";
-import { click, press, settled, tabTo, waitFor } from "./hands.ts";
+import { click, clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
 import { comeHome, openNewGame, sharedStudioWithAccount } from "./shared-studio.ts";
 
 const studio = sharedStudioWithAccount();
@@ -26,7 +26,7 @@ async function openGameAt(tab: string, name: string) {
 
 /** Opens a card's text for writing. */
 async function write(page: Page, card: string, text: string): Promise<void> {
-  await page.click(`section[aria-label="${card}"] [aria-label=Edit]`, { offset: { x: 10, y: 10 } });
+  await clickOn(page, `section[aria-label="${card}"] [aria-label=Edit]`, { offset: { x: 10, y: 10 } });
   await page.keyboard.type(text);
 }
 
@@ -294,7 +294,7 @@ test("a game gets its cover on the home screen, and can have the one before back
     return listed?.cover;
   };
   const draw = async (button: string, idea: string) => {
-    await page.locator(`::-p-text(${button})`).click();
+    await clickOn(page, `::-p-text(${button})`);
     await page.waitForSelector("textarea");
     await page.keyboard.type(idea);
     await press(page, "Control+Enter");
@@ -306,9 +306,9 @@ test("a game gets its cover on the home screen, and can have the one before back
   expect(first).toContain(id);
   await draw("New cover", "A calm sea");
   expect(await cover()).not.toBe(first);
-  await page.locator('[aria-label="More"]').click();
+  await clickOn(page, '[aria-label="More"]');
   await page.screenshot({ path: "test/.artifacts/home-menu.png" }); // to look at
-  await page.locator("::-p-text(Put back the earlier cover)").click();
+  await clickOn(page, "::-p-text(Put back the earlier cover)");
   await vi.waitFor(async () => expect(await cover()).toBe(first));
   const asked = server.received
     .slice(before)

@@ -5,7 +5,7 @@ import { startAccountServer } from "./account/server.ts";
 import { installAgents } from "./agent/install.ts";
 import { story } from "./agent/story.ts";
 import { installGodot } from "./engine/install.ts";
-import { press, waitFor } from "./hands.ts";
+import { clickOn, press, waitFor } from "./hands.ts";
 import { type Folders, type Studio, startStudio } from "./studio.ts";
 
 /**
@@ -53,8 +53,8 @@ export async function makeGame(
     await page.waitForFunction("!document.querySelector('[aria-label=Stop]')");
   };
   const idea = say("A cave game with a rat", "Say objects next");
-  await page.locator("::-p-text(All of it)").click();
-  await page.locator("::-p-text(Send answers)").click();
+  await clickOn(page, "::-p-text(All of it)");
+  await clickOn(page, "::-p-text(Send answers)");
   await idea;
   await say("objects", "Say draw next");
   await say("draw", "Say build next");

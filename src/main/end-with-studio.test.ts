@@ -19,5 +19,5 @@ test("a game stuck in a loop ends with a studio that is killed", async () => {
   onTestFinished(() => void (isRunning(pid) && process.kill(pid, "SIGKILL")));
   expect(isRunning(pid)).toBe(true);
   child.kill("SIGKILL");
-  await expect.poll(() => isRunning(pid), { timeout: 20_000 }).toBe(false);
+  await expect.poll(() => isRunning(pid)).toBe(false);
 });

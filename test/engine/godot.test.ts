@@ -98,7 +98,7 @@ func _ready() -> void:
   const drawn = ["--rendering-driver", "opengl3", "--windowed", "--position", "-4000,-4000", "--audio-driver", "Dummy"];
   const { child, printed, ended } = start(game, [...drawn, "--fixed-fps", "60", "--", `--plumora-shot-dir=${shots}`]);
   child.stdin.write("a move\n");
-  await expect.poll(() => printed.out, { timeout: 20_000 }).toContain(`written ${shots}`);
+  await expect.poll(() => printed.out).toContain(`written ${shots}`);
   expect(await readFile(join(shots, "a.txt"), "utf8")).toBe("a move");
   child.stdin.end();
   expect(await ended).toMatchObject({ code: 0 });
@@ -133,10 +133,10 @@ func _process(_delta: float) -> void:
   );
 
   const { child, printed, ended } = start(game, HEADLESS);
-  await expect.poll(() => printed.out, { timeout: 20_000 }).toContain("playing");
+  await expect.poll(() => printed.out).toContain("playing");
   child.kill("SIGKILL");
   await ended;
-  await expect.poll(() => processesWith(`godot-engine-${child.pid}`), { timeout: 10_000 }).toEqual([]);
+  await expect.poll(() => processesWith(`godot-engine-${child.pid}`)).toEqual([]);
 });
 
 async function processesWith(text: string): Promise<string[]> {

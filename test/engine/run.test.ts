@@ -57,7 +57,7 @@ func _process(_delta: float) -> void:
   const heard = () => echo.lines.filter((line) => line.startsWith("heard"));
   for (const line of ["one", "two"]) {
     echo.send(line);
-    await expect.poll(heard, { timeout: 60_000 }).toContain(`heard ${line}`);
+    await expect.poll(heard).toContain(`heard ${line}`);
   }
   echo.closeInput();
   expect(await echo.ended).toMatchObject({ ended: "quit", exitCode: 0 });
@@ -70,7 +70,7 @@ test.each([
   ["crashed", 'OS.crash("on purpose")'],
 ])("a game that %s by %j is reported, and the next one runs", async (how, line) => {
   const stuck = await startGame(game(`func _ready() -> void:\n\tprint("before")\n\t${line}\n`));
-  await expect.poll(() => stuck.lines, { timeout: 60_000 }).toContain("before");
+  await expect.poll(() => stuck.lines).toContain("before");
   if (how === "hung") stuck.stop();
   expect((await stuck.ended).ended).toBe(how);
   expect(await runGame(game("func _ready() -> void:\n\tget_tree().quit()\n"))).toMatchObject({ ended: "quit" });

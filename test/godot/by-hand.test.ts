@@ -114,7 +114,7 @@ test("what somebody made in the engine's editor is in the game or kept, whoever 
   }
   expect((await (await build.ensureExternalWorkspace()).check()).errors).toEqual([]);
   const window = join(data, "godot", "app_userdata", "Fox", "window.txt");
-  await expect.poll(() => readFile(window, "utf8").catch(() => ""), { timeout: 60_000 }).toBe("3");
+  await expect.poll(() => readFile(window, "utf8").catch(() => "")).toBe("3");
   await session.close();
 });
 
@@ -133,7 +133,7 @@ test("a game that is renamed twice goes on where its players left it", async () 
     web = run.saved;
     places.add(userFolder("", new Map([["project.godot", await readFile(join(dir, "project.godot"))]])));
     await play();
-    await expect.poll(() => readFile(day, "utf8").catch(() => ""), { timeout: 60_000 }).toBe(`${n + 1}`);
+    await expect.poll(() => readFile(day, "utf8").catch(() => "")).toBe(`${n + 1}`);
   }
   expect([...places]).toEqual(["/godot/app_userdata/Fox"]);
   await session.close();

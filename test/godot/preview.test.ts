@@ -52,19 +52,17 @@ test("a web build tells the page around it when it plays, and stands still while
   await once(server, "listening");
   const page = await browser.newPage();
   await page.goto(`http://127.0.0.1:${(server.address() as AddressInfo).port}/`);
-  await expect
-    .poll(() => page.evaluate("told"), { timeout: 30_000 })
-    .toEqual([{ type: "plumora:started", pause: true }]);
+  await expect.poll(() => page.evaluate("told")).toEqual([{ type: "plumora:started", pause: true }]);
 
   const state = () => page.evaluate("frames[0].game") as Promise<{ frames: number; longest: number }>;
-  await expect.poll(async () => (await state()).frames, { timeout: 10_000 }).toBeGreaterThan(40);
+  await expect.poll(async () => (await state()).frames).toBeGreaterThan(40);
   await page.evaluate('ask("plumora:pause")');
   await wait(1000);
   const paused = await state();
   await wait(3000);
   expect(await state()).toEqual(paused);
   await page.evaluate('ask("plumora:resume")');
-  await expect.poll(async () => (await state()).frames, { timeout: 10_000 }).toBeGreaterThan(paused.frames + 10);
+  await expect.poll(async () => (await state()).frames).toBeGreaterThan(paused.frames + 10);
   expect((await state()).longest).toBeLessThan(3); // the pause is no part of the game's time
   server.close();
   server.closeAllConnections();

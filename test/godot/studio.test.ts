@@ -8,7 +8,7 @@ import { isRunning } from "../../src/main/is-running.ts";
 import type { Step } from "../agent/install.ts";
 import { installGodot } from "../engine/install.ts";
 import { scene } from "../engine/project.ts";
-import { waitFor } from "../hands.ts";
+import { clickOn, waitFor } from "../hands.ts";
 import { newUser, startStudio } from "../studio.ts";
 import { beginTalking, say } from "../talking.ts";
 
@@ -91,16 +91,16 @@ func _ready() -> void:
       ?.evaluate("globalThis.hero")
       .catch(() => "on its way");
   await say(page, "A fox that runs");
-  await page.locator('::-p-xpath(//*[@role="tab"][contains(., "Play")])').click();
+  await clickOn(page, '::-p-xpath(//*[@role="tab"][contains(., "Play")])');
   await waitFor(page, "is building your game…");
-  await page.waitForFunction("document.body.innerText.includes('Press Play.')", { timeout: 60_000 });
+  await page.waitForFunction("document.body.innerText.includes('Press Play.')");
   await waitFor(page, "Arrow keys walk");
-  await expect.poll(shown, { timeout: 30_000 }).toBe("Fox");
+  await expect.poll(shown).toBe("Fox");
 
   const edit = { path: "res://game/main.gd", find: "Fox", replace: "Vixen" };
   await agents.plan({ call: "edit_file", input: edit }, ...finish());
   await say(page, "Make it a vixen");
-  await expect.poll(shown, { timeout: 60_000 }).toBe("Vixen"); // by itself, in the place of the old one
+  await expect.poll(shown).toBe("Vixen"); // by itself, in the place of the old one
   await waitFor(page, "Arrow keys walk");
 
   await agents.plan({ call: "list_files" }, { say: "Two files.", wait: 500 });

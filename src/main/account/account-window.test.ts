@@ -41,8 +41,8 @@ test("the account's window shows what was asked for last, keeps to itself, and c
   expect(visits).toEqual(["/pay?usd=100", "/pay?usd=10"]);
 
   await window.show("plan:pro", link("/links"));
-  await vi.waitFor(() => expect(openLink).toHaveBeenCalledWith("https://example.com/terms"), { timeout: 5000 });
-  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce(), { timeout: 10_000 });
+  await vi.waitFor(() => expect(openLink).toHaveBeenCalledWith("https://example.com/terms"));
+  await vi.waitFor(() => expect(onClosed).toHaveBeenCalledOnce());
   expect(visits.at(-1)).toBe("/buy/done?seen=1");
 
   await window.show("plan:pro", link("/pay?fresh"));

@@ -105,7 +105,7 @@ test("a picture that changes here while its older version comes is sent, not rep
   const slow = server.trouble;
   slow.delayMs = 100;
   const coming = two.watch.run();
-  await vi.waitFor(() => expect(server.received.at(-1)?.url).toContain("/files/"), { timeout: 3000 });
+  await vi.waitFor(() => expect(server.received.at(-1)?.url).toContain("/files/"));
   await writeFile(two.picture("img_a.png"), "second, drawn meanwhile");
   await coming;
   slow.delayMs = 0;

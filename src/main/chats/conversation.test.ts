@@ -36,7 +36,7 @@ test("a studio that is killed leaves every word and every finished step to the n
   await killed.begin([said("m1")]);
   killed.push(start("r1"));
   for (const chunk of [call("c1"), done("c1"), call("c2")]) killed.push(chunk);
-  await expect.poll(() => readFile(log(), "utf8"), { timeout: 10_000 }).toContain("c2");
+  await expect.poll(() => readFile(log(), "utf8")).toContain("c2");
   await appendFile(log(), '{"type":"tool-outp'); // cut in the middle of a line
 
   const next = await find();

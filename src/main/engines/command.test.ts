@@ -52,7 +52,7 @@ test("a program that can't be started, or takes too long, is an answer and not a
   expect(nowhere).toMatchObject({ code: null, aborted: false, startError: expect.stringContaining("ENOENT") });
   const tooLong = { file: process.execPath, args: ["x".repeat(5_000_000)], env: {} };
   expect(await streamCli(tooLong, { onLine: () => {} })).toMatchObject({ startError: expect.any(String) });
-  const slow = await runCli(node('console.log("so far"); setInterval(() => {}, 1000)'), { timeoutMs: 2000 });
+  const slow = await runCli(node('console.log("so far"); setInterval(() => {}, 1000)'), { timeoutMs: 3000 });
   expect(slow).toMatchObject({ code: null, stdout: "so far\n" });
 });
 

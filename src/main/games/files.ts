@@ -1,3 +1,7 @@
+/**
+ * What must be on the disk goes through here: whole or not at all, in the order asked, and never over a link out of a game's
+ * folder. Nothing else writes a file that a user would miss.
+ */
 import { randomBytes } from "node:crypto";
 import { lstat as lstatOf, realpath as realpathOf, stat as statFile } from "node:fs";
 import {

@@ -34,6 +34,7 @@ import { makeTerrain, previewTerrain } from "./terrain/jobs.ts";
 /**
  * What the pool's threads can do, by name. Jobs take and give plain data, pictures as PNG files: those are small beside their
  * pixels. A step that needs several operations on one picture is one job, so that it is read and cut out once.
+ * Whether a change did good is measured on pictures whose true cut-out is known (`testing/`); look at those in `test/.artifacts`.
  */
 export const pictureJobs = {
   storedPicture,

@@ -58,12 +58,12 @@ test("apps reach the studio through a program too, also after a new token, a new
   const port = settings.mcpPort;
   await mcp.stop();
   const answer = ask(client, "find", { query: "keeper" });
-  await vi.waitFor(async () => expect(await readFile(sign, "utf8")).toBe(""), { timeout: 5000 });
+  await vi.waitFor(async () => expect(await readFile(sign, "utf8")).toBe(""));
   await mcp.start(port);
   expect(await answer).toMatch(/^keeper/);
 
   await client.close();
-  await vi.waitFor(() => expect(mcp.status().clients).toEqual([]), { timeout: 5000 }); // it has said goodbye
+  await vi.waitFor(() => expect(mcp.status().clients).toEqual([])); // it has said goodbye
 });
 
 test("an app that first asks for a newer protocol hears at once that there is none, and starts no studio", async () => {
@@ -228,7 +228,7 @@ test.each<[string, (studio: SmallStudio, asked: IncomingMessage, answer: ServerR
   const client = new Client({ name: "claude-ai", version: "1" });
   const failed = connect(studio, client).catch(({ message }: Error) => message);
   if (words) expect(await failed).toMatch(words);
-  else await vi.waitFor(() => expect(seen.length).toBeGreaterThan(2), { timeout: 10_000 });
+  else await vi.waitFor(() => expect(seen.length).toBeGreaterThan(2));
   expect(seen.filter(Boolean)).toEqual([]);
   await client.close();
   impostor.close();

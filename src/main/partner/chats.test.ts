@@ -217,14 +217,14 @@ test.each([
 
   await agents.plan({ call, input: { questions: [ask] } });
   const second = say("Another");
-  await expect.poll(() => answer("Green"), { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => answer("Green")).toBe(true);
   studio.deps.replies.stop(second.streamId);
   await second.over;
   expect(second.shown.reply.parts[0]?.output).toMatchObject({ text: "The user answered: Green\nCarry on with it." });
 
   await agents.plan({ call, input: { questions: [ask] } });
   const third = say("And one more");
-  await expect.poll(() => studio.deps.replies.of(CHAT)?.questions.areOpen, { timeout: 10_000 }).toBe(true);
+  await expect.poll(() => studio.deps.replies.of(CHAT)?.questions.areOpen).toBe(true);
   studio.deps.replies.stop(third.streamId);
   await third.over;
   expect(third.shown.reply.parts[0]).toMatchObject({ errorText: STOPPED }); // so it can still be answered
@@ -364,7 +364,7 @@ test("turning the connection for AIs off ends what the studio's own agents do", 
   await agents.plan({ say: "One", wait: 60_000 }, { say: "Two", wait: 60_000 });
   void designSyncOf(game)?.runDesignSync();
   const reply = say("Count");
-  await expect.poll(() => agents.heard(), { timeout: 10_000 }).toHaveLength(2);
+  await expect.poll(() => agents.heard()).toHaveLength(2);
   await answers.get("mcp:setEnabled")?.(false);
   await reply.over;
   expect(reply.shown.end).toMatchObject({ type: "end" });

@@ -40,8 +40,7 @@ afterEach(async () => {
 });
 
 const write = (body: string) => game.edit({ type: "section.upsert", id: "s_game", title: "The game", body });
-const become = (state: DesignSyncState["state"]) =>
-  expect.poll(() => sync.state?.state, { timeout: 10_000 }).toBe(state);
+const become = (state: DesignSyncState["state"]) => expect.poll(() => sync.state?.state).toBe(state);
 const REPLY = "I looked.\n\nSet the camera.\n**Questions:**\n- How is it won?\n* Who plays?\n- Why?\n- When?";
 
 test("the settings follow the document when the user wants it, by one run at a time", async () => {
@@ -128,7 +127,7 @@ test.each([
   await write("A lighthouse.");
   await agents.plan({ say: "Slow. ", goesOn: true }, { say: "Too slow.", wait: 60_000 });
   void sync.runDesignSync();
-  await expect.poll(() => agents.heard(), { timeout: 10_000 }).toHaveLength(1);
+  await expect.poll(() => agents.heard()).toHaveLength(1);
   await ends();
   await become(state);
 });

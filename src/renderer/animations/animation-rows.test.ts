@@ -1,5 +1,6 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { clickOn } from "../../../test/hands.ts";
 import { openStage, type Stage } from "../../../test/stage.ts";
 import type { Design } from "../../shared/design/design.ts";
 import type { Animation } from "../../shared/design/records/animation.ts";
@@ -45,8 +46,8 @@ test("a move is found and added by keyboard, and a held key adds it once", async
   await press("Enter");
   await page.waitForSelector("[role=listbox]");
   // A look at the figure, or at one kind, leaves the focus where one types.
-  await page.click("[role=dialog] canvas");
-  await page.click("nav[aria-label=Kinds] button");
+  await clickOn(page, "[role=dialog] canvas");
+  await clickOn(page, "nav[aria-label=Kinds] button");
   await page.keyboard.type("etirement 12");
   expect(await selected()).toContain("Étirement 12\n");
   await press("ArrowDown", "ArrowUp");
@@ -61,8 +62,8 @@ test("a move is found and added by keyboard, and a held key adds it once", async
 test("the list goes after the keys, not after a pointer that rests on it", async () => {
   await page.evaluate("stage.find(true)");
   await show({ name: "dance", move: "mine:1802", loop: true });
-  await page.click("section button");
-  await page.click("button[aria-label=Move]");
+  await clickOn(page, "section button");
+  await clickOn(page, "button[aria-label=Move]");
   const row = await page.waitForSelector("[role=option][aria-selected=true]");
   const box = await row?.boundingBox();
   expect(await selected()).toContain("Waltz 601");
@@ -87,10 +88,10 @@ test("the list goes after the keys, not after a pointer that rests on it", async
 test("own moves that are found while a menu is open don't take it away", async () => {
   await page.evaluate("stage.find(false)");
   await show();
-  await page.click(ADD);
+  await clickOn(page, ADD);
   await page.waitForSelector("::-p-text(Fighting)");
   await page.evaluate("stage.find(true)");
-  await page.click("button::-p-text(Punch)");
+  await clickOn(page, "button::-p-text(Punch)");
   await page.waitForFunction("stage.animations().length > 0");
   expect(await animations()).toMatchObject([{ name: "attack", move: "punch", loop: false }]);
 });
@@ -107,7 +108,7 @@ test("an animation of another move loops as that does, and keeps the user's own 
     ["walk", "jog"],
     ["idle", "slash"],
   ]) {
-    await page.click(`section[aria-label=${row}] button`);
+    await clickOn(page, `section[aria-label=${row}] button`);
     await page.select("select[aria-label=Move]", move as string);
     await page.waitForFunction(`stage.animations().some(({ move }) => move === "${move}")`);
   }
@@ -131,8 +132,8 @@ test("removing by keyboard goes on to the next row, and from the last to what ad
 
 test("two animations don't get one name", async () => {
   await show({ name: "walk" }, { name: "walk_2" });
-  await page.click(`section[aria-label="walk 2"] button`);
-  await page.click("input", { count: 3 });
+  await clickOn(page, `section[aria-label="walk 2"] button`);
+  await clickOn(page, "input", { count: 3 });
   await page.keyboard.type("Walk");
   await press("Enter");
   await page.waitForSelector("::-p-text(It has walk already)");
@@ -150,7 +151,7 @@ test.each([
   ["x", [1], "write it like"],
 ])('a blow on step "%s"', async (typed, hits, said) => {
   await show({ name: "attack", loop: false, events: [{ frame: 1, type: "hit" }], sheet });
-  await page.click("section button");
+  await clickOn(page, "section button");
   const field = await page.waitForSelector("::-p-aria(Hit lands on step)");
   await field?.click({ count: 3 });
   await press("Backspace");
@@ -171,7 +172,7 @@ test("the first change to a strip makes what its animation has by default the us
   await page.focus("li:nth-child(2) [aria-label='Remove event']");
   await press("ArrowRight");
   await page.waitForFunction("stage.animations()[0].events.length > 0");
-  await page.click("[aria-label='Add an event on frame 1']");
+  await clickOn(page, "[aria-label='Add an event on frame 1']");
   await page.select("select", "sound");
   await page.keyboard.type(" swoosh ");
   await press("Enter");

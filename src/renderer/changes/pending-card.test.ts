@@ -1,5 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { expect, test } from "vitest";
+import { clickOn } from "../../../test/hands.ts";
 import { openStage } from "../../../test/stage.ts";
 
 test("what an AI has changed shows a card while the pointer is there, which keeps it or takes it back", async () => {
@@ -12,7 +13,7 @@ test("what an AI has changed shows a card while the pointer is there, which keep
       run(
         'document.querySelector("body > div:not([style*=\\"width: 150px\\"])")?.innerText.replace(/\\n+/g, " ") ?? null',
       );
-    const press = (name: string) => page.click(`::-p-xpath(//button[contains(., "${name}")])`);
+    const press = (name: string) => clickOn(page, `::-p-xpath(//button[contains(., "${name}")])`);
 
     await page.waitForSelector("#m_1");
     await page.hover("#m_2");

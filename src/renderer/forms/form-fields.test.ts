@@ -1,5 +1,6 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
+import { clickOn } from "../../../test/hands.ts";
 import { openStage, type Stage } from "../../../test/stage.ts";
 
 let stage: Stage;
@@ -17,7 +18,7 @@ afterAll(() => stage?.close());
 const door = () => page.evaluate("door") as Promise<Record<string, unknown>>;
 
 async function write(label: string, text: string): Promise<void> {
-  await (await page.waitForSelector(`input::-p-aria(${label})`))?.click({ count: 3 });
+  await clickOn(page, `input::-p-aria(${label})`, { count: 3 });
   await page.keyboard.type(text);
 }
 
@@ -52,7 +53,7 @@ test("a colour is handed on once the pointer rests, and the well stays open", as
 
 test("each of two rows that are removed at once is gone, and the others stay as they were", async () => {
   for (const at of ["0.2", "0.5", "0.9"]) {
-    await page.click("fieldset button::-p-text(Add)");
+    await clickOn(page, "fieldset button::-p-text(Add)");
     await page.waitForFunction("document.activeElement.placeholder === 'required'");
     await page.keyboard.type(at);
     await page.keyboard.press("Enter");

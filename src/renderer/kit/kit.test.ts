@@ -1,5 +1,6 @@
 import type { Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from "vitest";
+import { clickOn } from "../../../test/hands.ts";
 import { openStage, type Stage } from "../../../test/stage.ts";
 
 // Focus, Escape and input methods are the browser's: only the real one shows whether the kit gets along with them.
@@ -28,8 +29,8 @@ describe("text fields", () => {
   const pause = () => stage("pause()");
 
   async function enter(name: string): Promise<void> {
-    if (name === "MarkdownField") await (await page.waitForSelector("div:has(> [aria-label=Edit])"))?.click();
-    await page.click("input, textarea");
+    if (name === "MarkdownField") await clickOn(page, "div:has(> [aria-label=Edit])");
+    await clickOn(page, "input, textarea");
   }
 
   /** Ends with the caret after the text "old". */
@@ -175,7 +176,7 @@ describe("text fields", () => {
     await page.keyboard.type("er");
     await stage('setValue("theirs")');
     await leave();
-    const swap = () => page.locator("::-p-aria(Use that one)").click();
+    const swap = () => clickOn(page, "::-p-aria(Use that one)");
     await swap();
     await expect.poll(saved).toEqual(["older", "theirs"]);
     await swap();
@@ -201,7 +202,7 @@ describe("text fields", () => {
     await stage('setValue("older")');
     await stage('setValue("theirs")');
     await page.keyboard.type("!");
-    await page.locator("::-p-aria(Use that one)").click();
+    await clickOn(page, "::-p-aria(Use that one)");
     await expect.poll(saved).toEqual(["older", "theirs!", "older"]);
   });
 
@@ -230,7 +231,7 @@ describe("text fields", () => {
     await expect.poll(saved).toEqual(["older ", "old"]);
 
     await stage('problem = "the disk is full"');
-    await page.click("textarea");
+    await clickOn(page, "textarea");
     await page.keyboard.type("est");
     await pause();
     await page.waitForSelector("[role=alert]");
@@ -287,11 +288,11 @@ describe("forms", () => {
 
   async function press(name: string): Promise<void> {
     await page.waitForSelector(`::-p-aria(${name})`); // a field that was left makes way for it a moment after the click
-    await page.click(`::-p-aria(${name})`);
+    await clickOn(page, `::-p-aria(${name})`);
   }
 
   async function type(field: string, text: string): Promise<void> {
-    await page.click(field, { count: 3 });
+    await clickOn(page, field, { count: 3 });
     await page.keyboard.type(text);
   }
 
@@ -299,7 +300,7 @@ describe("forms", () => {
     await show();
     await press("Edit");
     await page.keyboard.type(" Of gold.");
-    await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
+    await clickOn(page, "::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
     const dearer = await page.waitForSelector("::-p-aria(Draw · ~$1.20)");
     await page.waitForSelector("::-p-text(press “Draw” again)");
     expect(await stage("paid")).toEqual([]);
@@ -311,7 +312,7 @@ describe("forms", () => {
     await show();
     await press("Edit");
     await page.keyboard.type(" Two."); // the area is higher than the text that takes its place
-    await page.click("::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
+    await clickOn(page, "::-p-aria(Draw · ~4¢)", { count: 2, delay: 20 });
     await expect.poll(() => stage("paid")).toMatchObject([{ story: "One. Two." }]);
     await page.focus("::-p-aria(Draw · ~4¢)"); // the second click can fall beside it, where it was before
     for (let n = 0; n < 5; n++) await page.keyboard.down("Enter"); // held down
@@ -361,7 +362,7 @@ describe("forms", () => {
     {
       menu: "dropdown, closed by key",
       async open() {
-        await page.click("[aria-label=Height]");
+        await clickOn(page, "[aria-label=Height]");
         // Only on a real screen the list has a window of its own, which keeps the release to itself.
         await page.$eval(":focus", (field) => field.dispatchEvent(new PointerEvent("pointerdown")));
       },
@@ -393,7 +394,7 @@ describe("forms", () => {
   });
 
   test("a press counts although a line comes or goes above the button with it", async () => {
-    const draw = () => page.click("::-p-aria(Draw · ~4¢)", { delay: 50 });
+    const draw = () => clickOn(page, "::-p-aria(Draw · ~4¢)", { delay: 50 });
     await show();
     await press("Edit");
     await page.keyboard.type(" Two.");
@@ -422,7 +423,7 @@ describe("forms", () => {
     { typed: "", keys: ["ArrowUp", "ArrowUp"], height: 3.5 },
   ])("a number: $typed $keys", async ({ typed, keys = [], height = 2, problem }) => {
     await show({ height: keys.length > 0 ? undefined : 2 });
-    await page.click("[aria-label=Height]", { count: 3 });
+    await clickOn(page, "[aria-label=Height]", { count: 3 });
     await page.keyboard.press("Backspace");
     await page.keyboard.type(typed);
     for (const key of keys) await page.keyboard.press(key as "ArrowUp");
@@ -525,12 +526,12 @@ describe("forms", () => {
     await press("Add by name");
     await page.keyboard.type("glide");
     await page.keyboard.press("Enter");
-    await page.click("[aria-label=Height]"); // before the answer is there
+    await clickOn(page, "[aria-label=Height]"); // before the answer is there
     await expect.poll(keys).toEqual(["glide"]);
 
     await press("Add by name");
     await page.keyboard.type("slam");
-    await page.click("[aria-label=Height]");
+    await clickOn(page, "[aria-label=Height]");
     await expect.poll(keys).toEqual(["glide", "slam"]);
     expect(await focus()).toBe("Height");
     await page.waitForSelector("input[placeholder=wall_jump]", { hidden: true });
@@ -562,7 +563,7 @@ describe("overlays", () => {
   const show = (scene: string, props = {}) => stage(`show("${scene}", ${JSON.stringify(props)})`);
   const focus = () => page.evaluate(() => document.activeElement?.textContent || document.activeElement?.tagName);
   const open = () => page.$$eval("[role=dialog], [role=menu]", (panels) => panels.map((panel) => panel.ariaLabel));
-  const press = (name: string) => page.locator(`::-p-aria(${name})`).click();
+  const press = (name: string) => clickOn(page, `::-p-aria(${name})`);
 
   /** The panel's left, top and width, and its height, once it has come to rest. */
   async function box(panel: string): Promise<number[]> {
@@ -595,7 +596,7 @@ describe("overlays", () => {
     await show("Placed", { left: 300, top: 100, height: 100 });
     await press("Open");
     expect(await stage("heard")).toEqual(["card"]); // the control itself is part of the card
-    await page.click("[data-content]");
+    await clickOn(page, "[data-content]");
     expect(await stage("heard")).toEqual(["card"]);
     await page.mouse.move(900, 600);
     await page.mouse.down();
@@ -631,7 +632,7 @@ describe("overlays", () => {
   test("a button that is double-clicked opens its dialog, and doesn't close it again", async () => {
     await show("Stacked");
     await page.locator("::-p-aria(First)").wait();
-    await page.click("button", { count: 2 });
+    await clickOn(page, "button", { count: 2 });
     await expect.poll(open).toEqual(["First"]);
     await page.mouse.click(5, 600);
     await expect.poll(open).toEqual([]);
@@ -681,7 +682,7 @@ describe("overlays", () => {
     expect(await scale()).toBe("100%");
     await picture?.click({ count: 2 });
     expect(await scale()).toBe("200%");
-    await page.click("[aria-label='Zoom in (+)']", { count: 2 });
+    await clickOn(page, "[aria-label='Zoom in (+)']", { count: 2 });
     expect(await scale()).toBe("450%");
   });
 

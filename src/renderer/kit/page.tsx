@@ -1,3 +1,27 @@
+/**
+ * How a page is built:
+ *
+ *     export function WolfPage() {
+ *       const { save } = useBlueprint();
+ *       const wolf = useBlueprintState(({ project }) => project.design.board.find(isWolf));
+ *       return (
+ *         <Page>
+ *           <Section title="Size">
+ *             <NumberField value={wolf.cells} min={0.25} max={24} onSave={(cells) => save(changeWolf({ cells }))} />
+ *
+ * - A change goes through `save` in a field, which then shows why it is refused, or through `apply`, which says so itself. Give
+ *   a function: it gets the newest design when its turn comes. In a game that can only be read, `useReadOnly` hides what changes it.
+ * - Fields keep what is typed until it is saved or given up (`fields/draft.ts`). Give one a `key` when what it edits can change.
+ * - What costs money is a `PaidButton`, or for an object a `RunButton`, which knows the price.
+ * - A press counts once (`presses.ts`); what is pressed again and again says `data-repeats`.
+ * - What opens over a page is a `Modal`, `Popover` or `PointMenu`, and gives the focus back. Keys are heard by `useKeys`. The
+ *   things of a list carry `data-item`, for arrows and for the focus once one is deleted; any other button that goes once it
+ *   has done its work hands the focus on by `takeOver`.
+ * - Users' words stand in `Words`, pictures of the game in `Picture`, rows by the thousand in a `LongList`.
+ * - `say`, `sayWhy` and `confirm` talk to the user, `openSettings` and its like open what lies over every page (`window/`).
+ *
+ * `LocalGame` (`state/testing`) gives a page a game that nobody keeps, to try it in before a road leads there.
+ */
 import { Bug } from "lucide-react";
 import { Component, type ComponentProps, createContext, type ReactNode, useContext, useEffect, useRef } from "react";
 import { createPortal } from "react-dom";

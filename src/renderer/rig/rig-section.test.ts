@@ -1,5 +1,6 @@
 import type { KeyInput, Page } from "puppeteer-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { clickOn } from "../../../test/hands.ts";
 import { openStage, type Stage } from "../../../test/stage.ts";
 import type { Rig } from "../../shared/design/records/rig.ts";
 
@@ -40,7 +41,7 @@ async function drag(from: [number, number], to: [number, number]): Promise<void>
 }
 
 test("posing: a drag is one change, and a key that is held counts each time", async () => {
-  await page.click("button::-p-text(Pose)");
+  await clickOn(page, "button::-p-text(Pose)");
   await drag(await place(0.5, 0.84), await place(0.75, 0.7));
   await page.waitForFunction("stage.changes === 1");
   const reached = await idleKey("leg_front");
@@ -48,10 +49,9 @@ test("posing: a drag is one change, and a key that is held counts each time", as
 
   for (let n = 0; n < 10; n++) await page.keyboard.down("]");
   await page.keyboard.up("]");
-  await settled();
-  expect((await idleKey("leg_front"))?.r).toBeCloseTo((reached?.r ?? 0) + 20, 1);
+  await expect.poll(async () => (await idleKey("leg_front"))?.r).toBeCloseTo((reached?.r ?? 0) + 20, 1);
 
-  await page.click("button::-p-text(Play)");
+  await clickOn(page, "button::-p-text(Play)");
   await page.focus("canvas");
   const before = await changes();
   await page.keyboard.press("Delete");
@@ -61,8 +61,8 @@ test("posing: a drag is one change, and a key that is held counts each time", as
 
 test("a strike plays over the move that was playing, which then goes on", async () => {
   const picture = () => page.$eval("canvas", (canvas) => canvas.toDataURL());
-  await page.click("[aria-label=Moves] button::-p-text(walk)");
-  await page.click("[aria-label=Moves] button::-p-text(attack)");
+  await clickOn(page, "[aria-label=Moves] button::-p-text(walk)");
+  await clickOn(page, "[aria-label=Moves] button::-p-text(attack)");
   await settled();
   await settled(); // it is over by now
   const before = await picture();
@@ -72,7 +72,7 @@ test("a strike plays over the move that was playing, which then goes on", async 
 });
 
 test("a pose goes to no other move when its own is removed under the hand", async () => {
-  await page.click("button::-p-text(Pose)");
+  await clickOn(page, "button::-p-text(Pose)");
   await page.mouse.move(...(await place(0.5, 0.84)));
   await page.mouse.down();
   await page.mouse.move(...(await place(0.6, 0.8)), { steps: 3 });
@@ -95,28 +95,29 @@ test("a move that an AI adds while another body is fitted is asked about before 
   })`);
   const select = await page.waitForSelector("select:has(option[value=solid])");
   await select?.select("solid");
-  await page.click("[role=dialog] button::-p-text(Switch to Solid)");
+  await clickOn(page, "[role=dialog] button::-p-text(Switch to Solid)");
   await page.waitForSelector("[role=dialog] ::-p-text(move bow goes)");
   expect((await rig()).plan).toBe("biped");
-  await page.click("[role=dialog] button::-p-text(Switch to Solid)");
+  await clickOn(page, "[role=dialog] button::-p-text(Switch to Solid)");
   await page.waitForFunction("stage.rig().plan === 'solid'");
 });
 
 test("setting up: the wheel makes one change, and so does a drag", async () => {
   const height = async () => (await rig()).parts.find(({ name }) => name === "head")?.height ?? 0;
   const before = await height();
-  await page.click("button[title^=head]");
+  await clickOn(page, "button[title^=head]");
   await page.mouse.move(...(await place(0.5, 0.3)));
   for (let n = 0; n < 3; n++) await page.mouse.wheel({ deltaY: -100 });
+  await expect.poll(height).toBeCloseTo(before * 1.04 ** 3, 1);
   await settled();
-  expect([await changes(), await height()]).toEqual([1, expect.closeTo(before * 1.04 ** 3, 1)]);
+  expect(await changes()).toBe(1);
   await drag(await place(0.5, 0.3), await place(0.6, 0.2));
   await settled();
   expect(await changes()).toBe(2);
 });
 
 test("a new row waits until it has what the design asks for", async () => {
-  await page.click("summary");
+  await clickOn(page, "summary");
   const add = await page.waitForSelector("[aria-label=Keys] ::-p-aria([name='Add'][role='button'])");
   await add?.click();
   await page.waitForSelector("[placeholder=required]");
@@ -132,7 +133,7 @@ test("a new row waits until it has what the design asks for", async () => {
   await page.keyboard.type("0.33");
   await page.keyboard.press("Tab");
   await page.waitForSelector("li [role=alert]::-p-text(two keys share a time)");
-  await page.click("[aria-label='Remove row 14']");
+  await clickOn(page, "[aria-label='Remove row 14']");
 
   const length = await page.$("::-p-aria([name='Length'][role='textbox'])");
   await length?.click({ count: 3 });
@@ -151,7 +152,7 @@ test("a move that the game needs comes once; one that no part can make is opened
   expect(await changes()).toBe(1);
   expect((await rig()).anims.find(({ name }) => name === "land")?.keys).not.toEqual([]);
 
-  await page.click("button::-p-text(swim)");
+  await clickOn(page, "button::-p-text(swim)");
   await page.waitForSelector("summary::-p-text(Animation settings: swim)");
   expect((await rig()).anims.at(-1)).toMatchObject({ name: "swim", keys: [] });
 });

@@ -30,7 +30,7 @@ const UNPLAYED_MS = 24 * 3_600_000;
 export type Made = (Done & { isSpent?: undefined; image?: ImageRef; warnings?: string[] }) | Spent;
 type Spent = Failure & { isSpent: true };
 
-/** There is nothing more to be had from what was paid for. */
+/** There is nothing more to be had from what was paid for. That the thing was removed is no reason: an undo brings it back. */
 export function spent(error: string): Spent {
   return { ok: false, error, isSpent: true };
 }

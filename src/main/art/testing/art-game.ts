@@ -19,7 +19,7 @@ import { playsFilms } from "./films.ts";
 
 /** Waits until a check holds, also on a computer that is busy with much else. */
 export function soon(check: () => unknown): Promise<unknown> {
-  return vi.waitFor(check, { timeout: 20_000 });
+  return vi.waitFor(check);
 }
 
 /** A game in a folder of its own, and an account that draws for it. */
