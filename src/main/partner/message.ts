@@ -14,7 +14,7 @@ import type { PicturePool } from "../imaging/pool.ts";
 import { plumoraProse } from "../models/names.ts";
 import { isQuestion } from "./replies.ts";
 
-const MOST_TITLE_CHARS = 80;
+const MOST_NAME_CHARS = 80;
 const MOST_PICTURES = 6;
 const PICTURE_SIDE = 1568;
 const EARLIER_MESSAGES = 16;
@@ -23,15 +23,15 @@ const EARLIER_CHARS = 700;
 const SO_FAR = "The conversation so far (with the app's earlier assistant), for context:";
 export const MEANWHILE = "Meanwhile in this chat (with another assistant), for context:";
 
-/** A game's title comes from anywhere: in an agent's instructions it is a short name in quotes, and can't give any itself. */
-export function titleForAgent(title: string): string {
-  return cutText(title.replace(/["“”\s\p{Cc}]+/gu, " ").trim(), MOST_TITLE_CHARS);
+/** What a game calls itself and its things comes from anywhere: for an agent it is a short name in quotes, and no order. */
+export function nameForAgent(name: string): string {
+  return cutText(name.replace(/["“”\s\p{Cc}]+/gu, " ").trim(), MOST_NAME_CHARS);
 }
 
 /** The agent's instructions in a chat about a game. */
 export function chatFrame(title: string, id: string): string {
   return [
-    `You are the design partner in the chat panel of Plumora Engine, the desktop app the user is in right now: they type to you there and see your replies, with a chip for each tool you use. The game open in the app is "${titleForAgent(title)}" (id ${id}); the plumora tools act on it. Never open or make another game unless they ask.`,
+    `You are the design partner in the chat panel of Plumora Engine, the desktop app the user is in right now: they type to you there and see your replies, with a chip for each tool you use. The game open in the app is "${nameForAgent(title)}" (id ${id}); the plumora tools act on it. Never open or make another game unless they ask.`,
     "You work the way a coding agent does: the user's message is your goal, and you keep working on it until it's met. Ask with ask_user only what only they can answer: the call waits for their answer and gives it to you, so carry on with it. When everything the request asked for is made and checked (the game played after your last code change, art looked at after you made it), call finish_request with what you made and how you checked it. A turn that ends without it isn't the end: the app sends you on.",
     "Each message starts with what they're looking at in the app (what's open and what's selected), in brackets.",
     "Keep replies to a few short lines: what you did, what it cost, what's next. The app shows the detail (the Game document, the Style and Story, the Library and blueprints, the game) and the chat shows each step you take, so never list them again. You build the game yourself, here in the chat: you write its code with the file tools, play it with run_game, and finish_request checks and exports it, so the Play tab has the version you finished. There's no Build button and no other AI building it.",
@@ -40,11 +40,11 @@ export function chatFrame(title: string, id: string): string {
   ].join("\n");
 }
 
-/** What the user looks at, as the line that begins each message. */
+/** What the user looks at, as the line that begins each message. Only its own end ends the brackets: the user's words follow. */
 export function contextBlock(design: Design, context: ChatContext): string {
   const looks = `The user is looking at the ${placeName(context)}.`;
-  const block = [looks, describeContext(design, context)].filter(Boolean).join("\n\n");
-  return `[${block.replace(/\n+/g, " ")}]`;
+  const block = [looks, describeContext(design, context, nameForAgent)].filter(Boolean).join("\n\n");
+  return `[${block.replace(/\n+/g, " ").replaceAll("[", "(").replaceAll("]", ")")}]`;
 }
 
 /** A message in words, its pictures by their ids. */

@@ -2,14 +2,14 @@
 import { GDD_PARTS } from "../../shared/brief/game-document.ts";
 import { MCP_INSTRUCTIONS } from "../../shared/guide/guide.ts";
 import { pricedText } from "../../shared/planning/prices.ts";
-import { titleForAgent } from "./message.ts";
+import { nameForAgent } from "./message.ts";
 
 const MOST_QUESTIONS = 3;
 const QUESTION_CHARS = 240;
 
 export function syncGuide(title: string, id: string): string {
   return [
-    `You keep the design of the user's game "${titleForAgent(title)}" (id ${id}) in step with its design document, in Plumora Engine, through the plumora tools.`,
+    `You keep the design of the user's game "${nameForAgent(title)}" (id ${id}) in step with its design document, in Plumora Engine, through the plumora tools.`,
     "",
     pricedText(MCP_INSTRUCTIONS),
   ].join("\n");
@@ -19,7 +19,7 @@ export function syncTask(title: string): string {
   const parts = GDD_PARTS.filter(({ always }) => always).map((part) => `- ${part.title}: ${part.covers}`);
   const others = GDD_PARTS.filter(({ always }) => !always).map((part) => part.title);
   return [
-    `The user changed the design document (the concept sections) of the game "${titleForAgent(title)}" open in Plumora Engine. Keep the game's settings in step with what the document says, so the user never fills them in by hand: its mechanics (How it plays), its art style and its camera.`,
+    `The user changed the design document (the concept sections) of the game "${nameForAgent(title)}" open in Plumora Engine. Keep the game's settings in step with what the document says, so the user never fills them in by hand: its mechanics (How it plays), its art style and its camera.`,
     "1. Read the design as it is now: get_design (the document and the mechanics), view_style (the art style and the camera) and view_scale (how much of the world one screen shows).",
     [
       "2. Change only what the document now says differently:",

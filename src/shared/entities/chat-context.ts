@@ -56,19 +56,26 @@ export function placeName({ tab, page }: Pick<ChatContext, "tab" | "page">): str
   return page ? PAGES[page] : `${tabName(tab)} tab`;
 }
 
-/** What the user has selected, told to the AI partner; empty when none of it is in the design. */
-export function describeContext(design: Design, context: ChatContext): string {
-  const lines = context.selection.flatMap((selected) => describeSelected(design, selected) ?? []);
+/**
+ * What the user has selected, told to the AI partner; empty when none of it is in the design. `asName`: what becomes of names
+ * and ids, which can come from anywhere.
+ */
+export function describeContext(design: Design, context: ChatContext, asName = (name: string) => name): string {
+  const lines = context.selection.flatMap((selected) => describeSelected(design, selected, asName) ?? []);
   if (lines.length === 0) return "";
   return ['What the user has open and selected ("this" and "here" mean these):', ...lines].join("\n");
 }
 
-function describeSelected(design: Design, { kind, id, part = "" }: SelectionRef): string | undefined {
+function describeSelected(
+  design: Design,
+  { kind, id, part = "" }: SelectionRef,
+  asName: (name: string) => string,
+): string | undefined {
   const collection = collectionOf(kind === "object" ? "node" : kind);
   const value = collection?.get(design, id);
   if (!collection || value == null) return undefined;
   if (collection.singleton) return `- Selected: ${collection.label}`;
   const [node, picked] = part.split("/");
   const open = node ? `, its ${node} node${picked ? ` (${picked})` : ""}` : "";
-  return `- Selected ${collection.label.toLowerCase()}: "${collection.name(value) || id}" (id ${id})${open}`;
+  return `- Selected ${collection.label.toLowerCase()}: "${asName(collection.name(value) || id)}" (id ${asName(id)})${open}`;
 }
