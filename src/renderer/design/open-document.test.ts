@@ -334,6 +334,23 @@ test("a step back brings nothing that the history has brought back already", asy
   expect(game.stored()).toEqual(["Gameplay: Run.\n\nJump.\n\nClimb."]);
 });
 
+test.each([
+  ["elsewhere", "\nJump.", "Jump.\n\nRun."],
+  ["behind what is new there", "\nJump.\nClimb.", "Run.\n\nRain.\n\nJump.\n\nClimb."],
+  ["and went on with it", "\nJump.", "Run.\n\nJump. High."],
+  ["and went on with the line", " Jump.", "Run. Jump. High."],
+])("a step forth brings nothing that somebody has brought back already, %s", async (_, typed, body) => {
+  const game = setup();
+  game.type("Run.", typed);
+  await wait(1000);
+  game.paper.editor.commands.undo();
+  await wait(1000);
+  game.others("Gameplay", body);
+  game.paper.editor.commands.redo();
+  await wait(1000);
+  expect(game.stored()[0]).toBe(`Gameplay: ${body}`);
+});
+
 test("a step back takes along nothing that others wrote inside the user's words", async () => {
   const game = setup();
   game.type("Run.", "\nFoxes jump.");

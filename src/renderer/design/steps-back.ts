@@ -3,35 +3,34 @@ import type { Node } from "@tiptap/pm/model";
 import { type EditorState, Plugin, PluginKey, type Transaction } from "@tiptap/pm/state";
 import { Mapping } from "@tiptap/pm/transform";
 
-/** What others have brought into the document, by its places and its words. */
-type Others = { ranges: readonly Range[]; texts: readonly string[] };
 type Range = { from: number; to: number };
 
 /** Steps that far back are rarely taken. */
 const MOST = 200;
 
-const others = new PluginKey<Others>("others");
+/** Where others have brought something into the document. */
+const others = new PluginKey<readonly Range[]>("others");
 
 /** The user's steps back and forth, where others have written in the same place: they take nothing along that isn't the user's. */
 export const stepsBack = () =>
-  new Plugin<Others>({
+  new Plugin<readonly Range[]>({
     key: others,
     state: {
-      init: () => ({ ranges: [], texts: [] }),
-      apply(tr, { ranges, texts }) {
-        if (!tr.docChanged) return { ranges, texts };
+      init: () => [],
+      apply(tr, ranges) {
+        if (!tr.docChanged) return ranges;
         const stay = ranges
           .map(({ from, to }) => ({ from: tr.mapping.map(from, 1), to: tr.mapping.map(to, -1) }))
           .filter(({ from, to }) => from < to);
         const added = tr.getMeta("addToHistory") === false ? insertedBy([tr]) : [];
-        const words = added.map((range) => wordsIn(tr.doc, range)).filter((text) => text.trim());
-        return { ranges: [...stay, ...added].slice(-MOST), texts: [...texts, ...words].slice(-MOST) };
+        return [...stay, ...added].slice(-MOST);
       },
     },
-    appendTransaction(changes, before, { doc, tr }) {
+    appendTransaction(changes, before, after) {
       if (!changes.some(isHistoryTransaction)) return null;
-      const { ranges, texts } = others.getState(before) ?? { ranges: [], texts: [] };
-      for (const range of insertedBy(changes)) if (texts.includes(wordsIn(doc, range))) dropDouble(tr, doc, range);
+      const { doc, tr } = after;
+      const ranges = others.getState(before) ?? [];
+      for (const range of insertedBy(changes)) dropDoubles(tr, doc, range, others.getState(after) ?? []);
       bringBack(tr, before, ranges, new Mapping(changes.flatMap(({ mapping }) => mapping.maps)));
       return tr.docChanged ? tr : null;
     },
@@ -52,12 +51,60 @@ function insertedBy(changes: readonly Transaction[]): Range[] {
   });
 }
 
-/** Somebody has put back already, in the same place, what the user's step has put back now. */
-function dropDouble(tr: Transaction, doc: Node, { from, to }: Range): void {
-  const size = to - from;
-  const isSame = (start: number) =>
-    start >= 0 && start + size <= doc.content.size && doc.slice(start, start + size).eq(doc.slice(from, to));
-  if (isSame(from - size) || isSame(to)) tr.delete(tr.mapping.map(from), tr.mapping.map(to));
+/**
+ * Somebody has put back already what the user's step has put back now, in the same part: perhaps elsewhere, or they have gone on
+ * with it. Theirs stays.
+ */
+function dropDoubles(tr: Transaction, doc: Node, { from, to }: Range, ranges: readonly Range[]): void {
+  const lines: Range[] = [];
+  const [first, last] = [doc.resolve(from).index(0), doc.resolve(to).index(0)];
+  doc.forEach((part, start, at) => {
+    if (at < first || at > last) return;
+    part.descendants((node, offset) => {
+      const begin = start + offset + 2;
+      if (node.isTextblock) lines.push({ from: begin, to: begin + node.content.size });
+    });
+  });
+  const isNew = (line: Range) => from <= line.from && line.to <= to;
+  const theirsIn = (line: Range) =>
+    ranges.flatMap((range) => {
+      const within = { from: Math.max(range.from, line.from), to: Math.min(range.to, line.to) };
+      const around = [
+        { ...within, to: Math.min(within.to, from) },
+        { ...within, from: Math.max(within.from, to) },
+      ];
+      return around.flatMap((one) => (one.from < one.to ? wordsIn(doc, one).trim() : []));
+    });
+  const known = lines.filter((line) => !isNew(line));
+  const theirs = known.flatMap(theirsIn);
+  const line = known.find((line) => line.from <= from && to <= line.to);
+  if (line) {
+    if (theirsIn(line).some((words) => holds(words, wordsIn(doc, { from, to })))) drop(tr, { from, to });
+    return;
+  }
+  for (const line of lines.filter(isNew)) {
+    const words = wordsIn(doc, line);
+    if (theirs.some((one) => one.startsWith(words.trim()) && holds(one, words))) drop(tr, wholeLine(doc, line));
+  }
+}
+
+const drop = (tr: Transaction, { from, to }: Range) => void tr.delete(tr.mapping.map(from), tr.mapping.map(to));
+
+/** Whether a text has these words, and not just as a part of others. */
+function holds(text: string, some: string): boolean {
+  const words = some.trim();
+  const at = /[\p{L}\p{N}]/u.test(words) ? text.indexOf(words) : -1;
+  const isLetter = (sign: string | undefined) => sign !== undefined && /[\p{L}\p{N}]/u.test(sign);
+  return at >= 0 && !isLetter(text[at - 1]) && !(isLetter(words.at(-1)) && isLetter(text[at + words.length]));
+}
+
+/** With whatever holds nothing else: a list's item, say. A table's cells stay. */
+function wholeLine(doc: Node, { from, to }: Range): Range {
+  const $from = doc.resolve(from);
+  if ($from.depth < 2 || $from.node(-1).type.spec.tableRole) return { from, to };
+  let depth = $from.depth;
+  while (depth > 2 && $from.node(depth - 1).childCount === 1) depth--;
+  return { from: $from.before(depth), to: $from.after(depth) };
 }
 
 /** What others wrote in words that a step took away: it stays, with its line where that went, too. */
