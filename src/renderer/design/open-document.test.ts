@@ -351,6 +351,18 @@ test.each([
   expect(game.stored()[0]).toBe(`Gameplay: ${body}`);
 });
 
+test("a step forth brings the user's words again where others had written the same before", async () => {
+  const game = setup();
+  game.others("Gameplay", "Run. Foxes jump.");
+  game.type("Run.", " Foxes");
+  await wait(1000);
+  game.paper.editor.commands.undo();
+  game.others("Audio", "Flutes.");
+  game.paper.editor.commands.redo();
+  await wait(1000);
+  expect(game.stored()[0]).toBe("Gameplay: Run. Foxes jump. Foxes");
+});
+
 test("a step back takes along nothing that others wrote inside the user's words", async () => {
   const game = setup();
   game.type("Run.", "\nFoxes jump.");

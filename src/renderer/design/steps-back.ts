@@ -1,36 +1,47 @@
-import { isHistoryTransaction } from "@tiptap/pm/history";
+import { isHistoryTransaction, redoDepth, undoDepth } from "@tiptap/pm/history";
 import type { Node } from "@tiptap/pm/model";
 import { type EditorState, Plugin, PluginKey, type Transaction } from "@tiptap/pm/state";
 import { Mapping } from "@tiptap/pm/transform";
 
 type Range = { from: number; to: number };
+/** How many of the user's steps could be taken back, and forth again, when it came. */
+type Theirs = Range & { back: number; forth: number };
 
 /** Steps that far back are rarely taken. */
 const MOST = 200;
 
 /** Where others have brought something into the document. */
-const others = new PluginKey<readonly Range[]>("others");
+const others = new PluginKey<readonly Theirs[]>("others");
 
 /** The user's steps back and forth, where others have written in the same place: they take nothing along that isn't the user's. */
 export const stepsBack = () =>
-  new Plugin<readonly Range[]>({
+  new Plugin<readonly Theirs[]>({
     key: others,
     state: {
       init: () => [],
-      apply(tr, ranges) {
+      apply(tr, ranges, before) {
         if (!tr.docChanged) return ranges;
-        const stay = ranges
-          .map(({ from, to }) => ({ from: tr.mapping.map(from, 1), to: tr.mapping.map(to, -1) }))
-          .filter(({ from, to }) => from < to);
-        const added = tr.getMeta("addToHistory") === false ? insertedBy([tr]) : [];
-        return [...stay, ...added].slice(-MOST);
+        const depth = { back: undoDepth(before), forth: redoDepth(before) };
+        const isTheirs = tr.getMeta("addToHistory") === false;
+        const stay = ranges.map(({ from, to, back, forth }) => ({
+          from: tr.mapping.map(from, 1),
+          to: tr.mapping.map(to, -1),
+          back: isTheirs ? back : Math.min(back, depth.back), // steps that come from now on are newer
+          forth: isTheirs ? forth : Math.min(forth, depth.forth),
+        }));
+        const added = isTheirs ? insertedBy([tr]).map((range) => ({ ...range, ...depth })) : [];
+        return [...stay.filter(({ from, to }) => from < to), ...added].slice(-MOST);
       },
     },
     appendTransaction(changes, before, after) {
       if (!changes.some(isHistoryTransaction)) return null;
       const { doc, tr } = after;
       const ranges = others.getState(before) ?? [];
-      for (const range of insertedBy(changes)) dropDoubles(tr, doc, range, others.getState(after) ?? []);
+      const [back, forth] = [undoDepth(before), redoDepth(before)];
+      const isForth = redoDepth(after) < forth;
+      // Only what came after the step was taken can have put back the same.
+      const since = others.getState(after)?.filter((theirs) => (isForth ? theirs.forth >= forth : theirs.back >= back));
+      for (const range of insertedBy(changes)) dropDoubles(tr, doc, range, since ?? []);
       bringBack(tr, before, ranges, new Mapping(changes.flatMap(({ mapping }) => mapping.maps)));
       return tr.docChanged ? tr : null;
     },
