@@ -27,8 +27,11 @@ type Outcome = {
 const PAID = new Set(["POST /images", "POST /videos", "POST /motions", "POST /sounds", "POST /music"]);
 /** From the account's last byte to the studio's disk it can take so long on a busy computer. */
 const ARRIVING_MS = 5000;
-/** A busy computer takes its time to film. */
+/** So long nothing may come to its end. A busy computer takes its time to film. */
 const LIMIT_MS = 300_000;
+/** Most of a game's time goes by waiting. */
+const AT_ONCE = 3;
+const KILLS_A_GAME = 10;
 
 /** The art of a small game, from its look to its cover. */
 const PROPS = ["Barrel", "Net", "Crate", "Lamp", "Anchor", "Rope", "Bench", "Sign"];
@@ -52,31 +55,38 @@ const DESIGN: Edit[] = [
  */
 export async function tortureArt(kills: number): Promise<Outcome & Record<string, number>> {
   const outcome: Outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0, left: 0 };
-  await using server = await startAccountServer();
-  for (let game = 1; outcome.kills < kills; game++) {
-    await using user = await newUser();
-    await signIn(user, server, "free");
-    const before = { ...outcome };
-    server.received.length = 0;
-    const priced = await makeGame(user, server, outcome);
-    const paid = server.received.filter(({ route }) => PAID.has(route)).length;
-    outcome.priced += priced;
-    outcome.paid += paid;
-    const lost = outcome.lost - before.lost;
-    const surplus = paid - lost - priced;
-    outcome.surplus += Math.abs(surplus);
-    console.log(
-      `game ${game}: ${outcome.kills - before.kills} kills, ${priced} calls priced, ${paid} paid, ${lost} of them lost on their way`,
-    );
-    console.log(`  hardships so far: ${Object.entries(met).flat().join(" ")}`);
-    if (outcome.surplus > before.surplus) console.log(`  ${surplus} more than that\n${log.join("\n")}`);
-    log.length = 0;
-  }
+  const oneAfterAnother = async () => {
+    await using server = await startAccountServer();
+    while (outcome.kills < kills) {
+      const { log, ...game } = await playGame(server);
+      for (const key of Object.keys(outcome) as (keyof Outcome)[]) {
+        outcome[key] = key === "late" ? Math.max(outcome.late, game.late) : outcome[key] + game[key];
+      }
+      console.log(
+        `${game.kills} kills, ${game.priced} calls priced, ${game.paid} paid, ${game.lost} of them lost on their way; ${outcome.kills} kills so far`,
+      );
+      if (game.surplus > 0) console.log(`  ${game.surplus} more or less than that\n${log.join("\n")}`);
+    }
+  };
+  await Promise.all(Array.from({ length: Math.min(AT_ONCE, Math.ceil(kills / KILLS_A_GAME)) }, oneAfterAnother));
   return { ...outcome, ...met };
 }
 
+async function playGame(server: AccountServer): Promise<Outcome & { log: string[] }> {
+  await using user = await newUser();
+  await signIn(user, server, "free");
+  server.received.length = 0;
+  const log: string[] = [];
+  const outcome = { kills: 0, paid: 0, priced: 0, lost: 0, late: 0, surplus: 0, left: 0, log };
+  outcome.priced = await makeGame(user, server, outcome);
+  outcome.paid = server.received.filter(({ route }) => PAID.has(route)).length;
+  outcome.surplus += Math.abs(outcome.paid - outcome.lost - outcome.priced);
+  return outcome;
+}
+
 /** Gives the number of paid calls that the prices tell of. */
-async function makeGame(user: Folders, server: AccountServer, outcome: Outcome): Promise<number> {
+async function makeGame(user: Folders, server: AccountServer, outcome: Outcome & { log: string[] }): Promise<number> {
+  const { log } = outcome;
   let id = "";
   let arrivals: Arrivals | undefined;
   const removed: BoardNode[] = [];
@@ -170,9 +180,6 @@ async function passTime(user: Folders, server: AccountServer, paid: string) {
   return hardship;
 }
 
-/** What was paid for the present game. */
-const log: string[] = [];
-
 /**
  * Kills the studio some time after it has begun, or has it quit, and tells when it had ended. Gives null when it was stopped
  * before that.
@@ -250,22 +257,25 @@ async function makeAll({ page }: Studio, id: string, world: World): Promise<numb
   };
   const edit = (change: Edit) => call("project.edit", change);
   await endTrouble(world, edit);
-  let asks: Ask[] = [];
-  for (const since = Date.now(); Date.now() - since < LIMIT_MS; await wait(100)) {
+  let missing = "";
+  for (let since = Date.now(); Date.now() - since < LIMIT_MS; await wait(200)) {
     if (Math.random() < 0.1) {
       await makeTrouble(world, (await call("projects.open")) as ProjectState, edit);
       await endTrouble(world, edit);
     }
     const state = (await call("projects.open")) as ProjectState;
     const [listed] = (await page.evaluate("plumora.projects.list()")) as { cover?: string }[];
-    asks = lackingIn(state, listed?.cover !== undefined);
+    const asks = lackingIn(state, listed?.cover !== undefined);
+    const now = JSON.stringify([asks, state.generating]);
+    if (now !== missing) since = Date.now();
+    missing = now;
     if (asks.length === 0 && state.generating.length === 0) return callsFor(state.design);
     if (asks[0]?.[0] === LOOK && (await isLookAsked())) continue;
     const answers = (await Promise.all(asks.map((ask) => call(...ask)))).flat() as { ok: boolean; error?: string }[];
     const errors = answers.flatMap(({ error }) => (error && !EXPECTED.test(error) ? [error] : []));
     if (errors.length > 0) console.log(`  ${errors.join("; ")}`);
   }
-  throw new Error(`the game is never done: ${JSON.stringify(asks)}`);
+  throw new Error(`the game is never done: ${missing}`);
 }
 
 const EXPECTED = /already|busy|disk is full|no object with id|Couldn't reach|another Plumora account|having trouble/;

@@ -1,4 +1,4 @@
-import { mkdtemp, readdir, rm } from "node:fs/promises";
+import { mkdtemp, readdir, readFile, rm } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { artHost } from "../../src/main/art/road/art-host.ts";
@@ -23,9 +23,13 @@ export async function torturePictures(steps: number, programs: string): Promise<
       outcome.kills++;
       const session = await openGame(root);
       await collectImages(artHost(session), { grace: -10_000 });
-      const [named, stored] = [await namedIn(session), await storedIn(session)];
+      const [named, unfinished, stored] = [
+        await namedIn(session),
+        await namedInSteps(session),
+        await storedIn(session),
+      ];
       const gone = [...named].filter((id) => !stored.has(id));
-      const left = [...stored].filter((id) => !named.has(id));
+      const left = [...stored].filter((id) => !named.has(id) && !unfinished.has(id));
       outcome.gone += gone.length;
       outcome.left += left.length;
       if (gone.length + left.length > 0) console.log(`gone: ${gone.join() || "none"}, left: ${left.join() || "none"}`);
@@ -46,6 +50,17 @@ async function namedIn(session: ProjectSession): Promise<Set<string>> {
   const chats = await Promise.all((await session.threads.list()).map(({ id }) => session.threads.history(id)));
   const text = JSON.stringify([session.design, session.file, values, chats]);
   return new Set(text.match(/img_[a-z0-9]+/g));
+}
+
+/**
+ * The pictures that the history's files name. A studio that is killed may have written a step's values and not yet that there
+ * was one: the game knows nothing of it, and still these stay for a week, with their pictures.
+ */
+async function namedInSteps({ dir }: ProjectSession): Promise<Set<string>> {
+  const folder = dataPath(dir, "history", "snap");
+  const files = await readdir(folder).catch(() => []);
+  const texts = await Promise.all(files.map((file) => readFile(join(folder, file), "utf8")));
+  return new Set(texts.join().match(/img_[a-z0-9]+/g));
 }
 
 async function storedIn({ dir }: ProjectSession): Promise<Set<string>> {

@@ -59,6 +59,10 @@ const MOVES = {
   burn: {},
   hover: {},
   fly: {},
+  /** What the library has no move for: it comes back, goes on, or stays as it is, sitting or lying. */
+  gesture: { ends: "back" },
+  busy: {},
+  rest: {},
   idle: { follows: "idle" },
 } as const satisfies Record<string, Facts>;
 export type Move = keyof typeof MOVES;
@@ -82,10 +86,25 @@ function whole(words: string): RegExp {
 
 /** The first that is said decides: "hurt_run" is a way of being hurt. */
 const WORDS: readonly [Move, RegExp][] = [
-  ["hold_on", whole("(?:ledge|edge|wall) grab(?:s|bing)?|grab(?:s|bing)? (?:the )?(?:ledge|edge|wall)")],
+  // Together these words say something else than each by itself.
+  ["gesture", whole("cast(?:s|ing)? (?:(?:the|an?|his|her|its|their) )?(?:fishing )?(?:line|rod|net|hook|lure)")],
+  ["gesture", whole("(?:fishing|line|net) cast(?:s|ing)?|air dash|roll(?:s|ing)? (?:the |his |her )?(?:dice|eyes)")],
+  ["gesture", whole("str(?:ikes?|iking) (?:an? )?(?:\\w+ )?pose")],
+  ["busy", whole("(?:push|press|pull|sit) ups|jump(?:s|ing)? (?:rope|jacks?)|charg(?:e|es|ing) (?:up|shot|beam)")],
+  ["kick", whole("shoot(?:s|ing)? (?:(?:an?|the) )?(?:hoops?|baskets?|balls?|puck|goals?)")],
+  ["shoot", whole("open(?:s|ing)? fire")],
+  ["smash", whole("hit(?:s|ting)? (?:(?:an?|the) )?(?:balls?|drums?|gong|anvil|nails?|bell)")],
+  ["interact", whole("pick(?:s|ing)? (?:(?:an?|the) )?locks?")],
+  [
+    "hold_on",
+    whole("ledge climb|climb ledge|(?:ledge|edge|wall) grab(?:s|bing)?|grab(?:s|bing)? (?:the )?(?:ledge|edge|wall)"),
+  ],
   ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
   ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
   ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|knock(?:ed)? (?:down|out)")],
+  ["rest", verbs("sit|kneel|lie|sleep")],
+  ["rest", whole("lying|seated|dead")],
+  ["busy", verbs("climb|hang|ride")],
   ["death", verbs("death|die|defeat|ko")],
   ["death", whole("dying")],
   ["hurt", verbs("hurt|damage|flinch|stagger|recoil|knockback")],
@@ -100,7 +119,6 @@ const WORDS: readonly [Move, RegExp][] = [
   ["punch", verbs("punch|jab")],
   ["attack", verbs("attack|strike|slash|swing")],
   ["chop", verbs("stab|chop|thrust")],
-  ["guard", verbs("block|guard|parry")],
   ["sneak", verbs("sneak|creep|crouch walk")],
   ["sneak", whole("crouch(?:ed|ing) walk(?:ing)?")],
   ["crouch", verbs("crouch|duck")],
@@ -108,6 +126,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["jog", verbs("jog|trot")],
   ["walk", verbs("walk|patrol|wander|stroll")],
   ["march", verbs("march")],
+  ["guard", verbs("block|guard|parry")],
   ["push", verbs("push|shove")],
   ["swim", verbs("swim")],
   ["dance", verbs("dance")],
@@ -116,16 +135,23 @@ const WORDS: readonly [Move, RegExp][] = [
   ["interact", verbs("interact|press")],
   ["open", verbs("open")],
   ["drop", verbs("drop|descend")],
-  ["smash", verbs("lunge|smash|slam|stomp|pounce|swipe|claw|peck|spit")],
+  ["smash", verbs("lunge|smash|slam|stomp|pounce|swipe|claw|peck|spit|pound|bash|whip|sting")],
+  ["smash", verbs("uppercut|tackle|combo")],
   ["smash", whole("hitting")],
   ["roar", verbs("roar|howl|growl|grunt|shout|scream|taunt")],
   ["change", verbs("close|shut|break|burst|explode|shatter|collapse|emerge|appear|vanish|transform|teleport|unfold")],
-  ["change", whole("explosion")],
+  [
+    "change",
+    verbs("spawn|respawn|revive|disappear|fade|dissolve|hatch|crumble|bloom|draw|unsheathe|sheathe|holster|equip"),
+  ],
+  ["change", whole("explosion|impact|splash|blast|muzzle flash")],
+  ["gesture", verbs("reload|backflip|frontflip|cartwheel")],
   ["charge", verbs("charge")],
   ["crawl", verbs("crawl|skitter|scuttle")],
   ["hover", verbs("hover|float")],
   ["fly", verbs("fly|flap")],
   ["fly", whole("flies")],
+  ["busy", verbs("hold|carry|lift|raise")],
 ];
 /** What somebody holds tells what they do where nothing else does. One may also sit by a fire, or be on fire. */
 const THINGS: typeof WORDS = [
@@ -153,14 +179,23 @@ function spoken(name: string): string {
     .trim();
 }
 
-/** A lid that swings open strikes nobody, nor does who swings on a rope. */
+/** A lid that swings open strikes nobody, nor does who swings on a rope or swings their legs. */
 const SWAYS =
-  /\b(?:rope|vine) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
+  /\b(?:rope|vine) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
+/** Who pushes or builds with blocks has no guard up. */
+const BLOCKS =
+  /(?<=\b(?:push|pull|place|lift|carry|drop|throw|stack|hold|break|build|pick up|put down)(?:e?s|ing)? (?:an? |the )?)blocks?\b/gi;
 
 /** The moves that a text tells of, such as a description, the one that decides first. */
 export function movesTold(text: string): Move[] {
-  const told = text.replace(SWAYS, "");
-  const saidOf = (list: typeof WORDS) => list.flatMap(([move, words]) => (told.search(words) < 0 ? [] : [move]));
+  const saidOf = (list: typeof WORDS) => {
+    let left = text.replace(SWAYS, "").replace(BLOCKS, "");
+    return list.flatMap(([move, words]) => {
+      if (left.search(words) < 0) return [];
+      left = left.replace(words, " "); // each word counts once: who casts a line casts no spell
+      return [move];
+    });
+  };
   const moves = saidOf(WORDS);
   return [...new Set(moves.length > 0 ? moves : saidOf(THINGS))];
 }
@@ -177,7 +212,8 @@ export function movesNamed(name: string): NamedMoves {
   const text = spoken(name);
   const says = (words: RegExp) => text.search(words) >= 0;
   // "Sword idle" is a stance; "crouch idle" a crouch.
-  const isOther = (one: Move) => (says(IDLE) && factsOf(one).strikes) || (says(GOES_ON) && OF_THINGS.has(one));
+  const isOther = (one: Move) =>
+    (says(IDLE) && (one === "hurt" || factsOf(one).strikes)) || (says(GOES_ON) && OF_THINGS.has(one));
   const all = movesTold(text).filter((one) => !isOther(one));
   if (says(REST)) all.push("idle");
   if (says(GOES_ON)) all.push("burn");

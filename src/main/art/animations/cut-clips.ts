@@ -34,7 +34,7 @@ export function cutOf(object: BoardNode, animation: Animation): SheetCut {
   const { name, description } = animation;
   const kind = clipKindOf(animation);
   const { move, all } = movesNamed(name);
-  if (kind === "loop") return move === "idle" || move === "hover" ? "idle" : "cycle";
+  if (kind === "loop") return move === "idle" || move === "rest" || move === "hover" ? "idle" : "cycle";
   if (kind === "through") return "through";
   const isNamed = clipKindOf({ ...animation, description: "" }) === "return";
   const moves = isNamed ? all : movesTold(description);

@@ -126,6 +126,25 @@ test("a picture that was drawn long ago on another computer can come before the 
   expect((await collectImages(game.host, { now: () => Date.now() + MONTH_MS })).removed).toEqual([id]);
 });
 
+test("a picture of a step that a killed studio hadn't noted yet stays for a week", async () => {
+  await using game = await ArtGame.with(smallGame);
+  const id = await game.host.storeImage(drawing);
+  await game.session.edit({ type: "rename", title: "Earlier" });
+  await game.session.changes.flush();
+  await writeFile(
+    dataPath(game.dir, "history", "snap", "cs_killed.json"),
+    JSON.stringify({ before: {}, after: { "node:n_1": { image: { id } } } }),
+  );
+  await game.kill();
+  expect((await collectImages(game.host, ALL)).removed).toEqual([]);
+  const later = Date.now() + MONTH_MS;
+  const clock = vi.spyOn(Date, "now").mockReturnValue(later);
+  await game.kill();
+  clock.mockRestore();
+  await game.session.edit({ type: "rename", title: "Later" });
+  expect((await collectImages(game.host, ALL)).removed).toEqual([id]);
+});
+
 test("a picture on a message that isn't sent stays for as long as it hangs there", async () => {
   await using game = await ArtGame.with(smallGame);
   const id = await game.host.storeImage(drawing);
