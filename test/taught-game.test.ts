@@ -110,6 +110,7 @@ func _ready() -> void:
 	var cell := func() -> Vector2i: return main.level.cell_at(main.player.position)
 	get_node("/root/PlumoraHarness").probe("cell", cell)
 	get_node("/root/PlumoraHarness").probe("path", func() -> String: return main.level.rows[2])
+	get_node("/root/PlumoraHarness").probe("hero_top", func() -> float: return main.player.position.y - PlumoraScale.PLAYER_SIZE.y)
 `;
 
 const ISLE = `
@@ -135,7 +136,7 @@ test("isometric: a cell that is pointed at is found on the turned floor, and its
     { do: "expect", expr: "cell == Vector2i(3, 2) and path == '#.....ggg..#'" }, // no hole under the tree
     { do: "press", action: "move_up", hold: 2 }, // to the upper corner, along its side
     { do: "wait", seconds: 2 },
-    { do: "expect", expr: "cell == Vector2i(1, 1)" },
+    { do: "expect", expr: "cell == Vector2i(1, 1) and hero_top > 0" }, // the camera goes no higher than 0
   ];
   await played({ ...files, ...ours }, { start: { level: "isle" }, steps }, ["--headless"]);
 });
@@ -178,6 +179,8 @@ func _physics_process(_delta: float) -> void:
 		hero.push(Vector2(-6 * PlumoraScale.TILE, 0))
 	if Input.is_action_just_pressed("ui_home"):
 		Dialogue.start("mira")
+	if Input.is_action_just_pressed("ui_end"):
+		get_tree().current_scene.level.add_child(Menu.new("You won", {}))
 `;
 
 const RING = `
@@ -205,6 +208,7 @@ test("two things at once: a blow and the steering, a landing and the facing, a t
     expects("seen('talk_ended') and not stands_still"),
     ...[press("ui_home"), wait(0.2), press("pause"), wait(0.2), press("ui_down"), wait(0.2), press("ui_accept")],
     ...[wait(0.2), expects("title and not stands_still"), press("ui_accept"), wait(0.5), expects("not title")],
+    ...[press("ui_end"), wait(0.2), press("pause"), wait(0.2), expects("not stands_still")], // an ending can't be paused
   ];
   await played({ ...files, ...ours }, { start: { level: "ring" }, steps }, ["--headless"]);
 });
@@ -363,32 +367,39 @@ test("talks jump and end, rain goes on under footsteps, and a level is entered b
   ]);
 });
 
-/** Shows a text in the menus' font and in the engine's own, and tells what each lacks of it. */
+/** Shows a text in the engine's own font, in the menus' as an older game sets it, and in the taught look. Tells what each lacks. */
 const READER = `extends Node2D
 
 func _ready() -> void:
 	var text: String = ProjectSettings.get_setting("application/config/name")
 	var rows := VBoxContainer.new()
 	add_child(rows)
-	for theme: Theme in [Look.theme(), null]:
+	for look: String in ["", "older", "taught"]:
 		var label := Label.new()
-		label.theme = theme
+		label.theme = Look.theme() if look == "taught" else Theme.new() if look else null
+		if look == "older":
+			label.theme.default_font = load(Art.read("res://data/theme.json").ui.body.file)
 		label.text = text
 		rows.add_child(label)
 		var font := label.get_theme_font("font")
 		print("lacks ", Array(text.split("")).filter(func(letter: String) -> bool: return not font.has_char(letter.unicode_at(0))))
+		print("line ", font.get_height(100))
 	var talk := RichTextLabel.new()
 	talk.theme = Look.theme()
 	rows.add_child(talk)
-	print("talks have the menus' colour: ", talk.get_theme_color("default_color") == rows.get_child(0).get_theme_color("font_color"))
+	print("talks have the menus' colour: ", talk.get_theme_color("default_color") == rows.get_child(2).get_theme_color("font_color"))
 	rows.scale = Vector2.ONE * 2
 	await RenderingServer.frame_post_draw
 	get_viewport().get_texture().get_image().save_png("user://letters.png")
 	get_tree().quit()
 `;
 
-test.each(["dosis", "inter"] as const)("texts in any language can be read, with signs among them: %s", async (body) => {
-  const title = "火の道 불의 길 这条路 Огонь Φωτιά ♥ ★ →";
+test.each([
+  ["dosis", "火の道 불의 길 这条路 Огонь Φωτιά ♥ ★ →"],
+  ["inter", "火の道 불의 길 这条路 Огонь Φωτιά ♥ ★ →"],
+  ["cinzel", "Огонь"],
+  ["tiny5", "♥ ★ →"],
+] as const)("texts in any language can be read, with signs among them: %s, %s", async (body, title) => {
   const { files } = await taughtGame({ ...TAUGHT_DESIGN, title, style: { ...TAUGHT_DESIGN.style, ui: { body } } });
   const game = {
     ...files,
@@ -397,7 +408,9 @@ test.each(["dosis", "inter"] as const)("texts in any language can be read, with 
     "reader.tscn": scene("reader.gd"),
   };
   const { lines, saved } = await runGame(game, { scene: "res://reader.tscn", args: ["--audio-driver", "Dummy"] });
-  expect(lines.filter((line) => line.startsWith("lacks"))).toEqual(["lacks []", "lacks []"]);
+  expect(lines.filter((line) => line.startsWith("lacks"))).toEqual(Array(3).fill("lacks []"));
+  const heights = lines.flatMap((line) => (line.startsWith("line ") ? Number(line.slice(5)) : []));
+  expect(Math.max(...heights), "px a line at 100, and no gaps because of the signs").toBeLessThan(150);
   expect(lines).toContain("talks have the menus' colour: true");
   if (saved["letters.png"]) await writeFile(`test/.artifacts/letters-${body}.png`, saved["letters.png"]); // to look at
 });

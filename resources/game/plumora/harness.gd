@@ -1,6 +1,6 @@
 extends Node
-## How the studio plays the game and hears from it. Started without the studio's flags, it prints nothing, reads nothing and
-## never quits: a player's copy has it too.
+## How the studio plays the game and hears from it. Started without the studio's flags, it prints nothing and never quits: a
+## player's copy has it too, and with it the letters that the game's texts need.
 
 ## What the studio asked for: --plumora-NAME=VALUE.
 var flags := {}
@@ -11,6 +11,7 @@ var events := {}
 var start_hook: Callable
 var state_hook: Callable
 var run: Node
+var fonts := preload("res://plumora/letters.gd").complete()
 
 
 func _init() -> void:

@@ -72,7 +72,7 @@ export function describeLook(look: LiveLook, answer?: Pick<LiveAnswer, "t" | "fr
   const written = ({ text }: LiveThing) => (text === undefined ? "" : `, "${text}" is written there`);
   const often = ({ times }: LiveThing) => (times === undefined ? "" : `, ${times} times`);
 
-  if (clickable.length === 0) lines.push("Nothing on the screen takes clicks now.");
+  if (clickable.length === 0) lines.push("No button or field takes clicks now.");
   list(
     "Clickable (click by name, or at its point):",
     clickable.map(
