@@ -167,12 +167,9 @@ test("whoever looks into the mechanics comes back to where the document was", as
   await click(page, "Part 20");
   await expect.poll(async () => (await place())[0]).toBe("Part 20");
   await settled(page);
-  await page.mouse.move(700, 600);
-  const scrolled = page.evaluate(
-    () => new Promise((over) => addEventListener("scrollend", over, { capture: true, once: true })),
-  );
-  await page.mouse.wheel({ deltaY: 300 });
-  await scrolled;
+  const between = "[contenteditable] > section:nth-child(22) p"; // the middle of a part, which nothing leads to
+  await page.$eval(between, (line) => line.scrollIntoView({ block: "center", behavior: "instant" }));
+  await settled(page); // it is as high as it really is
   const before = await place();
   await page.focus("nav[aria-label=Contents] > button:last-child"); // "Mechanics", below the contents
   await press(page, "Enter");

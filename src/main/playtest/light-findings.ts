@@ -1,7 +1,7 @@
 import { type AreaProps, areaLight, hazeOf } from "../../shared/design/records/area.ts";
 import { clamp, round2 } from "../../shared/numbers.ts";
 import { hexRgb, type Rgb } from "../../shared/pictures/colours.ts";
-import { counted, listed } from "../../shared/words.ts";
+import { capital, counted, listed } from "../../shared/words.ts";
 import { toLab } from "../imaging/light/lab.ts";
 import { type Finding, nameOf, percent, plural } from "./finding.ts";
 import {
@@ -256,5 +256,5 @@ function lightCause(area: AreaFacts): string {
   ].filter((part) => typeof part === "string");
   const channels = ["red", "green", "blue"].map((name, i) => `${percent(kept[i] as number)}% of the ${name}`);
   const sentence = `${parts.join(" and ")} together keep only ${channels.join(", ")}`;
-  return sentence.charAt(0).toUpperCase() + sentence.slice(1);
+  return capital(sentence);
 }

@@ -7,10 +7,11 @@ import { moveFor } from "../../shared/moves/library.ts";
 import { presetFor } from "../../shared/moves/presets.ts";
 import { factsOf, movesNamed, movesTold, type Move as NamedMove } from "../../shared/moves/which-move.ts";
 import { partOfJump } from "../../shared/planning/estimate.ts";
+import { capital } from "../../shared/words.ts";
 import { flies, IN_ITS_OWN_WAY, ownWords } from "./animations.ts";
 import { EMPTY_HANDS } from "./hands.ts";
 import { isActor } from "./objects.ts";
-import { capital, lineOf, looksOf, withoutStop } from "./words.ts";
+import { lineOf, looksOf, withoutStop } from "./words.ts";
 
 /** Whether a clip loops, comes back to its first pose, or ends in another one. */
 export type ClipKind = "loop" | "return" | "through";

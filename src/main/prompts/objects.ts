@@ -13,6 +13,7 @@ import {
   tileSize,
 } from "../../shared/scale/sizes.ts";
 import { percent } from "../../shared/scale/text.ts";
+import { capital } from "../../shared/words.ts";
 import { HELD_POSE, isHeldItem } from "./hands.ts";
 import { isInWorld, markingHow, piecesKey, tileHow } from "./pieces.ts";
 import {
@@ -20,7 +21,6 @@ import {
   COPY_NOTHING,
   COPY_STYLE_ONLY,
   cameraLine,
-  capital,
   cutOutNote,
   FRAME_NOTE,
   GROUP_IS_ONE,

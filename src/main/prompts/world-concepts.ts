@@ -7,8 +7,9 @@ import type { LoreEntry, LoreKind } from "../../shared/design/records/story.ts";
 import type { Camera } from "../../shared/design/records/style.ts";
 import { formOf } from "../../shared/design/story-modules.ts";
 import { CAMERAS } from "../../shared/look/styles.ts";
+import { capital } from "../../shared/words.ts";
 import { aTypeOf, type ConceptOptions, contextOf, creaturePrompt, detailsLine, typeOf } from "./concept-sheets.ts";
-import { BUT_ITS_OWN, COPY_NOTHING, capital, gameOf, lookOf, promptOf, referencesLead, styleLine } from "./words.ts";
+import { BUT_ITS_OWN, COPY_NOTHING, gameOf, lookOf, promptOf, referencesLead, styleLine } from "./words.ts";
 
 export function loreConceptPrompt(design: Design, entry: LoreEntry, options: ConceptOptions): string {
   switch (formOf(entry.kind)) {

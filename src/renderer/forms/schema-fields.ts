@@ -5,6 +5,7 @@
 import { z } from "zod";
 import { CondSrc, EffectsSrc, Hex } from "../../shared/design/records/primitives.ts";
 import { CAPABILITIES } from "../../shared/rig/capabilities.ts";
+import { capital } from "../../shared/words.ts";
 
 type FieldKind =
   | "text"
@@ -152,5 +153,5 @@ function labelOf(key: string, description?: string): string {
     .replace(/([a-z])([A-Z])/g, "$1 $2")
     .replaceAll("_", " ")
     .toLowerCase();
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capital(words);
 }

@@ -4,6 +4,7 @@ import type { Design } from "../../shared/design/design.ts";
 import { byId } from "../../shared/design/lookup.ts";
 import type { EstimateJob } from "../../shared/planning/estimate.ts";
 import { madeMeanwhile } from "../../shared/planning/made-meanwhile.ts";
+import { capital } from "../../shared/words.ts";
 import { useBlueprint } from "../state/blueprint.ts";
 import { openSettings } from "../window/dialogs.ts";
 import { useSettings } from "../window/settings.ts";
@@ -65,7 +66,7 @@ export function jobReport(design: Design, job: EstimateJob, outcomes: readonly O
   if (job.kind === "concepts") {
     if (failed.length === 1) return `${nameOf(design, first.id)} · concept: ${why}`;
     const names = listed(failed.map(({ id }) => nameOf(design, id)));
-    return `${counted(failed.length, "concept")} couldn't be drawn: ${names}. ${why.charAt(0).toUpperCase()}${why.slice(1).replace(/\.$/, "")}.`;
+    return `${counted(failed.length, "concept")} couldn't be drawn: ${names}. ${capital(why).replace(/\.$/, "")}.`;
   }
   if (job.kind === "frames") {
     const ids = failed.map(({ id }) => id);

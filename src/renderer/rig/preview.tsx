@@ -8,6 +8,7 @@ import { channelsAt, REST, resolveAnim, wrapTime } from "../../shared/rig/channe
 import type { Pair } from "../../shared/rig/limbs.ts";
 import { RigPlayer } from "../../shared/rig/player.ts";
 import { composeRig, type PartState, rigHeight } from "../../shared/rig/pose.ts";
+import { capital } from "../../shared/words.ts";
 import { Button } from "../kit/buttons.tsx";
 import { NativeSelect } from "../kit/fields/choices.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -317,5 +318,5 @@ export function Preview({ object, rig, side, startsWith }: PreviewProps) {
 function hintOf(bends: boolean, end: string, joint: string): string {
   const limb = bends ? `drag its ${end} to reach, below the ${joint} to bend it, ` : "";
   const hint = `${limb}drag to turn, shift-drag to move, [ ] to nudge${bends ? ", { } to bend" : ""}`;
-  return `${hint.charAt(0).toUpperCase()}${hint.slice(1)}.`;
+  return `${capital(hint)}.`;
 }

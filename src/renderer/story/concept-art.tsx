@@ -1,5 +1,5 @@
 import { BookOpen, Brush, Library, Maximize2, Sparkles, Upload } from "lucide-react";
-import { type ComponentProps, type DragEvent, type ReactNode, useState } from "react";
+import type { ComponentProps, ReactNode } from "react";
 import { objectsOfStory } from "../../shared/brief/story-links.ts";
 import type { ImageRef } from "../../shared/design/records/image.ts";
 import { formOf, type StoryForm } from "../../shared/design/story-modules.ts";
@@ -9,7 +9,7 @@ import { Button, PaidButton } from "../kit/buttons.tsx";
 import { Checkbox } from "../kit/fields/choices.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
-import { pickImages } from "../kit/pictures/picture-files.ts";
+import { pickImages, useFileDrop } from "../kit/pictures/picture-files.ts";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
@@ -73,29 +73,12 @@ const wordOf = ({ source }: ImageRef) => (source === "uploaded" ? "added" : "dra
 /** Takes a picture that is dropped on it. */
 export function DropArea({ art, children, ...area }: { art: Art; className?: string; children: ReactNode }) {
   const readOnly = useReadOnly();
-  const [isOver, setOver] = useState(false);
-  const onDragOver = (event: DragEvent) => {
-    if (!event.dataTransfer.types.includes("Files")) return;
-    event.preventDefault();
-    setOver(true);
-  };
-  if (readOnly) return <div {...area}>{children}</div>;
+  const { isOver, drop } = useFileDrop((files) => art.upload(files.find(({ type }) => type.startsWith("image/"))), {
+    disabled: readOnly,
+    onlyPictures: true,
+  });
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: Upload is the same for the keyboard
-    <div
-      {...area}
-      data-over={isOver || undefined}
-      onDragEnter={onDragOver}
-      onDragOver={onDragOver}
-      onDragLeave={({ currentTarget, relatedTarget }) => {
-        if (!currentTarget.contains(relatedTarget as Node | null)) setOver(false);
-      }}
-      onDrop={(event) => {
-        event.preventDefault();
-        setOver(false);
-        void art.upload([...event.dataTransfer.files].find(({ type }) => type.startsWith("image/")));
-      }}
-    >
+    <div {...area} data-over={isOver || undefined} {...drop}>
       {children}
     </div>
   );

@@ -11,6 +11,7 @@ import { detectGrip } from "../../shared/pictures/grip.ts";
 import type { Raster } from "../../shared/pictures/raster.ts";
 import { isPixelObject } from "../../shared/planning/stages.ts";
 import { heldThing } from "../../shared/scale/report.ts";
+import { capital } from "../../shared/words.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
@@ -248,7 +249,7 @@ export function HandsFixes({ object }: { object: BoardNode }) {
   const { apply } = useBlueprint();
   const { update } = useUpdate(object.id);
   const thing = heldThing(`${object.description}. ${object.imagePrompt}`);
-  const name = thing && thing.charAt(0).toUpperCase() + thing.slice(1);
+  const name = thing && capital(thing);
   if (useReadOnly()) return null;
   return (
     <span className={styles.fixes}>

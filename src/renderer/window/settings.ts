@@ -12,7 +12,10 @@ export function followSettings(news: WindowSettings): void {
   settings.setState(news, true);
 }
 
-/** The settings, for everything that is on screen: nothing is before they are there. Who shows a price asks here too. */
+/**
+ * The settings, for everything that is on screen: nothing is before they are there. Prices follow them, so whoever shows one is
+ * drawn anew with them; a game's pages all are.
+ */
 export function useSettings(): WindowSettings {
   const known = useStore(settings);
   if (!known) throw new Error("The settings aren't there yet.");

@@ -1,5 +1,6 @@
 import { snakeCase, trimCut } from "../design/keys.ts";
 import { isOwnMove } from "../design/records/animation.ts";
+import { capital } from "../words.ts";
 import builtIn from "./built-in.json";
 import type { MotionKind } from "./names.ts";
 import { factsOf, followed, movesNamed, movesTold } from "./which-move.ts";
@@ -114,7 +115,7 @@ export function moveLabel(name: string): string {
   if (isOwnMove(name)) return ownMoveInfo(name)?.label ?? lastPart(name).replaceAll("_", " ");
   if (name === "hurt_head") return "Hurt (head)";
   const words = name.replaceAll("_", " ");
-  return words.charAt(0).toUpperCase() + words.slice(1);
+  return capital(words);
 }
 
 function lastPart(id: string): string {

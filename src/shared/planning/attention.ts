@@ -7,7 +7,7 @@ import { formatOf } from "../design/node-facts.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import type { Character } from "../design/records/story.ts";
 import type { Edit } from "../edits/edit.ts";
-import { counted, listed } from "../words.ts";
+import { capital, counted, listed } from "../words.ts";
 import { done, newCharacterEdits } from "./character-edits.ts";
 import { conceptChanges, conceptReason, keepConceptEdit } from "./concepts.ts";
 import { type EstimateJob, estimate, facingsOf, missingFacings } from "./estimate.ts";
@@ -149,7 +149,7 @@ function problemItems(design: Design, object: BoardNode, { problems = [] }: Atte
       group: "problems",
       stage,
       short: severity === "error" ? "Has a problem" : "Has a warning",
-      message: message.charAt(0).toUpperCase() + message.slice(1),
+      message: capital(message),
       severity,
       actions: [{ label: "Open", open: stage }],
     };

@@ -17,6 +17,7 @@ import {
   styleFor,
 } from "../look/look-in-use.ts";
 import { boardOf } from "../references/references.ts";
+import { capital } from "../words.ts";
 
 /** The most objects that are drawn on one sheet. */
 export const SHEET_PIECES = 8;
@@ -139,7 +140,7 @@ function changesSince(design: Design, object: BoardNode, drawn: ConceptInputs | 
 
 export function conceptReason(changes: readonly ConceptInput[]): string {
   const words = changes.map((input) => INPUT_WORDS[input]).join(" and ");
-  return words && `${words.charAt(0).toUpperCase()}${words.slice(1)} changed since it was drawn.`;
+  return words && `${capital(words)} changed since it was drawn.`;
 }
 
 /** Takes the picture as it is for one of the object and style of today. */

@@ -5,7 +5,7 @@ import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
 import { isCurrentVersion } from "../edits/animations.ts";
 import type { Edit } from "../edits/edit.ts";
-import { counted } from "../words.ts";
+import { capital, counted } from "../words.ts";
 
 /** Whether the rig's parts were cut from another picture than the present one. */
 export function rigOutdated({ rig, image }: BoardNode): boolean {
@@ -74,5 +74,5 @@ export function redrawWarning(
   const text = pieces.join(" and ");
   if (!text) return "";
   const are = hasParts || animations > 1 ? "they're" : "it's";
-  return `${text.charAt(0).toUpperCase()}${text.slice(1)} will be out of date; ${are} kept.`;
+  return `${capital(text)} will be out of date; ${are} kept.`;
 }

@@ -1,6 +1,7 @@
 import { TriangleAlert, X } from "lucide-react";
 import { Fragment, useEffect, useRef } from "react";
 import { useStore } from "zustand";
+import { capital } from "../../../shared/words.ts";
 import { dismissNotice, type NoticeTone, notices, type PlanAsk, questions } from "../../window/telling.ts";
 import { Button, IconButton } from "../buttons.tsx";
 import { takeOver, watchItems } from "../items.ts";
@@ -45,7 +46,7 @@ function ConfirmDialog({ request, onClose }: { request: PlanAsk; onClose(yes: bo
             {lines.length > 0 && (
               <ul className={styles.lines}>
                 {lines.map((line) => (
-                  <li key={line}>{line.charAt(0).toUpperCase() + line.slice(1)}</li>
+                  <li key={line}>{capital(line)}</li>
                 ))}
               </ul>
             )}

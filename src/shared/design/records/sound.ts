@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { capital } from "../../words.ts";
 import { FileKey, Origin } from "./primitives.ts";
 
 export const Sound = z
@@ -58,5 +59,5 @@ export const STANDARD_SOUND_KEYS = Object.keys(STANDARD_SOUND_PROMPTS) as Standa
 /** What a new sound is called before anyone names it: "ui_click" is "Ui click". */
 export function nameFromKey(key: string): string {
   const words = key.replace(/_+/g, " ").trim();
-  return (words.charAt(0).toUpperCase() + words.slice(1)).slice(0, 60);
+  return capital(words).slice(0, 60);
 }
