@@ -238,6 +238,7 @@ func _ready() -> void:
 	get_tree().quit()
 func frames(count: int) -> void:
 	for i in count:
+		run.shots = [run.time() + 0.5] # what is only watched before a picture is watched all the time
 		await get_tree().process_frame
 `;
 

@@ -60,6 +60,7 @@ async function opened({ files, ledger }: SmallGame, inputs: object[], scenario?:
         ...extraArgs,
       ],
       folders: [shots],
+      limitMs: 200_000, // a busy computer plays a dozen games in one run
       ...(scenario && { saved: { "scenario.json": Buffer.from(JSON.stringify(scenario)) } }),
       onFile: (path, content) => path.startsWith(shots) && writes.push(writeFile(path, content)),
     });
@@ -285,6 +286,34 @@ func _ready() -> void:
 		create_tween().tween_property(walker, "position:x", walker.position.x + 100, 3)
 `;
 
+/** They stick out below the screen, and come up when they are pointed at. */
+const HAND = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#35533f"))
+	for n in 5:
+		var card := Panel.new()
+		card.size = Vector2(140, 200)
+		card.position = Vector2(240 + 160 * n, 610)
+		card.mouse_entered.connect(func() -> void: create_tween().tween_property(card, "position:y", 500.0, 0.1))
+		add_child(card)
+		for words in ["Fireball", "Deals 5 damage"]:
+			var label := Label.new()
+			label.text = words
+			label.position = Vector2(10, 10 if words == "Fireball" else 96)
+			card.add_child(label)
+`;
+const DIGITS = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color("#f7f4ea"))
+	for n in 25:
+		var digit := Label.new()
+		digit.text = str(n * 7 % 9 + 1) if n % 3 else ""
+		digit.position = Vector2(500 + n % 5 * 60, 220 + n / 5 * 60)
+		digit.add_theme_color_override("font_color", Color("#22201c"))
+		digit.add_theme_font_size_override("font_size", 28)
+		add_child(digit)
+`;
+
 const JUMP = [{ at: 1, action: "ui_accept", hold: 0.6 }];
 
 /** Over the world and at its place on the screen: the node that is named there. */
@@ -475,6 +504,15 @@ create_tween().tween_property(sheet, "color:a", 1.0, 0.5).set_delay(0.9)`),
     { name: "A story told in words", script: STORY },
     { name: "Red balls on green cloth", script: BALLS },
     { name: "Bars over those who walk in", script: WALKERS },
+  ],
+  [
+    {
+      ...village,
+      name: "A lantern at night",
+      setUp: LAMP.replace("#70789a", "#2c3560").replace("scale = 20", "scale = 4"),
+    },
+    { name: "A hand of cards", script: HAND },
+    { name: "Digits without lines", script: DIGITS },
   ],
   [pixel, { ...pixel, name: "Pixel blocks", tiles: ["blocks", "blocks"] }],
   [space, { ...space, name: "Space, paused", setUp: "get_tree().paused = true" }],
@@ -842,8 +880,19 @@ things.move_child(crate, -1)`,
       /^A dark line 2 px thick runs along the tiles' edges/,
     ],
     [
-      { ...village, name: "a button half outside", setUp: button(1200, "") },
+      {
+        ...village,
+        name: "a button half outside",
+        setUp: button(1200, "button.mouse_entered.connect(func() -> void: print(1))"),
+      },
       /^"Start the game" is \d+% off the screen at 16:9\.$/,
+    ],
+    [
+      {
+        name: "a card whose name is off the screen",
+        script: HAND.replace("in 5:", "in 1:").replace("10 if", "96 if").replace("else 96", "else 150"),
+      },
+      /^"Fireball" is \d+% off the screen at 16:9/,
     ],
     [
       {

@@ -10,6 +10,10 @@ const LONGEST := 20.0
 
 ## Whether a shader tells the time, by the shader.
 var tells_time := {}
+## What the last look through the whole scene gave, the frame in which that was, and how many nodes there were.
+var last_needed := -1
+var looked_at := -1 << 30
+var nodes := 0
 
 
 ## To be called in each frame, with the frames until the next picture. Whether it drew.
@@ -17,7 +21,7 @@ func keep_alive(run: Node, until_picture: int) -> bool:
 	var is_near := until_picture <= FPS
 	if not is_near and run.frame % APART != 0:
 		return false
-	if until_picture > frames_needed(run.get_window()):
+	if until_picture > lately_needed(run, is_near):
 		return false
 	RenderingServer.force_draw(false, (1 if is_near else APART) / FPS)
 	return true
@@ -31,8 +35,20 @@ static func serve_waiting() -> void:
 
 ## The same where nobody knows when the next picture comes.
 func keep_some_alive(run: Node) -> void:
-	if run.frame % APART == 0 and frames_needed(run.get_window()) >= 0:
+	if run.frame % APART == 0 and lately_needed(run, true) >= 0:
 		RenderingServer.force_draw(false, APART / FPS)
+
+
+## The same as `frames_needed`, without a look through the whole scene each time: what is there is only shown or hidden, and that
+## is asked for once a second, and more often while a picture is near.
+func lately_needed(run: Node, is_near: bool) -> int:
+	var since: int = run.frame - looked_at
+	var count: int = run.get_tree().get_node_count()
+	if count != nodes or since >= (APART if is_near else int(FPS)):
+		last_needed = frames_needed(run.get_window())
+		looked_at = run.frame
+		nodes = count
+	return last_needed
 
 
 ## For how many frames before a picture the game has to be drawn; -1 when it's the same without.

@@ -141,10 +141,10 @@ func _process(_delta: float) -> void:
 	if scenario and has_begun:
 		scenario.advance()
 	if not shots.is_empty():
-		screen.watch_texts(self)
-		screen.watch_fades(self)
+		var left := until_picture()
+		screen.watch(self, left)
 		var since := Time.get_ticks_usec()
-		if not RenderingServer.render_loop_enabled and drawing.keep_alive(self, until_picture()) and last_tick > 0:
+		if not RenderingServer.render_loop_enabled and drawing.keep_alive(self, left) and last_tick > 0:
 			last_tick += Time.get_ticks_usec() - since # which isn't the game's time
 	if hash_every > 0 and frame > 0 and frame % roundi(hash_every * FPS) == 0:
 		preload("hashes.gd").mark_all(self)

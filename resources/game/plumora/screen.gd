@@ -15,6 +15,8 @@ const FADES := 0.03
 const JOINERS := "\u200d\ufe0e\ufe0f"
 ## A world in so small a part of the picture is a map: its edge cuts off names as the screen's does in the world.
 const MAP_SHARE := 0.25
+## What is larger is no card, but a part of the screen.
+const MOST_CARD := 0.1
 const MOST_LIGHTS := 256 # that this renderer draws at once
 
 var pieces := preload("pieces.gd").new()
@@ -110,7 +112,9 @@ func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 		if not inside.has_area():
 			continue
 		var facts := {"path": str(control.get_path()), "class": control.get_class(), "rect": rect.abs()}
-		facts.out = 0.0 if is_in_world(control, run) else 1 - inside.get_area() / shown.get_area()
+		facts.out = 1 - inside.get_area() / shown.get_area()
+		if facts.out > 0 and (is_in_world(control, run) or comes_up(control)):
+			facts.out = 0.0
 		if text != "" or control.has_meta("id"):
 			facts.text = text.left(60) if text else str(control.get_meta("id"))
 		var lacks := missing_letters(control, text)
@@ -126,6 +130,20 @@ func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 				facts.rect = held
 		told.append(facts)
 	return told
+
+
+## A hand of cards sticks out below the screen, each with its name to be read, and comes up when it is pointed at.
+static func comes_up(control: Control) -> bool:
+	var card := control
+	while card and not card.mouse_entered.has_connections() and not (card.get_script() and card.has_method(&"_get_drag_data")):
+		card = card.get_parent() as Control
+	var screen := PLACES.frame_of(control.get_viewport())
+	if not card or (PLACES.on_picture(card) * Rect2(Vector2.ZERO, card.size)).get_area() > MOST_CARD * screen.get_area():
+		return false
+	var texts := ([card] + card.find_children("*", "Control", true, false)).filter(func(part: Control) -> bool: return text_of(part) != "")
+	if texts.is_empty():
+		return screen.has_point(PLACES.on_picture(card) * (card.size / 2))
+	return texts.any(func(text: Control) -> bool: return screen.encloses((PLACES.on_picture(text) * text_rect(text)).abs()))
 
 
 ## Pictures of lives and coins, and whatever else another shape of the window pushes off the screen, as controls are told.
@@ -167,23 +185,32 @@ func is_in_world(item: CanvasItem, run: Node) -> bool:
 	return pieces.owner_of(item) != item or run.frame - moved.get(item.get_instance_id(), -LATELY) < LATELY
 
 
+## To be called in each frame, with the frames until the next picture: what moves and fades is asked for no earlier than then.
+func watch(run: Node, until_picture: int) -> void:
+	if until_picture > LATELY + 2 * WATCHED:
+		texts.clear()
+		sheets.clear()
+	elif run.frame % WATCHED == 0:
+		watch_texts(run)
+		watch_fades(run)
+
+
 ## Texts that rise from whom they belong to, and bars over those who walk, are known by that.
 func watch_texts(run: Node) -> void:
-	if run.frame % WATCHED != 0 or run.get_viewport().get_camera_2d():
+	if run.get_viewport().get_camera_2d():
 		return
+	var is_first := texts.is_empty()
 	for type: String in ["Label", "RichTextLabel", "ProgressBar", "TextureProgressBar"]:
 		for text: Control in run.get_window().find_children("*", type, true, false):
 			var id := text.get_instance_id()
 			var place := text.get_global_rect().get_center()
-			if not place.is_equal_approx(texts.get(id, Vector2.INF)) and run.frame > WATCHED:
+			if not place.is_equal_approx(texts.get(id, Vector2.INF)) and not is_first and run.frame > WATCHED:
 				moved[id] = run.frame
 			texts[id] = place
 
 
 ## A screen that goes dark before the next room, or comes back from it. A night falls more slowly.
 func watch_fades(run: Node) -> void:
-	if run.frame % WATCHED != 0:
-		return
 	var view := PLACES.whole_picture(run.get_viewport())
 	for sheet: ColorRect in run.get_window().find_children("*", "ColorRect", true, false):
 		var id := sheet.get_instance_id()

@@ -238,6 +238,8 @@ test("a game keeps its first title's folder for what players save, and a copy ha
     ["Owl", "Owl", "copied"],
     ["Elk", "Elk"],
     ["Emu", "Elk"],
+    ["Wait... who", "Wait-. who", "copied"],
+    ["Yak", "Wait-. who"],
   ];
   for (const [title, folder, step] of titles) {
     if (step === "built") await workspace.writeFile("game/main.gd", "extends Node");

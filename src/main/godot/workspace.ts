@@ -115,9 +115,10 @@ export class GameWorkspace {
   async configure(patch: Partial<GameConfig>): Promise<GameConfig> {
     const before = await this.config();
     const config = { ...before, ...patch };
-    const isBuilt =
-      before.saves !== undefined || (await exists(webBuildPage(this.dir))) || (await hasGameCode(this.dir));
-    if (isBuilt) config.saves = savesOf(basename(this.dir), before, config.name);
+    const isPlayed = before.saves !== undefined || (await exists(webBuildPage(this.dir)));
+    if (isPlayed || (await hasGameCode(this.dir))) {
+      config.saves = savesOf(basename(this.dir), before, config.name, !isPlayed);
+    }
     projectGodot(config, await this.extras(config));
     const text = `${JSON.stringify(config, null, 2)}\n`;
     if ((await readText(this.configPath)) !== text) await writeText(this.configPath, text);

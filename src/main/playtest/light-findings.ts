@@ -197,9 +197,9 @@ export function pictureFindings({ pictures: taken = [], frame, facts, screens }:
   // Space is black, and so is its style frame. A few ships are all that is bright there, and enough.
   const isMeantDark = !!wanted && L !== undefined && wanted.L <= L + FRAME_DARKER;
   const isClear = pictures.filter(isSeenWell).length >= pictures.length / 2;
-  const isTooDark = !isMeantDark && !isClear && (p95 < DARK_P95 || dark >= DARK_SHARE);
-  // A plain meadow is one colour, and everything on it is seen well.
+  // A plain meadow is one colour, and everything on it is seen well. At night it is darker, and whoever carries a lamp still is.
   const hasContrast = pictures.some(({ pieces }) => pieces.some(standsOut));
+  const isTooDark = !isMeantDark && !isClear && (dark >= DARK_SHARE || (p95 < DARK_P95 && !hasContrast));
   if (isTooDark) {
     const brightest = `its brightest parts reach only ${percent(p95 / 255)}%`;
     add(`The screen is too dark to read: ${percent(dark)}% of it is near black and ${brightest}${because}.`);

@@ -136,18 +136,33 @@ export function measureShot(
 /** So far from the ground in red, green and blue, as 64 levels of grey are, whatever is drawn is seen on any screen. */
 const CLEAR = 64 * Math.sqrt(3);
 
-/** A score and what else stands in the corners covers less. */
+/** A score covers less, also one over the picture's middle. */
 const WORDS_SHARE = 0.02;
+const WORDS_BOX = 0.05;
+
+/** Whether a game is made of texts: told at length, or laid out as a board. What else a screen says stands at its edges. */
+function isMadeOfWords({ width, height }: Raster, { controls = [], pieces = [] }: ScreenFacts): boolean {
+  const words = controls.filter(isLabel).map(({ rect }) => rect);
+  const isInMiddle = ([x, y, w, h]: PieceFacts["rect"]) =>
+    Math.abs(x + w / 2 - width / 2) < width / 4 && Math.abs(y + h / 2 - height / 2) < height / 4;
+  const board = words.filter(isInMiddle);
+  const span = (at: 0 | 1) => {
+    const ends = board.flatMap((rect) => [rect[at], rect[at] + rect[at + 2]!]);
+    return Math.max(...ends) - Math.min(...ends);
+  };
+  const share = (area: number) => area / (width * height);
+  const isLong = share(words.reduce((sum, [, , w, h]) => sum + w * h, 0)) >= WORDS_SHARE;
+  return pieces.length === 0 && (isLong || (board.length > 0 && share(span(0) * span(1)) >= WORDS_BOX));
+}
 
 /**
- * The ground is the colour that most of a picture has: red balls are seen on a green table that is as light. Texts don't count, since a game that draws nothing else shows them,
- * too; unless it is made of words.
+ * The ground is the colour that most of a picture has: red balls are seen on a green table that is as light. Texts don't
+ * count, since a game that draws nothing else shows them, too; unless it is made of words.
  */
-function marksOn({ width, height, data }: Raster, { controls = [], pieces = [] }: ScreenFacts): number {
+function marksOn(shot: Raster, screen: ScreenFacts): number {
+  const { width, height, data } = shot;
   const isText = new Uint8Array(width * height);
-  const words = controls.filter(isLabel).reduce((sum, { rect }) => sum + rect[2] * rect[3], 0);
-  const isMadeOfWords = pieces.length === 0 && words >= WORDS_SHARE * isText.length;
-  for (const { rect } of isMadeOfWords ? [] : controls) {
+  for (const { rect } of isMadeOfWords(shot, screen) ? [] : (screen.controls ?? [])) {
     const [x, y, w, h] = rect.map(Math.round) as PieceFacts["rect"];
     const [left, right] = [Math.max(0, x), Math.min(width, x + w)];
     for (let row = Math.max(0, y); row < Math.min(height, y + h) && left < right; row++) {

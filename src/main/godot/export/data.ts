@@ -5,14 +5,13 @@ import { byId } from "../../../shared/design/lookup.ts";
 import { footprintOf } from "../../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { uiThemeData, uiThemeOf } from "../../../shared/design/records/ui-theme.ts";
-import { frozenHash } from "../../../shared/entities/canonical.ts";
 import { uiColors } from "../../../shared/look/ui-colors.ts";
 import { round4 } from "../../../shared/numbers.ts";
 import { gripAngle } from "../../../shared/pictures/grip.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { displayHeight } from "../../../shared/scale/sizes.ts";
 import { dataPath } from "../../games/game-folder.ts";
-import { contentHash } from "../project/content-hash.ts";
+import { contentHash, designHash } from "../project/content-hash.ts";
 import { writeOwn } from "../project/written.ts";
 import type { AssetRecord } from "./art.ts";
 import { type Letters, letterFonts } from "./letters.ts";
@@ -45,7 +44,7 @@ export async function syncData(
     sounds: soundsData(design, made.sounds),
   };
   const hash = contentHash(design);
-  const manifest = { format: 1, design_hash: frozenHash(design), content_hash: hash, files: FILES };
+  const manifest = { format: 1, design_hash: designHash(design), content_hash: hash, files: FILES };
   await writeOwn(game, async (files) => {
     for (const [name, value] of Object.entries({ ...data, manifest })) {
       await files.write(`data/${name}.json`, `${JSON.stringify(value, null, 2)}\n`);

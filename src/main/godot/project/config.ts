@@ -27,9 +27,15 @@ export type GameConfig = z.infer<typeof GameConfig>;
 
 export const UNTITLED = "Untitled game";
 
-/** Where the saves of a game lie from now on that was built under its earlier name. */
-export function savesOf(game: string, before: GameConfig, name: string): GameConfig["saves"] {
-  const { name: earlier, saves } = before;
+/** Where the saves of a game lie from now on that was known as `before`. `isNew`: nobody has played it yet. */
+export function savesOf(game: string, before: GameConfig, name: string, isNew: boolean): GameConfig["saves"] {
+  const saves = keptSaves(game, before, name);
+  // The engine takes ".." in a title, but in no folder that it is told: a later title could never lead back there.
+  const isUnused = saves.folder === undefined && (isNew || before.name !== name);
+  return isUnused && name.includes("..") ? { ...saves, folder: name.replaceAll("..", "-") } : saves;
+}
+
+function keptSaves(game: string, { name: earlier, saves }: GameConfig, name: string) {
   if (saves && saves.game !== game) return { game, ...(earlier === name && { copyOf: name }) };
   if (earlier === name || saves?.folder !== undefined) return saves ?? { game };
   const isOwn = earlier !== UNTITLED && earlier !== saves?.copyOf;

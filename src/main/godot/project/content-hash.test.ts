@@ -5,10 +5,11 @@ import { expect, test } from "vitest";
 import type { Design } from "../../../shared/design/design.ts";
 import { loadDesignValue } from "../../../shared/design/load.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { canonicalHash } from "../../../shared/entities/canonical.ts";
 import { isRecord } from "../../../shared/record.ts";
 import { artOrder, orderHash } from "../export/art-order.ts";
 import { syncData } from "../export/data.ts";
-import { contentHash } from "./content-hash.ts";
+import { contentHash, designHash } from "./content-hash.ts";
 import { scaleConfig, scaleScript } from "./scale-script.ts";
 
 type Place = (string | number)[];
@@ -80,6 +81,7 @@ test("whatever changes an exported file changes the hash by which the window off
     }
   }
   expect(missed).toEqual([]);
+  expect(designHash(game)).toBe(canonicalHash(game));
   expect(noticed).toEqual(expect.arrayContaining(["title", "board.3.grip.tipX", "board.3.held", "style.camera"]));
   await rm(dir, { recursive: true });
 });

@@ -2,9 +2,10 @@ import type { Design, Mechanic } from "../../../shared/design/design.ts";
 import { keptUnder } from "../../../shared/design/lookup.ts";
 import type { Animation } from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
-import { canonicalHash, frozenHash } from "../../../shared/entities/canonical.ts";
+import { canonicalHash, canonicalJson, frozenHash, hashText } from "../../../shared/entities/canonical.ts";
 import { fitOf, lookFrame } from "../../../shared/look/look-in-use.ts";
 import { isPixelArt } from "../../../shared/look/styles.ts";
+import { isRecord } from "../../../shared/record.ts";
 
 /**
  * Changes with everything in a design that reaches the game, and with nothing else: not with an object's words, its earlier
@@ -29,6 +30,18 @@ const hashOfDesign = keptUnder((design: Design) => {
     }),
   };
 });
+
+/** The canonical hash of a whole design. Most of its entries stay from one change to the next, and so does their text. */
+export const designHash = keptUnder((design: Design): string => {
+  const fields = Object.entries(design).flatMap(([name, value]) => {
+    const text = Array.isArray(value) ? `[${value.map((entry) => textOf(entry)).join(",")}]` : canonicalJson(value);
+    return value === undefined ? [] : [`${JSON.stringify(name)}:${text}`];
+  });
+  return hashText(`{${fields.sort().join(",")}}`);
+});
+
+const textOf = (entry: unknown) => (isRecord(entry) ? textOfRecord(entry).text : canonicalJson(entry));
+const textOfRecord = keptUnder((entry: object) => ({ text: canonicalJson(entry) }));
 
 const hashOfMechanic = keptUnder(({ name, numbers }: Mechanic) => ({
   hash: canonicalHash({ name, numbers: numbers.map(({ key, value }) => ({ key, value })) }),

@@ -7,7 +7,7 @@ import { type SoundRecord, syncSounds } from "../export/sounds.ts";
 import type { GameWorkspace } from "../workspace.ts";
 import { isGameCode } from "./files.ts";
 import { scaleConfig, syncScale } from "./scale-script.ts";
-import { keptCopies } from "./written.ts";
+import { keptCopies, notedTogether } from "./written.ts";
 
 /** What is known of a project while it is brought up to date: each step adds what later ones need. */
 export type Preparation = {
@@ -69,11 +69,13 @@ export async function prepareProject(
 ): Promise<Preparation> {
   let project: Preparation = { design, workspace, assets: [], sounds: [], letters: [], code: [], kept: [] };
   const before = new Set(await keptCopies(workspace.dir));
-  for (const [name, step] of Object.entries(PREPARE_STEPS)) {
-    help.signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
-    project = { ...project, ...(await step(project, help)) };
-    onStep?.(name, project);
-  }
+  await notedTogether(workspace.dir, async () => {
+    for (const [name, step] of Object.entries(PREPARE_STEPS)) {
+      help.signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
+      project = { ...project, ...(await step(project, help)) };
+      onStep?.(name, project);
+    }
+  });
   const kept = (await keptCopies(workspace.dir)).filter((path) => !before.has(path));
   return { ...project, kept };
 }

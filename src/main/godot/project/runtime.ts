@@ -2,12 +2,12 @@ import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { filesUnder } from "./files.ts";
-import { writeOwn } from "./written.ts";
+import { printOf, writeOwn } from "./written.ts";
 
 /** What the studio puts into every game, by its place there, and where that lies beside the folder of the runtime. */
 const FOLDERS = { plumora: "plumora", "assets/fonts": "../fonts" };
 
-type RuntimeFile = { path: string; content: Buffer };
+type RuntimeFile = { path: string; content: Buffer; print: string };
 
 /** Read once: the studio's own files stay the same while it runs. */
 const read = new Map<string, Promise<RuntimeFile[]>>();
@@ -27,10 +27,10 @@ async function readRuntime(runtimeDir: string): Promise<RuntimeFile[]> {
     const files = await filesUnder(join(runtimeDir, folder));
     const shipped = files.filter((file) => !/\.(uid|md)$/.test(file));
     return Promise.all(
-      shipped.map(async (file) => ({
-        path: `${place}/${file}`,
-        content: await readFile(join(runtimeDir, folder, file)),
-      })),
+      shipped.map(async (file) => {
+        const content = await readFile(join(runtimeDir, folder, file));
+        return { path: `${place}/${file}`, content, print: printOf(content) };
+      }),
     );
   });
   return (await Promise.all(folders)).flat();
@@ -39,7 +39,9 @@ async function readRuntime(runtimeDir: string): Promise<RuntimeFile[]> {
 /** Puts the runtime into a game, or the part of it below one of the game's folders. Nothing else there is touched. */
 export async function copyRuntime(runtimeDir: string, gameFolder: string, below = ""): Promise<void> {
   const files = (await runtimeFiles(runtimeDir)).filter(({ path }) => path.startsWith(below));
-  await writeOwn(gameFolder, (own) => Promise.all(files.map(({ path, content }) => own.write(path, content))));
+  await writeOwn(gameFolder, (own) =>
+    Promise.all(files.map(({ path, content, print }) => own.write(path, content, print))),
+  );
 }
 
 /** Changes with the studio's version and with every file of the runtime: a web build made before is out of date then. */

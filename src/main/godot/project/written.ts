@@ -4,6 +4,7 @@ import { dirname, extname, join } from "node:path";
 import { isRecord, recordOf } from "../../../shared/record.ts";
 import {
   DATA_FOLDER,
+  exists,
   isMissing,
   makeDataFolder,
   readText,
@@ -18,8 +19,8 @@ import { filesUnder, removeFile, writeAnew } from "./files.ts";
 // notes what it writes in a game's project, and what isn't as it left it is the user's. It goes by contents: git, cloud drives
 // and copied folders change the times of files.
 
-/** By path in the game's folder, what tells a file's content from any other. */
-export type Prints = Readonly<Record<string, string>>;
+/** By path in the game's folder, what tells a file's content from any other; null for a file that was removed. */
+export type Prints = Readonly<Record<string, string | null>>;
 type Settings = Readonly<Record<string, string>>;
 type Written = { files: Prints; settings: Settings };
 
@@ -28,6 +29,9 @@ const KEPT = "kept";
 
 /** Per game folder, the tail of what is noted: two at once would lose the notes of one. */
 const notes = new Map<string, Promise<unknown>>();
+
+/** Per game folder whose steps note together what they write, all that is known so far. */
+const gathered = new Map<string, Written>();
 
 function recordPath(game: string): string {
   return dataPath(game, "written.json");
@@ -40,13 +44,27 @@ export function printOf(content: string | Uint8Array): string {
 /** What the studio last wrote in a game's project. */
 export async function lastWritten(game: string): Promise<Prints> {
   await notes.get(game);
-  return (await readRecord(game))?.files ?? found(game);
+  return (gathered.get(game) ?? (await readRecord(game)))?.files ?? found(game);
 }
 
 /** Settings files, which belong to both, as the studio alone would have them. */
 export async function lastSettings(game: string): Promise<Settings> {
   await notes.get(game);
-  return (await readRecord(game))?.settings ?? {};
+  return (gathered.get(game) ?? (await readRecord(game)))?.settings ?? {};
+}
+
+/** For steps that follow one another: the list is long and goes to the disk whole, so it is written once, at their end. */
+export async function notedTogether<T>(game: string, steps: () => Promise<T>): Promise<T> {
+  await noteWritten(game, {}); // what is found in an earlier studio's game has to be found before they begin
+  const known = { files: { ...(await lastWritten(game)) }, settings: { ...(await lastSettings(game)) } };
+  if (gathered.has(game)) return steps(); // whoever began notes it
+  gathered.set(game, known);
+  try {
+    return await steps();
+  } finally {
+    gathered.delete(game);
+    if (await exists(dataPath(game))) await noteWritten(game, known.files, known.settings); // the game may be gone
+  }
 }
 
 /** The record that was read last: each step of a preparation asks for it, and a large game's takes a while to read. */
@@ -110,16 +128,18 @@ async function filesIn(game: string, folder: string): Promise<string[]> {
   return (await filesUnder(join(game, folder))).map((file) => `${folder}/${file}`);
 }
 
-/** Notes what was written; null for a file that was removed. */
-export function noteWritten(
-  game: string,
-  files: Readonly<Record<string, string | null>>,
-  settings: Settings = {},
-): Promise<void> {
+/** Notes what was written. */
+export async function noteWritten(game: string, files: Prints, settings: Settings = {}): Promise<void> {
+  const known = gathered.get(game);
+  if (known) {
+    Object.assign(known.files, files);
+    Object.assign(known.settings, settings);
+    return;
+  }
   const noted = (notes.get(game) ?? Promise.resolve()).then(async () => {
     const stored = await readRecord(game);
     const before = stored ?? { files: await found(game), settings: {} };
-    const isNews = (known: Readonly<Record<string, string>>, now: object) =>
+    const isNews = (known: Prints, now: object) =>
       Object.entries(now).some(([path, value]) => (known[path] ?? null) !== value);
     if (stored && !isNews(before.files, files) && !isNews(before.settings, settings)) return;
     const all = Object.entries({ ...before.files, ...files }).filter(([, print]) => print !== null);
@@ -132,7 +152,7 @@ export function noteWritten(
   void tail.then(() => {
     if (notes.get(game) === tail) notes.delete(game);
   });
-  return noted;
+  await noted;
 }
 
 /** Writes and removes the studio's files in a game's project. What the user has changed there is kept as a copy. */
@@ -147,14 +167,14 @@ export class OwnFiles {
     this.#last = last;
   }
 
-  async write(path: string, content: string | Uint8Array): Promise<void> {
+  async write(path: string, content: string | Uint8Array, print = printOf(content)): Promise<void> {
     const bytes = typeof content === "string" ? Buffer.from(content) : content;
     const there = await this.#read(path);
     if (!there?.equals(bytes)) {
       await this.#keepUsers(path, there);
       await writeAnew(this.#game, path, bytes);
     }
-    this.prints[path] = printOf(bytes);
+    this.prints[path] = print;
   }
 
   async remove(path: string): Promise<void> {
@@ -193,7 +213,7 @@ async function keepCopy(game: string, path: string, content: Buffer): Promise<vo
 
 /** The prints of art and sounds by the key that their names begin with: threads are given those of one thing alone. */
 export function printsByKey(files: Prints): Map<string, Prints> {
-  const byKey = new Map<string, Record<string, string>>();
+  const byKey = new Map<string, Record<string, string | null>>();
   for (const [path, print] of Object.entries(files)) {
     const key = /^assets\/(?:sounds\/)?([^./]+?)(?:_rig\/|\.)/.exec(path)?.[1];
     if (key === undefined) continue;
