@@ -217,8 +217,8 @@ test("the user's own picture takes the place of the former one, a file that is n
   const upload = async (name: string, content: Buffer) => {
     const file = join(studio.user.projects, name);
     await writeFile(file, content);
-    const button = await page.waitForSelector("[data-section=concept] header button:enabled");
-    const [chooser] = await Promise.all([page.waitForFileChooser(), button?.click()]);
+    const button = "[data-section=concept] header button:enabled";
+    const [chooser] = await Promise.all([page.waitForFileChooser(), clickOn(page, button)]);
     await chooser.accept([file]);
   };
   await upload("phone.jpg", Buffer.from("no picture"));

@@ -7,7 +7,7 @@ import type { Edit } from "../src/shared/edits/edit.ts";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
 import { type AccountServer, startAccountServer } from "./account/server.ts";
 import { signIn } from "./account/sign-in.ts";
-import { settled, waitFor } from "./hands.ts";
+import { clickOn, settled, waitFor } from "./hands.ts";
 import { type Folders, newUser, type Studio, startStudio } from "./studio.ts";
 
 type User = Folders & AsyncDisposable;
@@ -63,9 +63,8 @@ export async function addGame({ projects }: Folders, id: string, design: object 
 /** Opens one of the user's games from home. */
 export async function openGame(page: Page, id: string): Promise<void> {
   await comeHome(page);
-  const tile = await page.waitForSelector(`[data-games=tiles] [data-game="${id}"]`);
   await settled(page);
-  await tile?.click({ count: 2 });
+  await clickOn(page, `[data-games=tiles] [data-game="${id}"]`, { count: 2 });
   await page.waitForSelector("nav [role=tab]");
 }
 
