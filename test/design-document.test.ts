@@ -149,6 +149,14 @@ test("lists and tables from Word come in as such", async () => {
   expect(await page.$$("[contenteditable] li")).toHaveLength(4);
 });
 
+test("a double click on the toolbar draws one line", async () => {
+  const { page } = studio;
+  await openDocument(page, [{ title: "Gameplay", body: "Run." }]);
+  await page.click("[contenteditable] p");
+  await page.click("[aria-label=Divider]", { count: 2, delay: 30 });
+  expect(await page.$$eval("[contenteditable] hr", (lines) => lines.length)).toBe(1);
+});
+
 test("whoever looks into the mechanics comes back to where the document was", async () => {
   const { page } = studio;
   await page.setViewport({ width: 1480, height: 920 });

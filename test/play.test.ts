@@ -101,6 +101,11 @@ test("a game plays in the window, stands still when asked, and gives the keyboar
 
 test("whoever plays by keyboard alone has the game's first key, however they came to it", async () => {
   const page = await openBuilt("keys", GREEDY);
+  // As on a busy computer, what was put off for a moment comes late: only after the game has started.
+  await page.evaluate(`{
+    const later = setTimeout;
+    globalThis.setTimeout = (act, ms = 500, ...rest) => later(act, ms, ...rest);
+  }`);
   await page.evaluate(`addEventListener("message", ({ data }) => { if (data.frames) globalThis.game = data; })`);
   const keys = () => page.evaluate("game.keys") as Promise<number>;
   const pressKeyOn = async (button: string) => {

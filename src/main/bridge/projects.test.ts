@@ -4,7 +4,7 @@ import { expect, test, vi } from "vitest";
 import { smallGame } from "../../shared/edits/testing/small-game.ts";
 import { moveToTrash } from "../desktop/system.ts";
 import { smallStudio } from "../handlers/testing/small-studio.ts";
-import { deleteGame, playsGame } from "./projects.ts";
+import { allGames, deleteGame, playsGame } from "./projects.ts";
 
 vi.mock("../desktop/system.ts", async (real) => ({ ...(await real<object>()), moveToTrash: vi.fn() }));
 
@@ -65,7 +65,7 @@ test("a copy whose folder must be renamed can be deleted, and only the copy goes
   expect(vi.mocked(moveToTrash).mock.lastCall).toEqual([copy]);
 });
 
-test("a game whose drive is away isn't told to be deleted, and keeps what isn't saved; one removed by hand is", async () => {
+test("a game whose drive is away stays on home with what isn't saved, and isn't told to be deleted; one removed by hand is", async () => {
   await using studio = await smallStudio({ fox: smallGame, owl: smallGame });
   const { store, sessions } = studio.deps;
   const refused = { ok: false, error: expect.stringContaining("can't be reached") };
@@ -77,6 +77,7 @@ test("a game whose drive is away isn't told to be deleted, and keeps what isn't 
     if (folder !== store.root) await fox.edit({ type: "rename", title: "Dusk" });
     expect(await deleteGame(studio.deps, "fox")).toEqual(refused);
     expect(await sessions.find("fox")).toBe(fox);
+    if (folder !== store.root) expect((await allGames(studio.deps))[0]).toMatchObject({ id: "fox", title: "Dusk" });
     await rename(`${folder}-away`, folder);
   }
   expect(await fox.unsaved()).toBeNull();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import type { AccountGames } from "../../shared/account.ts";
 import type { Done } from "../../shared/bridge.ts";
+import type { GameListing } from "../../shared/games.ts";
 import { latestFirst } from "../../shared/latest-first.ts";
 import { fetchAccountGame } from "../account/game-sync.ts";
 import { gamesApi, signInFirst } from "../account/games-api.ts";
@@ -23,9 +24,8 @@ export function registerProjects(deps: Deps): void {
   const { bridge, settings, store, sessions, games, chatRuns } = deps;
 
   bridge.handle("projects:list", [flags("includeDamaged")], async (options) => {
-    const games = await store.list();
-    if (!options?.includeDamaged) return games.filter((game) => game.error === undefined);
-    return [...games, ...(await store.misnamed())].sort(latestFirst);
+    if (options?.includeDamaged) return allGames(deps);
+    return (await store.list()).filter((game) => game.error === undefined);
   });
 
   const show = async (id: string) => {
@@ -105,6 +105,17 @@ async function gamesHere(store: ProjectStore): Promise<Map<string, string>> {
   const kept = (await store.list()).filter((game) => game.kept);
   const states = await Promise.all(kept.map(({ id }) => readSyncState(store.dir(id)).catch(() => null)));
   return new Map(kept.flatMap(({ id }, i) => (states[i] ? [[states[i].game, id] as const] : [])));
+}
+
+/** Every game that home has something to tell of: also those that can't be opened, or whose latest changes are only here. */
+export async function allGames({ store, sessions }: Pick<Deps, "store" | "sessions">): Promise<GameListing[]> {
+  const games = [...(await store.list()), ...(await store.misnamed())];
+  const listed = new Set(games.map(({ id }) => id));
+  const away = (await sessions.all()).filter(({ id, notSaved }) => notSaved !== null && !listed.has(id));
+  const shown = away.map(({ id, design: { title, board } }) => {
+    return { id, title, updatedAt: new Date().toISOString(), hasGame: false, objects: board.length };
+  });
+  return [...games, ...shown].sort(latestFirst);
 }
 
 const AWAY = "The game's folder can't be reached. Connect the drive that it is on, then delete the game.";

@@ -286,14 +286,22 @@ function useKeysMeanwhile(frame: { current: HTMLIFrameElement | null }, started:
   useEffect(() => {
     if (started) return;
     let back: ReturnType<typeof setTimeout> | undefined;
+    let left: HTMLElement | undefined;
+    const giveBack = () => {
+      clearTimeout(back);
+      if (document.activeElement === frame.current) left?.focus({ preventScroll: true });
+      left = undefined;
+    };
     const onLeave = ({ target }: FocusEvent) => {
       clearTimeout(back); // on a busy computer it still waits to lead to where they were before
-      back = setTimeout(() => {
-        if (document.activeElement === frame.current) (target as HTMLElement).focus({ preventScroll: true });
-      });
+      left = target as HTMLElement;
+      back = setTimeout(giveBack);
     };
     document.addEventListener("focusout", onLeave);
-    return () => document.removeEventListener("focusout", onLeave);
+    return () => {
+      document.removeEventListener("focusout", onLeave);
+      giveBack(); // not later: the game has started, and may be given the keys now
+    };
   }, [frame, started]);
 }
 

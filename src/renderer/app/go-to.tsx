@@ -31,8 +31,9 @@ export function GoTo() {
     if (event.nativeEvent.isComposing) return; // the key belongs to the input method
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
     const result = results[active];
-    if (keyName(event) === "k" && (event.ctrlKey || event.metaKey)) close();
-    else if (step && result) setIndex((active + step + results.length) % results.length);
+    if (keyName(event) === "k" && (event.ctrlKey || event.metaKey)) {
+      if (!event.repeat) close(); // held, it has just opened this
+    } else if (step && result) setIndex((active + step + results.length) % results.length);
     else if (event.key === "Enter" && result) open(result);
     else if (!step && event.key !== "Enter") return; // every other key is the search's
     event.preventDefault();

@@ -141,7 +141,7 @@ export function AssistantDock() {
     const isMod = (event.ctrlKey || event.metaKey) && !event.altKey; // with Alt it is how some keyboards write a "\\"
     if (!isMod || (event.code !== "Backslash" && event.key !== "\\")) return;
     event.preventDefault();
-    toggle();
+    if (!event.repeat) toggle();
   });
 
   /** Whoever opens the dock is about to write, and whoever closes it finds the way back under their hands. */

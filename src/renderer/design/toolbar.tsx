@@ -103,13 +103,13 @@ export function Toolbar({ editor, children }: { editor: Editor; children?: React
     >
       {GROUPS.map((tools) => (
         <Fragment key={tools[0]?.label}>
-          {tools.map(({ label, icon, run: act }) => (
+          {tools.map(({ label, icon, run: act, active }) => (
             <IconButton
               key={label}
               icon={icon}
               label={label}
               active={pressed.includes(label)}
-              aria-pressed={pressed.includes(label)}
+              aria-pressed={active && pressed.includes(label)} // what only adds something isn't switched on
               onClick={() => run(act)}
             />
           ))}

@@ -625,15 +625,25 @@ describe("overlays", () => {
     await page.keyboard.press("Escape"); // leaves the field, and with it the dialog's own keys
     await page.keyboard.press("Escape");
     await expect.poll(state).toEqual([["First"], "More"]);
+
+    await press("More");
+    await press("Ask");
+    await expect.poll(state).toEqual([["First", "Second"], "INPUT"]);
+    await page.keyboard.press("Escape"); // the field's
+    for (let n = 0; n < 5; n++) await page.keyboard.down("Escape"); // held down
+    await page.keyboard.up("Escape");
+    await expect.poll(state).toEqual([["First"], "More"]);
     await page.keyboard.press("Escape");
     await expect.poll(state).toEqual([[], "First"]);
   });
 
-  test("a button that is double-clicked opens its dialog, and doesn't close it again", async () => {
-    await show("Stacked");
-    await page.locator("::-p-aria(First)").wait();
+  test.each([
+    ["dialog", "Stacked", "First"],
+    ["menu", "More", null],
+  ])("a button that is double-clicked opens its %s, and doesn't close it again", async (_, scene, label) => {
+    await show(scene);
     await clickOn(page, "button", { count: 2 });
-    await expect.poll(open).toEqual(["First"]);
+    await expect.poll(open).toEqual([label]);
     await page.mouse.click(5, 600);
     await expect.poll(open).toEqual([]);
   });
@@ -650,6 +660,18 @@ describe("overlays", () => {
     expect(await stage("heard")).toEqual(["one true"]);
     await page.mouse.click(5, 600);
     expect(await stage("heard")).toEqual(["one true", "beneath"]);
+  });
+
+  test("a panel stays open when its last row, which has gone by the second click, is double-clicked", async () => {
+    await show("Rows");
+    await press("Open");
+    const row = await page.waitForSelector("::-p-aria(two)");
+    const { x = 0, y = 0 } = (await row?.clickablePoint()) ?? {};
+    await page.evaluate("stage.heard = []");
+    await page.mouse.click(x, y, { count: 2, delay: 30 });
+    expect([await stage("heard"), (await open()).length]).toEqual([["two"], 1]);
+    await page.mouse.click(x, y);
+    await expect.poll(open).toEqual([]);
   });
 
   test("a yes never reaches a question that took the place of another", async () => {

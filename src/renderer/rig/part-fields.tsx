@@ -56,10 +56,10 @@ export function PartFields({ rig, part, side }: PartFieldsProps) {
         <h4>{words(name)}</h4>
         {!readOnly && (
           <>
-            <Button size="xs" title="Draw it further back" onClick={() => reorder(-1)}>
+            <Button size="xs" title="Draw it further back" data-repeats onClick={() => reorder(-1)}>
               Back
             </Button>
-            <Button size="xs" title="Draw it further forward" onClick={() => reorder(1)}>
+            <Button size="xs" title="Draw it further forward" data-repeats onClick={() => reorder(1)}>
               Forward
             </Button>
           </>

@@ -37,7 +37,7 @@ function recordPath(game: string): string {
   return dataPath(game, "written.json");
 }
 
-function printOf(content: string | Uint8Array): string {
+export function printOf(content: string | Uint8Array): string {
   return createHash("sha1").update(content).digest("hex").slice(0, 16);
 }
 

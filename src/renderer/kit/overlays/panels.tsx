@@ -13,6 +13,7 @@ import {
 } from "react";
 import { classes } from "../classes.ts";
 import { Layer } from "../layers.tsx";
+import { isPressedAgain } from "../presses.ts";
 import { InMenu, moveInMenu } from "./menu.tsx";
 import styles from "./panels.module.css";
 
@@ -25,11 +26,6 @@ export function isOurs(change: Change): boolean {
   change.cancel();
   change.allowPropagation();
   return true;
-}
-
-/** Some press every button twice: the second press falls beside the dialog that the first one has opened. */
-function isPressedTwice({ reason, event }: Change): boolean {
-  return reason === "outside-press" && event instanceof MouseEvent && event.detail > 1;
 }
 
 type ModalProps = {
@@ -61,7 +57,7 @@ export function Modal({
       <Dialog.Root
         open
         onOpenChange={(_open, change) => {
-          if (!isOurs(change) && !isPressedTwice(change)) onClose();
+          if (!isOurs(change)) onClose();
         }}
       >
         <Dialog.Portal className={styles.dialogLayer}>
@@ -189,7 +185,7 @@ export function PointMenu({ point, onClose, width = 236, children }: PointMenuPr
       <Base.Root
         open
         onOpenChange={(_open, change) => {
-          if (!isOurs(change)) onClose();
+          if (!isOurs(change) && !isPressedAgain(change.event)) onClose();
         }}
         modal="trap-focus"
       >

@@ -21,7 +21,14 @@ const stage = {
   show(name: keyof typeof SCENES, props: object = {}): void {
     stage.heard = [];
     const Scene = SCENES[name] as (props: object) => ReactNode;
-    flushSync(() => root.render(<Scene key={Math.random()} {...props} />));
+    flushSync(() =>
+      root.render(
+        <>
+          <Scene key={Math.random()} {...props} />
+          <WindowOverlays />
+        </>,
+      ),
+    );
   },
 };
 Object.assign(window, { stage });
@@ -83,7 +90,43 @@ const SCENES = {
     );
   },
 
-  Questions: () => <WindowOverlays />,
+  /** As a game's "More" on home. */
+  More() {
+    const [open, setOpen] = useState(false);
+    return (
+      <>
+        <Button onClick={() => setOpen(true)}>More</Button>
+        {open && (
+          <PointMenu point={{ x: 300, y: 300 }} onClose={() => setOpen(false)}>
+            <MenuItem label="Open" />
+          </PointMenu>
+        )}
+      </>
+    );
+  },
+
+  Questions: () => null,
+
+  /** Rows that go once they are pressed, over something that hears presses. */
+  Rows() {
+    const [rows, setRows] = useState(["one", "two"]);
+    return (
+      <div style={{ height: 600 }} onPointerDown={() => stage.heard.push("beneath")}>
+        <Popover trigger={(props) => <Button {...props}>Open</Button>}>
+          {rows.map((row) => (
+            <MenuItem
+              key={row}
+              label={row}
+              onClick={() => {
+                stage.heard.push(row);
+                setRows((left) => left.filter((one) => one !== row));
+              }}
+            />
+          ))}
+        </Popover>
+      </div>
+    );
+  },
 
   Picture({ src }: { src: string }) {
     useEffect(() => viewImages([{ src }]), [src]);
