@@ -10,6 +10,8 @@ import { homeIn } from "./home.ts";
 /** Tests and benches get the studio built before them: see scripts/setup.mjs. */
 const program = join(process.env.STUDIO_BUILD ?? "", "main", "main.js");
 const START_LIMIT_MS = 60_000;
+/** What the page is asked for may be answered once art is made, which takes its time on a busy computer. */
+const ANSWER_LIMIT_MS = 600_000;
 
 export type Folders = { userData: string; projects: string };
 
@@ -103,7 +105,7 @@ export async function studioPage(
       const [port] = (await readFile(portFile, "utf8").catch(() => "")).split("\n");
       if (!port) continue;
       browser = await puppeteer
-        .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null })
+        .connect({ browserURL: `http://127.0.0.1:${port}`, defaultViewport: null, protocolTimeout: ANSWER_LIMIT_MS })
         .catch(() => null); // not up yet
     }
     const target = browser?.targets().find((one) => one.type() === "page" && one.url().startsWith(address));

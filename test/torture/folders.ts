@@ -44,6 +44,8 @@ class Studio {
   readonly #store: ProjectStore;
   readonly #sessions: OpenSessions;
   readonly #deleted = new Set<string>();
+  /** Those whose deletion wasn't refused. */
+  readonly #removed = new Set<string>();
   readonly #ids: string[] = [];
   #folder = "games";
   #work: Promise<void> = Promise.resolve();
@@ -107,8 +109,15 @@ class Studio {
 
   async #delete(id: string): Promise<void> {
     this.#deleted.add(id);
-    const remove = () => rm(this.#store.dir(id), { recursive: true, force: true });
-    await this.#sessions.whileDeleting(id, () => this.#inTurn(remove));
+    const remove = () => {
+      this.#removed.add(id);
+      return rm(this.#store.dir(id), { recursive: true, force: true });
+    };
+    await this.#sessions
+      .whileDeleting(id, () => this.#inTurn(remove))
+      .catch((error: Error) => {
+        if (!error.message.includes("in another folder by now")) throw error; // they were moved just then: it stays
+      });
   }
 
   /** No folder is moved while it is being removed. */
@@ -141,10 +150,13 @@ class Studio {
   async missing(): Promise<string[]> {
     const next = new OpenSessions(this.#store, { onChange() {} });
     const lost: string[] = [];
-    for (const id of this.#ids.filter((id) => !this.#deleted.has(id))) {
+    for (const id of this.#ids.filter((id) => !this.#removed.has(id))) {
       const board = await next.session(id).then(
         ({ design }) => design.board,
-        () => [],
+        ({ message }: Error) => {
+          console.log(`${id} doesn't open: ${message}`);
+          return [];
+        },
       );
       const there = new Set(board.map((node) => node.id));
       for (const [word, game] of this.answered) if (game === id && !there.has(word)) lost.push(word);

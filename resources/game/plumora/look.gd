@@ -273,7 +273,8 @@ func aimed(run: Node, input: Dictionary) -> Dictionary:
 		if problem:
 			return {"problem": problem}
 	var done := input.duplicate(true)
-	var seen := things(run, PLACES.whole_picture(run.get_viewport()))
+	var picture := PLACES.whole_picture(run.get_viewport())
+	var seen := things(run, picture)
 	var names := []
 	var targets: Array = done.get("drag", [done.get("click", done.get("move"))])
 	for i in targets.size():
@@ -293,7 +294,10 @@ func aimed(run: Node, input: Dictionary) -> Dictionary:
 		if found[0].get("blocked", false):
 			return {"problem": '"%s" can\'t be reached: something in front of it takes the clicks.' % targets[i]}
 		var rect: Array = found[0].rect
-		targets[i] = found[0].get("at", [rect[0] + rect[2] / 2, rect[1] + rect[3] / 2])
+		var place := Rect2(rect[0], rect[1], rect[2], rect[3])
+		var shown := place.intersection(picture) # a click beyond the edge would reach nobody
+		var middle := Vector2i((shown if shown.has_area() else place).get_center())
+		targets[i] = found[0].get("at", [middle.x, middle.y])
 	for key: String in ["click", "move"]:
 		if key in done:
 			done[key] = targets[0]

@@ -8,7 +8,7 @@ import { refKey } from "./story-refs.ts";
 /** The object that the scale names, else the player character's, else the first character that plays nobody else. */
 export const playerNode = keptUnder(({ board, characters, style }: Design): BoardNode | undefined => {
   const hero = characters.find(({ role, object }) => role === "player" && object);
-  const named = byId(board).get(style.scale.player.object) ?? byId(board).get(hero?.object);
+  const named = [style.scale.player.object, hero?.object].flatMap((id) => (id && byId(board).get(id)) || [])[0];
   if (named) return named;
   const others = new Set(characters.filter(({ role }) => role !== "player").map(({ object }) => object));
   return board.find(({ id, kind }) => kind === "character" && !others.has(id));
@@ -28,15 +28,23 @@ export function playing(design: Design, node: Pick<BoardNode, "id">): readonly C
   return characters(design).get(node.id) ?? [];
 }
 
-const characters = keptUnder((design: Design) => {
-  const player = playerNode(design)?.id;
+function playedIn(characters: readonly Character[], hero?: string) {
   return grouped(
-    design.characters.flatMap((character) => {
-      const object = character.object || (character.role === "player" ? player : undefined);
+    characters.flatMap((character) => {
+      const object = character.object || (character.role === "player" ? hero : undefined);
       return object ? [[object, character] as const] : [];
     }),
   );
-});
+}
+
+/** Kept under their list where it alone tells: an object more or less changes nothing then. */
+const inList = keptUnder((characters: readonly Character[]) => playedIn(characters));
+const inDesign = keptUnder((design: Design) => playedIn(design.characters, playerNode(design)?.id));
+
+function characters(design: Design) {
+  const isTold = design.characters.every(({ role, object }) => object || role !== "player");
+  return isTold ? inList(design.characters) : inDesign(design);
+}
 
 /** The objects made from a Story entry, and for a character the one that plays it too. */
 export function objectsOf(design: Design, entry: ElementRef): readonly BoardNode[] {

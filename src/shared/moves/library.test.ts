@@ -183,6 +183,8 @@ test.each([
   ["grunt", "", undefined],
   ["rerun", "", undefined],
   ["spin", "a walk_cycle", undefined],
+  ["climb", "Runs up the ladder", undefined],
+  ["build", "Puts a block on another", undefined],
   ["wave", "stands still, waving", undefined],
 ])("%s, described as %j, follows the move %s", (name, description, move) => {
   expect(moveFor({ name, description })?.name).toBe(move);

@@ -153,7 +153,7 @@ export function ownMoveSlug(info: OwnMoveInfo): string {
 export function moveFor(animation: { name: string; description?: string; move?: string }): LibraryMove | undefined {
   if (animation.move) return motionMove(animation.move);
   const { move, all } = movesNamed(animation.name);
-  const isNamed = move !== undefined && Boolean(factsOf(move).follows ?? factsOf(move).ends);
+  const isNamed = move === "busy" || move === "rest" || (move && (factsOf(move).follows ?? factsOf(move).ends));
   const name = followed(isNamed ? all : movesTold(animation.description ?? "").slice(0, 1));
   return name && motionMove(name);
 }

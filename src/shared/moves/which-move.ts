@@ -182,14 +182,14 @@ function spoken(name: string): string {
 /** A lid that swings open strikes nobody, nor does who swings on a rope or swings their legs. */
 const SWAYS =
   /\b(?:rope|vine) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
-/** Who pushes or builds with blocks has no guard up. */
-const BLOCKS =
-  /(?<=\b(?:push|pull|place|lift|carry|drop|throw|stack|hold|break|build|pick up|put down)(?:e?s|ing)? (?:an? |the )?)blocks?\b/gi;
+/** Who pushes or builds with blocks has no guard up, nor does who salutes the guard. */
+const NOUNS =
+  /(?<=\b(?:push|pull|place|put|lift|carry|drop|throw|stack|hold|break|build)(?:e?s|ing)? )blocks?\b|(?<=\b(?:an?|the|another) (?:\w+ )?)(?:blocks?|guards?)\b/gi;
 
 /** The moves that a text tells of, such as a description, the one that decides first. */
 export function movesTold(text: string): Move[] {
   const saidOf = (list: typeof WORDS) => {
-    let left = text.replace(SWAYS, "").replace(BLOCKS, "");
+    let left = text.replace(SWAYS, "").replace(NOUNS, "");
     return list.flatMap(([move, words]) => {
       if (left.search(words) < 0) return [];
       left = left.replace(words, " "); // each word counts once: who casts a line casts no spell

@@ -76,7 +76,7 @@ const PLAY_DO_INPUT = z.object({
     .max(300)
     .optional()
     .describe(
-      "Then run on until this Godot expression over the game's probes holds: player.hp is player_hp there; seen('event'), count('event') and value('probe.name') work too",
+      "Then run on until this Godot expression over the game's probes holds: player.hp is player_hp there; seen('event'), count('event') and value('probe.name') work",
     ),
   picture: z
     .boolean()

@@ -16,7 +16,7 @@ import { referencePicture } from "../library/library-pictures.ts";
 import { type ArtHost, REMOVED_MEANWHILE, uploaded } from "../road/art-host.ts";
 import { makePaid, type Run, runAll } from "../road/claims.ts";
 import { draw, drawOne, onePicture } from "../road/drawing.ts";
-import { isOutdone } from "../road/paid-jobs.ts";
+import { isOutdone, OUTDONE } from "../road/paid-jobs.ts";
 import type { Made } from "../road/receipts.ts";
 
 const SNAPSHOTS_KEPT = 12;
@@ -36,9 +36,9 @@ export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>(
       const snapshot = byId(live.style.snapshots).get(to.snapshot);
       if (!snapshot) return REMOVED_MEANWHILE;
       const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
-      const has = snapshot.shots.some(({ kind }) => kind === to.kind);
-      const isReplaced = (old: SnapshotShot) => old.kind === to.kind && !isOutdone(image, [old.image], isLate);
-      const shots = has ? snapshot.shots.map((old) => (isReplaced(old) ? shot : old)) : [...snapshot.shots, shot];
+      const before = snapshot.shots.find(({ kind }) => kind === to.kind);
+      if (isOutdone(image, [before?.image], isLate)) return OUTDONE;
+      const shots = before ? snapshot.shots.map((old) => (old === before ? shot : old)) : [...snapshot.shots, shot];
       return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
     }),
 );

@@ -29,7 +29,7 @@ import { referenceImages } from "../objects/references.ts";
 import { type ArtHost, pngSize, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { type Asked, makeOnePaid } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { isOutdone, payForOne } from "../road/paid-jobs.ts";
+import { isOutdone, OUTDONE, payForOne } from "../road/paid-jobs.ts";
 import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { fittedRig, rigEdit, STALE, SUBJECT, viewImages } from "./fit-rig.ts";
 
@@ -56,7 +56,7 @@ export const RIG_PARTS: Pipeline<Sheet> = {
     if (!pieces) return spent(NOT_APART); // it would be the same at every try
     const asked = byId(host.design.board).get(id);
     if (!asked) return REMOVED_MEANWHILE;
-    if (isOutdone(image, [asked.rig?.sheet], job.isLate)) return { ok: true };
+    if (isOutdone(image, [asked.rig?.sheet], job.isLate)) return OUTDONE;
     const views = await viewImages(host, host.design, asked);
     const cut = (await host.readImage(from, "cut")) ?? (await host.readOrThrow(from));
     const fresh: Record<Facing, Map<string, RigPartImage>> = { side: new Map(), down: new Map(), up: new Map() };

@@ -14,6 +14,7 @@ import { generateStoryConcept } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
 import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
+import { generateTerrainArt } from "../terrain/terrain-art.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { REMOVED_MEANWHILE } from "./art-host.ts";
 import { collectImages } from "./collect-pictures.ts";
@@ -336,7 +337,7 @@ type Redrawn = {
   ask(game: ArtGame, words: string): Promise<unknown>;
   now(game: ArtGame): string | undefined;
   /** How many earlier ones there are. */
-  earlier?(game: ArtGame): number | undefined;
+  earlier(game: ArtGame): number | undefined;
 };
 
 const REDRAWN: Record<string, Redrawn> = {
@@ -356,10 +357,6 @@ const REDRAWN: Record<string, Redrawn> = {
     },
     now: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.sheet?.id,
     earlier: ({ design }) => design.board.find(({ id }) => id === "n_keeper")?.sheetVersions.length,
-  },
-  "a picture of a look": {
-    ask: (game, caption) => redrawShot(game.host, LOOK.id, "title", caption),
-    now: ({ design }) => design.style.snapshots[0]?.shots[0]?.image?.id,
   },
   "the game's screenshot": {
     ask: (game, caption) => generateStyleFrame(game.host, caption),
@@ -402,10 +399,50 @@ test.each(Object.entries(REDRAWN))(
     disk.full = null;
     expect(await ask(game, "Young")).toMatchObject({ ok: true });
     const newest = now(game);
-    const before = earlier?.(game) ?? 0;
+    const before = earlier(game) ?? 0;
     await game.kill();
     await soon(async () => expect(await game.files("paid")).toEqual([]));
-    expect([newest, now(game), earlier?.(game) ?? 1]).toEqual([expect.any(String), newest, before + 1]);
+    expect([newest, now(game), earlier(game)]).toEqual([expect.any(String), newest, before + 1]);
+  },
+);
+
+/** These have no earlier ones. */
+const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
+  "a picture of a look": {
+    ask: (game, caption) => redrawShot(game.host, LOOK.id, "title", caption),
+    now: ({ design }) => design.style.snapshots[0]?.shots[0]?.image?.id,
+  },
+  "the ground": {
+    async ask(game, description) {
+      await game.session.edit({ type: "node.update", id: "n_rock", patch: { description } });
+      return (await generateTerrainArt(game.host, ["n_rock"]))[0];
+    },
+    now: ({ design }) => design.board.find(({ id }) => id === "n_rock")?.terrain?.sheet?.id,
+  },
+};
+
+test.each(Object.entries(WAITING))(
+  "%s that comes late, where there is a newer one, waits for whoever asks for it again",
+  async (_, { ask, now }) => {
+    await using game = await ArtGame.with({
+      ...smallGame,
+      board: [{ id: "n_rock", key: "rock", name: "Rock", kind: "tile" }],
+      style: { ...smallGame.style, snapshots: [LOOK] },
+    });
+    game.onceBefore("storedPicture", () => {
+      disk.full = /images/;
+    });
+    expect(await ask(game, "Old")).toMatchObject({ ok: false });
+    disk.full = null;
+    expect(await ask(game, "Young")).toMatchObject({ ok: true });
+    const newest = now(game);
+    openedAfter35Days(game);
+    await game.kill();
+    await soon(() => expect([...game.session.generating]).toEqual([]));
+    expect(now(game)).toBe(newest);
+    expect(await ask(game, "Old")).toMatchObject({ ok: true });
+    expect([newest, now(game)]).toEqual([expect.any(String), expect.not.stringMatching(`^${newest}$`)]);
+    expect([game.server.count("POST /images"), await game.files("paid")]).toEqual([2, []]);
   },
 );
 

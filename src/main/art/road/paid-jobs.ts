@@ -32,6 +32,11 @@ export function isOutdone(made: Dated, there: readonly (Dated | undefined)[], is
   return isLate && there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt);
 }
 
+/** For things that keep no earlier ones: what is outdone waits, however long, for whoever has the same made anew. */
+export const OUTDONE = fail(
+  "it has got something newer meanwhile; what was paid for is kept for when you ask for it again",
+);
+
 /**
  * Has things made and brought into the game, and says of each what became of it. `asked` has, by key, all that tells one
  * wish from another: while that is the same, what was paid for and couldn't be brought in is used, whatever else has changed.
@@ -129,11 +134,12 @@ async function ended(
     const made = await work();
     const all =
       made instanceof Map ? (made as ReadonlyMap<string, Made>) : new Map(keys.map((key) => [key, made as Made]));
-    await job.leave([...all].flatMap(([key, one]) => (one.ok || one.isSpent ? [key] : [])));
+    const settled = [...all].flatMap(([key, one]) => (one.ok || one.isSpent ? [key] : []));
+    await job.leave(settled, { isOutdone: [...all.values()].includes(OUTDONE) });
     const asked = [...all].filter(([key]) => keys.includes(key));
     return new Map(asked.map(([key, { isSpent: _, ...one }]) => [key, one as Made]));
   } catch (error) {
-    await job.leave([], error);
+    await job.leave([], { error });
     const failure: Failure = fail(inPlainWords(error));
     return new Map(keys.map((key) => [key, failure]));
   }

@@ -356,7 +356,10 @@ export class PaidJob {
    * Ends the work on it. What is in the game, or is of no use, is `settled`; the rest waits for the next one who asks for it,
    * unless it has failed too often by itself.
    */
-  async leave(settled: readonly string[], error?: unknown): Promise<void> {
+  async leave(
+    settled: readonly string[],
+    { error, isOutdone = false }: { error?: unknown; isOutdone?: boolean },
+  ): Promise<void> {
     const { receipt } = this;
     const { made } = receipt;
     receipt.keys = receipt.keys.filter((key) => !settled.includes(key));
@@ -367,7 +370,7 @@ export class PaidJob {
     const isOwn = error === undefined || this.#isOwnFault(error);
     if (error !== undefined && isOwn && !this.isLate) receipt.tries++;
     const isTried = isOwn && this.isLate && this.#host.session.refusal === null; // or the game was closed over it
-    const isOld = isTried && isOver(receipt.startedAt, KEPT_MS);
+    const isOld = isTried && !isOutdone && isOver(receipt.startedAt, KEPT_MS);
     if (receipt.keys.length === 0 || this.cameToNothing || receipt.tries >= MOST_TRIES || isOld) return this.end();
     await this.save();
     this.#rest();

@@ -15,7 +15,7 @@ import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
 import { type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { type Asked, makePaid, runAll } from "../road/claims.ts";
-import { payForOne } from "../road/paid-jobs.ts";
+import { OUTDONE, payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 
 const MAX_UPLOAD_MB = 50;
@@ -37,7 +37,7 @@ export const SOUND: Pipeline<MadeSound> = {
       const sound = byId(live.sounds).get(id);
       if (!sound) return REMOVED_MEANWHILE;
       const isOwn = sound.file !== before && sound.file !== file;
-      if (isOwn && !job.isWantedAnew) return fail(OWN_MEANWHILE);
+      if (isOwn && !job.isWantedAnew) return OUTDONE;
       return { type: "sound.upsert", sound: { ...sound, source: "generated", file } };
     });
     return result.ok ? { ok: true } : result;
@@ -109,7 +109,8 @@ async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number)
     };
     return dataOf((await job.pay(ask, dataOf)).at);
   };
-  return payForOne(host, SOUND, jobKey.sound(asked.id), [kind, prompt, seconds, loop], make);
+  const made = await payForOne(host, SOUND, jobKey.sound(asked.id), [kind, prompt, seconds, loop], make);
+  return !made.ok && made.error === OUTDONE.error ? fail(OWN_MEANWHILE) : made;
 }
 
 function useOf({ kind, key, prompt }: Sound, loop: boolean): SoundUse {

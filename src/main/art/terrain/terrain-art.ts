@@ -19,7 +19,7 @@ import { framed, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { isOutdone, payForOne } from "../road/paid-jobs.ts";
+import { isOutdone, OUTDONE, payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { queueTerrainLooks, terrainCut, terrainTileSize } from "./terrain-looks.ts";
 
@@ -90,20 +90,18 @@ export const TERRAIN: Pipeline<Terrain> = {
         return terrainEdit(now, sheet, own, job.isLate);
       });
       if (result === STALE) continue;
-      if (!result.ok && result !== NEWER) return result;
+      if (!result.ok) return result;
       return { ok: true, ...(made.warnings.length > 0 && { warnings: made.warnings }) };
     }
   },
 };
 
-/** The game is to be cut for another way by now, … */
+/** The game is to be cut for another way by now. */
 const STALE = fail("stale");
-/** … or has got a later drawing of the same. */
-const NEWER = fail("newer");
 
 function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean): Edit | Failure {
   const { id, image, terrain } = object;
-  if (isOutdone(sheet, [terrain?.sheet], isLate)) return NEWER;
+  if (isOutdone(sheet, [terrain?.sheet], isLate)) return OUTDONE;
   const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
   const needsPicture = !image || isInterior(image);
   return { type: "node.update", id, patch: { terrain: spec, ...(needsPicture && { image: own }) } };
