@@ -9,7 +9,7 @@ import { referenceImages } from "../objects/references.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
-import { isOutdone } from "../road/paid-jobs.ts";
+import { isOutdone, OUTDONE } from "../road/paid-jobs.ts";
 
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
@@ -19,10 +19,8 @@ const CAST_ASKED = 4;
 
 export const COVER = onePicture<{ title: string }>(
   "cover",
-  async (host, { title }, { id, createdAt }, isLate) => {
-    await useCover(host, { image: id, source: "generated", createdAt, title }, isLate);
-    return { ok: true };
-  },
+  (host, { title }, { id, createdAt }, isLate) =>
+    useCover(host, { image: id, source: "generated", createdAt, title }, isLate),
   COVER_THUMB,
 );
 
@@ -67,24 +65,24 @@ async function coverReferences(host: ArtHost): Promise<{ references: string[]; p
 }
 
 /** Makes it the cover; the one before it can be put back. One that comes too late is that itself, where there is none yet. */
-async function useCover({ session }: ArtHost, cover: Cover, isLate = false): Promise<void> {
+async function useCover({ session }: ArtHost, cover: Cover, isLate = false): Promise<Done> {
   const current = session.file.cover;
-  if (current?.image === cover.image) return;
+  if (current?.image === cover.image) return { ok: true };
   const { previous, ...before } = current ?? {};
   const dated = (one?: Cover) => one && { id: one.image, createdAt: one.createdAt };
   const isOld = isOutdone({ id: cover.image, createdAt: cover.createdAt }, [dated(current), dated(previous)], isLate);
-  if (isOld && previous) return;
+  if (isOld && previous) return previous.image === cover.image ? { ok: true } : OUTDONE;
   const next = !current ? cover : isOld ? { ...current, previous: cover } : { ...cover, previous: before as Cover };
   await session.saveFile({ touch: false, cover: next });
   session.changed();
+  return { ok: true };
 }
 
 /** Makes an uploaded picture the cover. */
 export async function setCoverPicture(host: ArtHost, picture: Uint8Array): Promise<Done> {
   try {
     const image = await host.storeImage(picture, undefined, COVER_THUMB);
-    await useCover(host, { image, source: "uploaded", createdAt: new Date().toISOString() });
-    return { ok: true };
+    return await useCover(host, { image, source: "uploaded", createdAt: new Date().toISOString() });
   } catch (error) {
     return { ok: false, error: inPlainWords(error) };
   }
@@ -94,8 +92,7 @@ export async function previousCover(host: ArtHost): Promise<Done> {
   const previous = host.session.file.cover?.previous;
   if (!previous) return { ok: false, error: "there's no earlier cover" };
   try {
-    await useCover(host, previous);
-    return { ok: true };
+    return await useCover(host, previous);
   } catch (error) {
     return { ok: false, error: inPlainWords(error) };
   }

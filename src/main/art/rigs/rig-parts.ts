@@ -50,8 +50,7 @@ type Sheet = Drawn & {
 export const RIG_PARTS: Pipeline<Sheet> = {
   name: "rig parts",
   async finish(host, { to: id, plan, from, rows, ...drawn }, job) {
-    const { image } = drawn;
-    await storeDrawn(host, job, drawn);
+    const image = await storeDrawn(host, job, drawn);
     const pieces = await cutSheet(host, image.id, rows);
     if (!pieces) return spent(NOT_APART); // it would be the same at every try
     const asked = byId(host.design.board).get(id);

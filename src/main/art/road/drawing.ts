@@ -81,10 +81,15 @@ export async function draw<Data>(host: ArtHost, job: PaidJob, options: Recorded<
   return drawn(await generate(host, job, options, drawn));
 }
 
-/** Puts a drawing among the game's pictures, unless it is there. */
-export async function storeDrawn(host: ArtHost, job: PaidJob, { at, image }: Drawn, thumbSide?: number): Promise<void> {
-  if (await host.readImage(image.id, "thumb")) return;
-  await host.storeImage(await job.bytes(at), image.id, thumbSide);
+/** Puts a drawing among the game's pictures, unless it is there, and gives its record. */
+export async function storeDrawn(
+  host: ArtHost,
+  job: PaidJob,
+  { at, image }: Drawn,
+  thumbSide?: number,
+): Promise<ImageRef> {
+  if (!(await host.readImage(image.id, "thumb"))) await host.storeImage(await job.bytes(at), image.id, thumbSide);
+  return { ...image, createdAt: job.dateOf(image.createdAt) };
 }
 
 /** Where a drawing goes: what its pipeline says, and how it gets there. */
@@ -95,9 +100,9 @@ export function onePicture<To>(name: string, attach: Attach<To>, thumbSide?: num
   return {
     name,
     async finish(host, { to, ...drawn }, job) {
-      await storeDrawn(host, job, drawn, thumbSide);
-      const result = await attach(host, to, drawn.image, job.isLate);
-      return result.ok ? { ok: true, image: drawn.image } : result;
+      const image = await storeDrawn(host, job, drawn, thumbSide);
+      const result = await attach(host, to, image, job.isLate);
+      return result.ok ? { ok: true, image } : result;
     },
   };
 }

@@ -1,6 +1,6 @@
 import { cp, readFile, rename, rm } from "node:fs/promises";
-import { afterEach, expect, test, vi } from "vitest";
-import { breaksOff, madePicture, problem } from "../../../../test/generation-server.ts";
+import { afterEach, describe, expect, test, vi } from "vitest";
+import { breaksOff, madePicture, madeSound, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
@@ -14,6 +14,7 @@ import { generateStoryConcept } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
 import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
+import { makeSounds } from "../sounds/sounds.ts";
 import { generateTerrainArt } from "../terrain/terrain-art.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { REMOVED_MEANWHILE } from "./art-host.ts";
@@ -406,7 +407,7 @@ test.each(Object.entries(REDRAWN))(
   },
 );
 
-/** These have no earlier ones. */
+/** These have no earlier ones, or one at most. */
 const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
   "a picture of a look": {
     ask: (game, caption) => redrawShot(game.host, LOOK.id, "title", caption),
@@ -419,32 +420,63 @@ const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
     },
     now: ({ design }) => design.board.find(({ id }) => id === "n_rock")?.terrain?.sheet?.id,
   },
+  "a cover": REDRAWN["a cover"] as Redrawn,
+  "a sound": {
+    async ask(game, prompt) {
+      await game.session.edit({ type: "sound.upsert", sound: { ...game.design.sounds[0], prompt } } as Edit);
+      game.server.next("POST /sounds", madeSound(0.1, prompt.length / 10));
+      return (await makeSounds(game.host, ["wind"]))[0];
+    },
+    now: ({ design }) => design.sounds[0]?.file,
+  },
 };
 
-test.each(Object.entries(WAITING))(
-  "%s that comes late, where there is a newer one, waits for whoever asks for it again",
-  async (_, { ask, now }) => {
-    await using game = await ArtGame.with({
+describe.each(Object.entries(WAITING))("%s that comes late, where there is a newer one", (_, { ask, now }) => {
+  const gameWithFirst = async () => {
+    const game = await ArtGame.with({
       ...smallGame,
       board: [{ id: "n_rock", key: "rock", name: "Rock", kind: "tile" }],
+      sounds: [{ id: "snd_wind", key: "wind", name: "Wind", kind: "ambience" }],
       style: { ...smallGame.style, snapshots: [LOOK] },
     });
-    game.onceBefore("storedPicture", () => {
-      disk.full = /images/;
-    });
-    expect(await ask(game, "Old")).toMatchObject({ ok: false });
+    expect(await ask(game, "First")).toMatchObject({ ok: true });
+    return game;
+  };
+  /** It is paid for, and can't be brought in. */
+  const askInVain = async (game: ArtGame, words: string) => {
+    disk.full = /images|sounds/;
+    expect(await ask(game, words)).toMatchObject({ ok: false });
     disk.full = null;
-    expect(await ask(game, "Young")).toMatchObject({ ok: true });
-    const newest = now(game);
+  };
+  const openAgain = async (game: ArtGame) => {
     openedAfter35Days(game);
     await game.kill();
     await soon(() => expect([...game.session.generating]).toEqual([]));
-    expect(now(game)).toBe(newest);
+  };
+  const paid = ({ server }: ArtGame) => server.count("POST /images") + server.count("POST /sounds");
+
+  test("waits for whoever asks for it again, and replaces nothing before that", async () => {
+    await using game = await gameWithFirst();
+    for (const words of ["An old one", "Another old one"]) await askInVain(game, words);
+    expect(await ask(game, "Newest")).toMatchObject({ ok: true });
+    const newest = now(game);
+    expect(await ask(game, "An old one")).toMatchObject({ ok: true });
+    const chosen = now(game);
+    await openAgain(game);
+    expect([chosen, now(game)]).toEqual([expect.not.stringMatching(`^${newest}$`), chosen]);
+    expect(await ask(game, "Another old one")).toMatchObject({ ok: true });
+    expect(now(game)).not.toBe(chosen);
+    expect([paid(game), await game.files("paid")]).toEqual([4, []]);
+  });
+
+  test("waits, too, when that comes as late", async () => {
+    await using game = await gameWithFirst();
+    for (const words of ["Old", "Newest"]) await askInVain(game, words);
+    await openAgain(game);
     expect(await ask(game, "Old")).toMatchObject({ ok: true });
-    expect([newest, now(game)]).toEqual([expect.any(String), expect.not.stringMatching(`^${newest}$`)]);
-    expect([game.server.count("POST /images"), await game.files("paid")]).toEqual([2, []]);
-  },
-);
+    expect([paid(game), await game.files("paid")]).toEqual([3, []]);
+  });
+});
 
 test("of all that a killed studio had paid for, nothing can be asked for again before it is in the game", async () => {
   const board = ["n_net", "n_lamp", "n_rope"].map((id) => ({ id, key: id.slice(2), name: id.slice(2), kind: "prop" }));

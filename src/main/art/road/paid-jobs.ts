@@ -153,13 +153,14 @@ export async function finishLeft(
   host: ArtHost,
   pipelines: readonly Pipeline<never>[],
 ): Promise<{ finished: Promise<void> }> {
-  const jobs = (await readLeft(host, pipelines)).filter(({ isWhole }) => isWhole); // the rest waits for who asks for the same
+  const left = await readLeft(host, pipelines);
+  const jobs = left.filter(({ isWhole, receipt }) => isWhole && !receipt.isOutdone); // the rest waits for who asks for the same
   const ready = jobs.filter(({ isWaiting }) => !isWaiting);
   for (const job of jobs) if (job.isWaiting) void finishAll(host, [job]); // a clip can take hours
-  return { finished: finishAll(host, ready) };
+  return { finished: finishAll(host, ready.toReversed()) };
 }
 
-/** One after another, in the order in which they were asked for: the later one of two that made the same thing counts. */
+/** One after another, the newest first: of two that made the same thing, the older one finds itself outdone. */
 async function finishAll(host: ArtHost, jobs: readonly PaidJob[]): Promise<void> {
   if (jobs.length === 0) return;
   const keysOf = (some: readonly PaidJob[]) => some.flatMap(({ receipt }) => receipt.keys);

@@ -72,6 +72,8 @@ const Receipt = z.object({
   /** What finishing needs; absent while more is to be paid for. */
   data: z.unknown().optional(),
   tries: z.number().default(0),
+  /** The game has something newer: it waits for whoever asks for this again. */
+  isOutdone: z.boolean().optional(),
   /** Since when whatever plays its clip ends over it. */
   unplayedSince: z.string().optional(),
 });
@@ -363,6 +365,7 @@ export class PaidJob {
     const { receipt } = this;
     const { made } = receipt;
     receipt.keys = receipt.keys.filter((key) => !settled.includes(key));
+    receipt.isOutdone = isOutdone;
     for (const [at, one] of made.entries()) {
       if (!one?.facts && one?.order === undefined && !this.#coming.has(at)) made[at] = null;
     }
@@ -440,18 +443,17 @@ export async function readLeft(host: ArtHost, pipelines: readonly Pipeline<never
       receipt.made[at] = isThere ? { ...one, facts: {} } : null;
     }
     receipt.data ??= receipt.made.findLast((one) => one?.data !== undefined)?.data;
-    // What is whole may never have been tried. It goes once that has been in vain.
-    const isOld = !job.isWhole && isOver(receipt.startedAt, KEPT_MS);
-    if (isOld || job.cameToNothing) await job.end();
+    if (job.cameToNothing) await job.end();
     else left.push(job);
   }
   return left;
 }
 
-/** Whether a game that isn't open has something left of a pipeline. */
+/** Whether a game that isn't open has something left of a pipeline that its opening brings in. */
 export async function hasLeft(gameFolder: string, { name }: { name: string }): Promise<boolean> {
   const folder = dataPath(gameFolder, "paid");
   const files = (await readdir(folder).catch(() => [])).filter((file) => file.endsWith(".json"));
-  const receipts = await Promise.all(files.map((file) => readJson(join(folder, file)).catch(() => null)));
-  return receipts.some((receipt) => Receipt.safeParse(receipt).data?.pipeline === name);
+  const stored = await Promise.all(files.map((file) => readJson(join(folder, file)).catch(() => null)));
+  const receipts = stored.map((one) => Receipt.safeParse(one).data);
+  return receipts.some((receipt) => receipt?.pipeline === name && !receipt.isOutdone);
 }

@@ -56,8 +56,7 @@ type Terrain = Drawn & {
 export const TERRAIN: Pipeline<Terrain> = {
   name: "terrain",
   async finish(host, { to: id, interior, ...drawn }, job) {
-    const { image } = drawn;
-    await storeDrawn(host, job, drawn);
+    const image = await storeDrawn(host, job, drawn);
     const source = await host.readOrThrow(image.id);
     for (;;) {
       const { design } = host;
