@@ -38,6 +38,18 @@ export function isChatMessage(value: unknown): value is ChatMessage {
   );
 }
 
+/** The id of the game's picture that a part shows, whatever address it had when it was sent. */
+export function pictureIn({ type, url }: ChatPart): string | undefined {
+  return type === "file" ? /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1] : undefined;
+}
+
+/** Stands for a picture in the words that it was sent with. */
+export const pictureMark = (id: string) => `[image ${id}]`;
+
+export function withoutPictureMarks(text: string): string {
+  return text.replace(/\[image img_[a-z0-9]+\]/g, "");
+}
+
 type ReplyMetadata = {
   agent: AgentId;
   threadId: string;

@@ -13,11 +13,6 @@ export function listed(
   return names.length < 2 ? names.join("") : `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
 }
 
-/** A text of at most so many characters, with "…" where it was cut: never through the middle of an emoji, which services refuse. */
-export function shortened(text: string, most: number): string {
-  return text.length > most ? `${text.slice(0, most - 1).replace(/[\uD800-\uDBFF]$/, "")}…` : text;
-}
-
 /** A sentence or a name that begins with these words. */
 export function capital(words: string): string {
   return words.charAt(0).toUpperCase() + words.slice(1);

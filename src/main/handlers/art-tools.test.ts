@@ -14,13 +14,12 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { picture } from "../../shared/edits/testing/small-game.ts";
 import { QUORVEL_MEDIUM } from "../../shared/paid-models.ts";
 import { failedIn } from "../../shared/reply.ts";
-import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { artHost } from "../art/road/art-host.ts";
 import { filmFor, playsFilms } from "../art/testing/films.ts";
 import { toolText } from "../engines/run.ts";
 import { toCallToolResult } from "../mcp/tool-result.ts";
 import type { McpCaller } from "./handler.ts";
-import { type SmallStudio, smallStudio } from "./testing/small-studio.ts";
+import { type SmallStudio, smallStudio, told } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
 
 const GAME = settleDesign(
@@ -54,7 +53,6 @@ afterEach(async () => {
   await server[Symbol.asyncDispose]();
 });
 
-const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
 const design = async () => (await studio.deps.sessions.session("light")).design;
 
 type Asked = [tool: string, input: object, title: string, lines: string[], cents: number];

@@ -8,10 +8,8 @@ import type { ToolOutput } from "../../shared/tools/tool.ts";
 import { dataPath, imagePath } from "../games/game-folder.ts";
 import { toCallToolResult } from "../mcp/tool-result.ts";
 import { outcomesReport } from "./drawing.ts";
-import { smallStudio } from "./testing/small-studio.ts";
+import { smallStudio, told } from "./testing/small-studio.ts";
 import { toldGame } from "./testing/told-game.ts";
-
-const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
 
 /** Calls tools one after another in a game: what each said, and what became of the game. */
 async function calls(design: Design, ...wanted: [tool: string, input: object][]) {

@@ -1,6 +1,7 @@
 /** An agent's turn ends before its work does: whether it is sent on, and with which words. */
+
+import { cut } from "../../shared/cut-text.ts";
 import { recordOf } from "../../shared/record.ts";
-import { shortened } from "../../shared/words.ts";
 import { inPlainWords } from "../games/files.ts";
 import { plainProblem } from "../models/problems.ts";
 
@@ -43,7 +44,7 @@ export function nextChatStep({ done, waitingOnUser, changed, hasWorked, continue
 
 export function keepGoingText(request: string): string {
   const text = request.replace(/\s+/g, " ").trim();
-  const quoted = shortened(text, QUOTED_CHARS);
+  const quoted = cut(text, QUOTED_CHARS);
   return `${KEPT_GOING} Your turn ended without calling finish_request, so this isn't finished: "${quoted}". Keep going with what's left. When everything it asked for is made and checked, call finish_request. If only the user can decide something, ask with ask_user.`;
 }
 

@@ -1,6 +1,6 @@
 /** What the agent is told: who it is here, what the user said and looks at, and what it has missed. */
 import { readFile } from "node:fs/promises";
-import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import { type ChatMessage, type ChatPart, pictureIn, withoutPictureMarks } from "../../shared/chats.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { type ChatContext, describeContext, placeName } from "../../shared/entities/chat-context.ts";
@@ -50,8 +50,9 @@ export function contextBlock(design: Design, context: ChatContext): string {
 /** A message in words, its pictures by their ids. */
 export function said({ parts }: Pick<ChatMessage, "parts">): string {
   const texts = parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
-  const pictures = parts.filter(isFile).map((part) => {
-    const image = imageIn(part) ?? "a picture";
+  const files = parts.filter(({ type }) => type === "file");
+  const pictures = files.map((part) => {
+    const image = pictureIn(part) ?? "a picture";
     return `(The user attached a picture: image ${image}; attach_image puts it on an object or the style.)`;
   });
   return [texts.join("\n").trim(), ...pictures].filter(Boolean).join("\n");
@@ -66,20 +67,11 @@ export function unseenPictures({ parts }: ChatMessage): string {
 /** What the user wrote, without the marks of their pictures. */
 export function wordsOf({ parts }: ChatMessage): string {
   const texts = parts.filter(({ type }) => type === "text");
-  return said({ parts: texts }).replace(/\[image img_[a-z0-9]+\]/g, "");
-}
-
-function isFile({ type }: ChatPart): boolean {
-  return type === "file";
-}
-
-/** The game's picture that a message shows. */
-function imageIn({ url }: ChatPart): string | undefined {
-  return /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1];
+  return withoutPictureMarks(said({ parts: texts }));
 }
 
 function imagesIn(parts: readonly ChatPart[]): string[] {
-  return parts.filter(isFile).flatMap((part) => imageIn(part) ?? []);
+  return parts.flatMap((part) => pictureIn(part) ?? []);
 }
 
 /** Earlier messages as a block of text to put before a new one; empty when nothing was said in them. */

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { createStore } from "zustand/vanilla";
 import type { Bridge } from "../../shared/bridge.ts";
-import type { ChatEvent, ChatMessage } from "../../shared/chats.ts";
+import { type ChatEvent, type ChatMessage, pictureMark } from "../../shared/chats.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import type { ChatContext } from "../../shared/entities/chat-context.ts";
 import { grown, NO_REPLY } from "../../shared/reply.ts";
@@ -323,7 +323,7 @@ async function upload(project: Bridge["project"], projectId: string, file: File)
 
 /** Pictures stand in it by an address that holds wherever the game is opened; the page has its own for drawing them. */
 function userMessage(projectId: string, { text, pictures }: Said, context: ChatContext): ChatMessage {
-  const notes = pictures.map((id) => `[image ${id}]`).join(" ");
+  const notes = pictures.map(pictureMark).join(" ");
   const files = pictures.map((id) => ({
     type: "file",
     mediaType: "image/png",

@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from "react";
-import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import { type ChatMessage, type ChatPart, pictureIn, withoutPictureMarks } from "../../shared/chats.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { gameFile } from "../../shared/games.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -43,10 +43,7 @@ export const Message = memo(function Message({ message, ...reply }: MessageProps
 function UserMessage({ message }: { message: ChatMessage }) {
   const { id } = useBlueprint();
   const texts = message.parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
-  const text = texts
-    .join("")
-    .replace(/\[image img_[a-z0-9]+\]/g, "")
-    .trim();
+  const text = withoutPictureMarks(texts.join("")).trim();
   const pictures = message.parts.flatMap((part) => pictureIn(part) ?? []);
   const context = ChatContext.safeParse(recordOf(message.metadata).context);
   const about = chipsOf(context.data).map(({ label }) => label);
@@ -60,11 +57,6 @@ function UserMessage({ message }: { message: ChatMessage }) {
       )}
     </div>
   );
-}
-
-/** The id of the game's picture that a part shows, whatever address it had when it was sent. */
-function pictureIn({ type, url }: ChatPart): string | undefined {
-  return type === "file" ? /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1] : undefined;
 }
 
 type PicturesProps = {

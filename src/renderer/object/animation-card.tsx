@@ -24,13 +24,13 @@ import {
 import { Button } from "../kit/buttons.tsx";
 import { Field, TextBox } from "../kit/fields/text-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
+import { FACING_LABEL, PictureTag } from "../kit/pictures/picture-tag.tsx";
 import { SpritePreview, sheetSrc } from "../kit/pictures/sprite-preview.tsx";
 import { RunButton } from "../library/actions.tsx";
 import { MannequinPreview } from "../moves/mannequin-preview.tsx";
 import { useMotionLibrary } from "../moves/motion-library.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import styles from "./animation-card.module.css";
-import { FACING_LABEL } from "./picture-steps.tsx";
 import { longDate } from "./pictures.tsx";
 
 /** One way that the object moves: its frames for every view, what they are made from, and the way to make them. */
@@ -87,8 +87,8 @@ export function AnimationCard({ object, animation }: AnimationProps) {
                 <Spinner />
               </span>
             )}
-            {facings.length > 1 && <span className={styles.facing}>{FACING_LABEL[facing]}</span>}
-            {shown && <span className={styles.earlier}>Earlier version</span>}
+            {facings.length > 1 && <PictureTag>{FACING_LABEL[facing]}</PictureTag>}
+            {shown && <PictureTag isRight>Earlier version</PictureTag>}
           </div>
         ))}
       </div>

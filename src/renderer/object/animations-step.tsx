@@ -12,6 +12,7 @@ import { guidedAnimation } from "../../shared/planning/estimate.ts";
 import { addStateEdit, neededStates } from "../../shared/planning/states.ts";
 import { animationWords } from "../animations/animation-actions.tsx";
 import { Animations } from "../animations/animation-rows.tsx";
+import { NeededMoves } from "../animations/needed-moves.tsx";
 import { Button } from "../kit/buttons.tsx";
 import { GuidedModel, ModelPicker } from "../kit/fields/model-fields.tsx";
 import { fieldCls } from "../kit/fields/text-fields.tsx";
@@ -125,21 +126,13 @@ function FramesStep({ n, step, object, view }: StepProps) {
       </div>
       {!readOnly && (
         <div ref={adding} className={styles.add}>
-          {needed.map(({ name, why }) => (
-            <Button
-              key={name}
-              size="sm"
-              icon={Plus}
-              title={`The game plays ${animationWords({ name })} when ${why}: add it (free)`}
-              className={styles.needed}
-              onClick={() => {
-                goOn();
-                add((live) => addStateEdit(live, name));
-              }}
-            >
-              {animationWords({ name })} <span>· needed</span>
-            </Button>
-          ))}
+          <NeededMoves
+            needed={needed}
+            onAdd={(name) => {
+              goOn();
+              add((live) => addStateEdit(live, name));
+            }}
+          />
           {isGuided ? (
             <AddMoveMenu
               node={object}

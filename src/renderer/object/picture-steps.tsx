@@ -12,6 +12,7 @@ import { ModelPicker } from "../kit/fields/model-fields.tsx";
 import { Spinner } from "../kit/labels.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
 import { pickImages, useFileDrop } from "../kit/pictures/picture-files.ts";
+import { FACING_LABEL, PictureTag } from "../kit/pictures/picture-tag.tsx";
 import { ObjectArt, objectPicture } from "../kit/pictures/sprite-preview.tsx";
 import { viewImages } from "../kit/pictures/viewer.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -21,8 +22,6 @@ import { Runs, StepFrame } from "./frames.tsx";
 import styles from "./picture-steps.module.css";
 import { conceptSrc, pictureSrc, restoreConcept, uploadConcept, usePreview, VersionStrip } from "./pictures.tsx";
 import type { Step } from "./steps.ts";
-
-export const FACING_LABEL: Readonly<Record<Facing, string>> = { down: "Front", side: "Side", up: "Back" };
 
 /** Cutting is free, and enough when the whole picture is still there. */
 const LOST_WAY = "Re-cut its art from the menu above, or redraw it below.";
@@ -113,7 +112,7 @@ export function SheetStep({ n, step, object, view }: StepProps) {
     >
       <div className={styles.sheet} data-empty={(!picture && stage?.state !== "busy") || undefined}>
         {content}
-        {shown && <span className={styles.badge}>Earlier sheet</span>}
+        {shown && <PictureTag>Earlier sheet</PictureTag>}
       </div>
       <VersionStrip
         wide
@@ -243,8 +242,8 @@ export function SpriteStep({ n, step, object, view }: StepProps) {
                 Not drawn yet. Draw it below, or drop an image here.
               </p>
             )}
-            {facings.length > 1 && <span className={styles.badge}>{FACING_LABEL[facing]}</span>}
-            {shown && <span className={styles.badge}>Earlier version</span>}
+            {facings.length > 1 && <PictureTag>{FACING_LABEL[facing]}</PictureTag>}
+            {shown && <PictureTag>Earlier version</PictureTag>}
           </div>
         ))}
       </div>

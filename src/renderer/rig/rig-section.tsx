@@ -15,6 +15,7 @@ import { displayHeight } from "../../shared/scale/sizes.ts";
 import { Button, Segmented } from "../kit/buttons.tsx";
 import { NativeSelect } from "../kit/fields/choices.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
+import { FACING_LABEL } from "../kit/pictures/picture-tag.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
 import { useBlueprint, useBlueprintState } from "../state/blueprint.ts";
 import { Preview } from "./preview.tsx";
@@ -24,7 +25,6 @@ import { RigSetup } from "./rig-setup.tsx";
 import { type RigSide, refit, usePlanSwitch, useRigMatch, useRigSide } from "./use-rig.ts";
 
 const PLANS = Object.keys(RIG_PLANS) as BodyPlan[];
-export const SIDE_LABEL: Readonly<Record<Facing, string>> = { side: "Side", down: "Front", up: "Back" };
 /** Below this the rest pose is worth a look. */
 const GOOD_MATCH = 0.6;
 
@@ -85,7 +85,7 @@ export function RigSection({ object, animate = false, startsWith }: RigSectionPr
           size="sm"
           name="Side shown"
           value={facing}
-          options={facings.map((value) => ({ value, label: SIDE_LABEL[value] }))}
+          options={facings.map((value) => ({ value, label: FACING_LABEL[value] }))}
           onChange={(next) => {
             setChosen(next);
             setPicked(undefined);

@@ -1,4 +1,4 @@
-import { shortened } from "../../../shared/words.ts";
+import { cut } from "../../../shared/cut-text.ts";
 import type { LiveAnswer, LiveInput, LiveLook, LiveStep, LiveThing, Target } from "./live-game.ts";
 
 // What the partner reads of a game that it plays.
@@ -119,5 +119,5 @@ export function describeLook(look: LiveLook, answer?: Pick<LiveAnswer, "t" | "fr
 
 function brief(value: unknown): string {
   const text = typeof value === "string" ? value : JSON.stringify(value);
-  return shortened(text, 80);
+  return cut(text, 80);
 }

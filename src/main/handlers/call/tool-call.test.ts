@@ -2,10 +2,9 @@ import { writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
 import type { Character } from "../../../shared/design/records/story.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
-import type { ToolOutput } from "../../../shared/tools/tool.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { McpCaller } from "../handler.ts";
-import { smallStudio } from "../testing/small-studio.ts";
+import { smallStudio, told } from "../testing/small-studio.ts";
 import { toldGame } from "../testing/told-game.ts";
 import { callTool } from "./tool-call.ts";
 
@@ -14,7 +13,6 @@ const agent = (projectId: string, threadId = "main"): McpCaller => ({
   name: "Claude Code",
   run: { projectId, threadId },
 });
-const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
 const section = (title: string) => ({ title, body: "" });
 
 test("agents change the games they work on, whatever the user looks at, and each can be undone by itself", async () => {

@@ -2,12 +2,9 @@ import { beforeEach, describe, expect, test } from "vitest";
 import type { Design } from "../../../shared/design/design.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { frameSheet, picture } from "../../../shared/edits/testing/small-game.ts";
-import type { ToolOutput } from "../../../shared/tools/tool.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
-import { type SmallStudio, smallStudio } from "../testing/small-studio.ts";
+import { type SmallStudio, smallStudio, told } from "../testing/small-studio.ts";
 import { toldGame } from "../testing/told-game.ts";
-
-const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
 
 /** What a tool answers in a game, and what that has become. */
 async function called(design: Design, tool: string, input: object) {

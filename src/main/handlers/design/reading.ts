@@ -1,6 +1,6 @@
 /** Reading the open game's design. */
 import { BRIEF_SECTIONS, designBrief, renderSection } from "../../../shared/brief/brief.ts";
-import { cutText } from "../../../shared/cut-text.ts";
+import { cut, cutText } from "../../../shared/cut-text.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { keptUnder } from "../../../shared/design/lookup.ts";
 import { sheetFor } from "../../../shared/design/node-facts.ts";
@@ -137,9 +137,9 @@ function kindOf(word: string): string {
   return known.find((kind) => LISTS.some(([name]) => name === kind)) ?? single;
 }
 
-function oneLine(text: string, max = 100): string {
+function oneLine(text: string): string {
   const [line = ""] = text.split("\n").flatMap((one) => one.trim() || []);
-  return line.length > max ? `${cutText(line, max - 1)}…` : line;
+  return cut(line, 100);
 }
 
 /** An object with its pictures named, and not described. */

@@ -46,6 +46,9 @@ export type SmallStudio = AsyncDisposable & {
   reply(run: RunRef, title?: string): Reply & { goal: Goal };
 };
 
+/** What whoever called a tool reads. */
+export const told = (output: ToolOutput) => (output.ok ? (output.text ?? "") : output.error);
+
 /** A studio without a window, with these games in it. The first one is what the window would show. Without an engine, none is built. */
 export async function smallStudio(
   games: Record<string, Design> = {},
