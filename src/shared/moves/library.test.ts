@@ -186,6 +186,7 @@ test.each([
   ["climb", "Runs up the ladder", undefined],
   ["build", "Puts a block on another", undefined],
   ["wave", "stands still, waving", undefined],
+  ["crouch_attack", "", undefined],
 ])("%s, described as %j, follows the move %s", (name, description, move) => {
   expect(moveFor({ name, description })?.name).toBe(move);
 });

@@ -3,10 +3,10 @@ import { jumpNamed, type Move, movesNamed } from "./which-move.ts";
 
 /** As AIs and users name animations. Those that say just the move may be asked for in other words. */
 const PLAIN: Partial<Record<Move, string>> = {
-  idle: "idle idle_loop idle2 Idle_Down stand breathing wait",
+  idle: "idle idle_loop idle2 Idle_Down stand breathing wait stand_guard",
   walk: "walk walk_loop walking walk_left Patrol stroll wander",
   run: "run running runFast sprint dash",
-  attack: "attack attack_down strikes swinging",
+  attack: "attack attack_down strikes swinging sword_hit",
   punch: "punches jab",
   jump: "jump jump_start hopping leap2",
   fall: "fall falling in_air",
@@ -14,25 +14,26 @@ const PLAIN: Partial<Record<Move, string>> = {
   hurt: "hurt hit knocked_back flinch_left",
   death: "death dying KO",
   dodge: "dodging",
-  get_up: "stand_up fall_asleep",
+  get_up: "stand_up fall_asleep knockdown",
   breathe_fire: "fire_breath",
-  sneak: "crouch_walk",
+  sneak: "crouch_walk crouch_run",
   hold_on: "ledge_grab wall_grab",
   burn: "roaring_fire",
-  gesture: "cast_line fishing_cast air_dash strike_pose roll_dice backflip",
-  busy: "climb charge_up jump_rope push_ups",
-  smash: "uppercut hit_ball",
+  gesture: "cast_line fishing_cast air_dash strike_pose roll_dice roll_over backflip",
+  busy: "climb charge_up jump_rope push_ups roll_dough",
+  smash: "uppercut hit_ball hit_enemy",
   kick: "shoot_hoop",
   shoot: "open_fire",
+  interact: "push_button",
 };
 /** Other moves than the word in them, or ones that need all their words. */
 const OTHERS: Partial<Record<Move | "none", string>> = {
-  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire knock_on_door rope_swing swing_legs place_block on_fire",
+  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire knock_on_door rope_swing lantern_swing torch_fire swing_legs place_block on_fire",
   idle: "sword_idle attack_idle glow_idle hurt_idle",
   rest: "sit_idle sit_by_fire dead_idle",
   busy: "climb_ladder hang_idle hold_sword",
   gesture: "reload_gun",
-  change: "draw_sword sheathe_sword",
+  change: "draw_sword sheathe_sword put_away_gun",
   walk: "drunk_walk walk_gun guard_walk",
   run: "run_gun",
   push: "push_block",
@@ -44,9 +45,10 @@ const OTHERS: Partial<Record<Move | "none", string>> = {
   chop: "chop_wood",
   roll: "barrel_roll",
   kick: "jump_kick bite_attack throw_bomb",
-  jump: "jump_attack wall_jump",
+  jump: "jump_attack air_attack wall_jump",
   drop: "drop_item",
   burn: "fire_flicker",
+  shoot: "cannon_fire",
 };
 
 const cases = (names: object, isPlain: boolean) =>

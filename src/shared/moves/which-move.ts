@@ -88,20 +88,33 @@ function whole(words: string): RegExp {
 const WORDS: readonly [Move, RegExp][] = [
   // Together these words say something else than each by itself.
   ["gesture", whole("cast(?:s|ing)? (?:(?:the|an?|his|her|its|their) )?(?:fishing )?(?:line|rod|net|hook|lure)")],
-  ["gesture", whole("(?:fishing|line|net) cast(?:s|ing)?|air dash|roll(?:s|ing)? (?:the |his |her )?(?:dice|eyes)")],
+  ["gesture", whole("(?:fish|fishing|line|net) cast(?:s|ing)?|air dash|jump scare")],
+  ["gesture", whole("roll(?:s|ing)? (?:over|(?:the |his |her )?(?:dice|eyes))")],
+  ["busy", whole("roll(?:s|ing)? (?:(?:an?|the) )?(?:dough|ball|barrel|boulder|log)|(?:bench|leg) press")],
   ["gesture", whole("str(?:ikes?|iking) (?:an? )?(?:\\w+ )?pose")],
   ["busy", whole("(?:push|press|pull|sit) ups|jump(?:s|ing)? (?:rope|jacks?)|charg(?:e|es|ing) (?:up|shot|beam)")],
   ["kick", whole("shoot(?:s|ing)? (?:(?:an?|the) )?(?:hoops?|baskets?|balls?|puck|goals?)")],
   ["shoot", whole("open(?:s|ing)? fire")],
+  ["attack", whole("(?:sword|axe|pickaxe|hammer|club|staff) hits?")],
+  ["smash", whole("(?:hit(?:s|ting)?|grab(?:s|bing)?) (?:(?:an?|the) )?(?:enemy|opponent|target)")],
+  ["jump", whole("(?:air|aerial)(?= (?:attack|strike|slash|punch|shot|shoot))")],
   ["smash", whole("hit(?:s|ting)? (?:(?:an?|the) )?(?:balls?|drums?|gong|anvil|nails?|bell)")],
-  ["interact", whole("pick(?:s|ing)? (?:(?:an?|the) )?locks?")],
+  [
+    "interact",
+    whole("pick(?:s|ing)? (?:(?:an?|the) )?locks?|push(?:es|ing)? (?:(?:an?|the) )?(?:button|switch|lever)"),
+  ],
+  [
+    "change",
+    whole("put(?:s|ting)? away|open(?:s|ing)? (?:(?:an?|the|his|her|its) )?(?:arms|eyes|mouth|wings|umbrella)"),
+  ],
+  ["idle", whole("stand(?:s|ing)? guard")],
   [
     "hold_on",
     whole("ledge climb|climb ledge|(?:ledge|edge|wall) grab(?:s|bing)?|grab(?:s|bing)? (?:the )?(?:ledge|edge|wall)"),
   ],
   ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
   ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
-  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|knock(?:ed)? (?:down|out)")],
+  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|knock(?:ed)? ?(?:down|out)")],
   ["rest", verbs("sit|kneel|lie|sleep")],
   ["rest", whole("lying|seated|dead")],
   ["busy", verbs("climb|hang|ride")],
@@ -119,7 +132,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["punch", verbs("punch|jab")],
   ["attack", verbs("attack|strike|slash|swing")],
   ["chop", verbs("stab|chop|thrust")],
-  ["sneak", verbs("sneak|creep|crouch walk")],
+  ["sneak", verbs("sneak|creep|crouch walk|crouch run|crouch move|duck walk")],
   ["sneak", whole("crouch(?:ed|ing) walk(?:ing)?")],
   ["crouch", verbs("crouch|duck")],
   ["run", verbs("sprint|run|dash|gallop|rush")],
@@ -156,7 +169,10 @@ const WORDS: readonly [Move, RegExp][] = [
 /** What somebody holds tells what they do where nothing else does. One may also sit by a fire, or be on fire. */
 const THINGS: typeof WORDS = [
   ["cast", whole("spells?|magic")],
-  ["shoot", whole("guns?|pistols?|(?<!(?:at|by|near|on|the|a|catch|light|set|make) )fires?|fired|firing")],
+  [
+    "shoot",
+    whole("guns?|pistols?|(?<!\\b(?:at|by|near|on|the|a|catch|light|set|make|camp|torch|candle) )fires?|fired|firing"),
+  ],
   ["attack", whole("swords?")],
   ["interact", verbs("use")],
 ];
@@ -181,7 +197,7 @@ function spoken(name: string): string {
 
 /** A lid that swings open strikes nobody, nor does who swings on a rope or swings their legs. */
 const SWAYS =
-  /\b(?:rope|vine) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
+  /\b(?:rope|vine|lantern|lamp|sign|pendulum|bell) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
 /** Who pushes or builds with blocks has no guard up, nor does who salutes the guard. */
 const NOUNS =
   /(?<=\b(?:push|pull|place|put|lift|carry|drop|throw|stack|hold|break|build)(?:e?s|ing)? )blocks?\b|(?<=\b(?:an?|the|another) (?:\w+ )?)(?:blocks?|guards?)\b/gi;
@@ -226,11 +242,12 @@ export function movesNamed(name: string): NamedMoves {
   return { ...(move && { move }), all, isPlain };
 }
 
-/** The library's move that shows what is said. Nobody there strikes as they jump or run. */
-export function followed([move, ...others]: readonly Move[]): MotionMove | undefined {
-  const facts = [move, ...others].flatMap((one) => (one ? [factsOf(one)] : []));
+/** The library's move that shows what is said. Nobody there strikes as they jump or run, or does anything in a crouch. */
+export function followed(moves: readonly Move[]): MotionMove | undefined {
+  const facts = moves.map(factsOf);
   const isMixed = facts.some(({ strikes }) => strikes) && facts.some(({ stride, jump }) => stride || jump);
-  return isMixed ? undefined : facts[0]?.follows;
+  const isCrouched = moves.includes("crouch") && moves.some((one) => one !== "crouch" && one !== "idle");
+  return isMixed || isCrouched ? undefined : facts[0]?.follows;
 }
 
 /** The part of a jump that an animation is by its name. A "jump attack" or a "landslide" is something else. */
