@@ -1,6 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import type { AxeResults } from "axe-core";
+import type { HTTPRequest } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
 import { click, clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
@@ -174,6 +175,26 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
   await page.focus("[title='All games']");
   await press(page, "Enter");
   await expect.poll(focused).toBe("Last Light");
+});
+
+test("home stays on screen until the studio's code is there to show the game", async () => {
+  const { page, user } = studio;
+  await addGame(user, "fox");
+  const held: HTTPRequest[] = [];
+  const hold = (request: HTTPRequest) =>
+    void (/\/studio-/.test(request.url()) ? held.push(request) : request.continue());
+  await page.setRequestInterception(true);
+  page.on("request", hold);
+  await comeHome(page);
+  await tabTo(page, "Last Light");
+  await press(page, "Enter");
+  await page.evaluate(() => plumora.projects.open("fox")); // answered after the page's own request
+  await settled(page);
+  expect(await page.evaluate("document.body.innerText")).toContain("Opening…");
+  for (const request of held) await request.continue();
+  await page.waitForFunction(`document.activeElement.textContent.startsWith("Game document")`);
+  page.off("request", hold);
+  await page.setRequestInterception(false);
 });
 
 test("a page that breaks leaves the rest of the studio, and the set-up's problems are told there too", async () => {

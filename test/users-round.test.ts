@@ -29,7 +29,7 @@ test("a user makes a game, names it, writes it, finds it again after a restart, 
   await waitFor(page, "Last Light");
   await tabTo(page, "Open");
   await press(page, "Enter");
-  await waitFor(page, "A keeper stays when everyone leaves.");
+  await page.waitForSelector("[contenteditable] ::-p-text(A keeper stays when everyone leaves.)"); // home has it, too
   await tabTo(page, "All games");
   await press(page, "Enter");
   await waitFor(page, "Recent");

@@ -319,9 +319,8 @@ test("a game gets its cover on the home screen, and can have the one before back
 test("who signs out while the Sounds page is open sees its prices change", async () => {
   const { page } = await openGameAt("Library", "Sounds");
   await click(page, "Effect");
-  await waitFor(page, "credit"); // on "Make it"
   const price = () => page.$eval("button::-p-text(Make it)", (button) => button.textContent);
-  expect(await price()).toContain("credit");
+  await expect.poll(price).toContain("credit");
   await page.evaluate(() => void plumora.account.signOut());
   await expect.poll(price).toContain("¢");
 });

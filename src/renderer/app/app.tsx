@@ -126,6 +126,7 @@ function Screen() {
     );
   }
   if (!settings) return null; // asked for once more
-  if (game) return Studio && <Studio key={game.id} game={game} onHome={openGame.goHome} />;
+  // Home stays until there is something to see in its place: who goes on by key would go through an empty window.
+  if (game && Studio) return <Studio key={game.id} game={game} onHome={openGame.goHome} />;
   return <Home projectsDir={settings.projectsDir} onOpen={openGame.open} onNew={openGame.create} />;
 }
