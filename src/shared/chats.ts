@@ -38,6 +38,11 @@ export function isChatMessage(value: unknown): value is ChatMessage {
   );
 }
 
+/** What a message says in words, part by part. */
+export function textsIn(parts: readonly ChatPart[]): string[] {
+  return parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
+}
+
 /** The id of the game's picture that a part shows, whatever address it had when it was sent. */
 export function pictureIn({ type, url }: ChatPart): string | undefined {
   return type === "file" ? /images\/(img_[a-z0-9]+)/.exec(String(url))?.[1] : undefined;

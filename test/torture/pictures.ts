@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { artHost } from "../../src/main/art/road/art-host.ts";
 import { collectImages } from "../../src/main/art/road/collect-pictures.ts";
+import { picturesNamedIn } from "../../src/main/art/testing/pictures-named.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import type { ProjectSession } from "../../src/main/session/project-session.ts";
 import { openGame } from "./game.ts";
@@ -24,7 +25,7 @@ export async function torturePictures(steps: number, programs: string): Promise<
       const session = await openGame(root);
       await collectImages(artHost(session), { grace: -10_000 });
       const [named, unfinished, stored] = [
-        await namedIn(session),
+        await picturesNamedIn(session),
         await namedInSteps(session),
         await storedIn(session),
       ];
@@ -39,17 +40,6 @@ export async function torturePictures(steps: number, programs: string): Promise<
     await rm(root, { recursive: true, force: true });
   }
   return outcome;
-}
-
-/** All pictures that anything in the game names, asked of the game itself. */
-async function namedIn(session: ProjectSession): Promise<Set<string>> {
-  const steps = session.changes.list(10_000);
-  const values = await Promise.all(
-    steps.flatMap(({ id, items }) => items.map(({ key }) => session.changes.detail(id, key))),
-  );
-  const chats = await Promise.all((await session.threads.list()).map(({ id }) => session.threads.history(id)));
-  const text = JSON.stringify([session.design, session.file, values, chats]);
-  return new Set(text.match(/img_[a-z0-9]+/g));
 }
 
 /**

@@ -1,4 +1,4 @@
-import type { ChatMessage, ChatPart } from "../../shared/chats.ts";
+import { type ChatMessage, type ChatPart, textsIn } from "../../shared/chats.ts";
 import type { EngineId } from "../../shared/engines.ts";
 import { recordOf } from "../../shared/record.ts";
 import { askServer } from "../account/account.ts";
@@ -41,8 +41,8 @@ export async function shareChat(
 
 export function chatTurns(messages: readonly ChatMessage[]): ChatTurn[] {
   return messages.flatMap(({ role, parts }): ChatTurn[] => {
-    const text = parts
-      .flatMap((part) => (part.type === "text" && typeof part.text === "string" ? part.text.trim() || [] : []))
+    const text = textsIn(parts)
+      .flatMap((part) => part.trim() || [])
       .join("\n\n");
     if (role === "user") return text ? [{ who: "user", text, steps: [] }] : [];
     if (role !== "assistant") return [];

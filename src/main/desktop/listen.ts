@@ -1,4 +1,5 @@
 import { createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { once } from "node:events";
 import { readFile, writeFile } from "node:fs/promises";
 import { createServer, type RequestListener, type Server } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -54,12 +55,7 @@ export async function listen(addressFile: string): Promise<Listening> {
     void answering.then((answer) => answer(request, response));
   });
   handleErrors(server, (error) => console.warn(`the window's server: ${error.message}`));
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(0, "127.0.0.1", () => {
-      server.off("error", reject);
-      resolve();
-    });
-  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
   return {
     ...{ server, host, answerWith },
     port: (server.address() as AddressInfo).port,

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -55,12 +56,7 @@ export async function becomeOnlyStudio(userData: string): Promise<OnlyStudio | O
     const shown = asked === "running" && (await showWindow().catch(() => false)); // it is about to close
     response.end(JSON.stringify({ state: asked, shown } satisfies Answer));
   });
-  await new Promise<void>((resolve, reject) => {
-    server.once("error", reject).listen(0, "127.0.0.1", () => {
-      server.off("error", reject);
-      resolve();
-    });
-  });
+  await once(server.listen(0, "127.0.0.1"), "listening");
 
   const { port } = server.address() as AddressInfo;
   const mine = [secret, port, process.pid, hostname().replace(/[^\w.]/g, "_")].join("-");

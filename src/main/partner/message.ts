@@ -1,6 +1,6 @@
 /** What the agent is told: who it is here, what the user said and looks at, and what it has missed. */
 import { readFile } from "node:fs/promises";
-import { type ChatMessage, type ChatPart, pictureIn, withoutPictureMarks } from "../../shared/chats.ts";
+import { type ChatMessage, type ChatPart, pictureIn, textsIn, withoutPictureMarks } from "../../shared/chats.ts";
 import { cutText } from "../../shared/cut-text.ts";
 import type { Design } from "../../shared/design/design.ts";
 import { type ChatContext, describeContext, placeName } from "../../shared/entities/chat-context.ts";
@@ -49,13 +49,12 @@ export function contextBlock(design: Design, context: ChatContext): string {
 
 /** A message in words, its pictures by their ids. */
 export function said({ parts }: Pick<ChatMessage, "parts">): string {
-  const texts = parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
   const files = parts.filter(({ type }) => type === "file");
   const pictures = files.map((part) => {
     const image = pictureIn(part) ?? "a picture";
     return `(The user attached a picture: image ${image}; attach_image puts it on an object or the style.)`;
   });
-  return [texts.join("\n").trim(), ...pictures].filter(Boolean).join("\n");
+  return [textsIn(parts).join("\n").trim(), ...pictures].filter(Boolean).join("\n");
 }
 
 /** The agent is shown the first pictures of a message, and mustn't take itself to have seen the others. */
@@ -66,8 +65,7 @@ export function unseenPictures({ parts }: ChatMessage): string {
 
 /** What the user wrote, without the marks of their pictures. */
 export function wordsOf({ parts }: ChatMessage): string {
-  const texts = parts.filter(({ type }) => type === "text");
-  return withoutPictureMarks(said({ parts: texts }));
+  return withoutPictureMarks(textsIn(parts).join("\n").trim());
 }
 
 function imagesIn(parts: readonly ChatPart[]): string[] {

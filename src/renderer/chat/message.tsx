@@ -1,5 +1,5 @@
 import { memo, type ReactNode } from "react";
-import { type ChatMessage, type ChatPart, pictureIn, withoutPictureMarks } from "../../shared/chats.ts";
+import { type ChatMessage, type ChatPart, pictureIn, textsIn, withoutPictureMarks } from "../../shared/chats.ts";
 import { ChatContext } from "../../shared/entities/chat-context.ts";
 import { gameFile } from "../../shared/games.ts";
 import { recordOf } from "../../shared/record.ts";
@@ -42,8 +42,7 @@ export const Message = memo(function Message({ message, ...reply }: MessageProps
 
 function UserMessage({ message }: { message: ChatMessage }) {
   const { id } = useBlueprint();
-  const texts = message.parts.flatMap(({ type, text }) => (type === "text" && typeof text === "string" ? [text] : []));
-  const text = withoutPictureMarks(texts.join("")).trim();
+  const text = withoutPictureMarks(textsIn(message.parts).join("")).trim();
   const pictures = message.parts.flatMap((part) => pictureIn(part) ?? []);
   const context = ChatContext.safeParse(recordOf(message.metadata).context);
   const about = chipsOf(context.data).map(({ label }) => label);

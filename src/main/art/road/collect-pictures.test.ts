@@ -13,6 +13,7 @@ import { setCoverPicture } from "../look/cover.ts";
 import { setObjectImage } from "../objects/prepare-object.ts";
 import { attachImage } from "../objects/uploads.ts";
 import { ArtGame } from "../testing/art-game.ts";
+import { picturesNamedIn } from "../testing/pictures-named.ts";
 import { uploaded } from "./art-host.ts";
 import { collectImages, keepAttached } from "./collect-pictures.ts";
 
@@ -21,17 +22,6 @@ const ALL = { grace: -10_000 };
 const MONTH_MS = 30 * 24 * 3_600_000;
 
 const drawing = await encodePng(fromRects(16, 16, [0, 0, 16, 16, "K"], [5, 3, 6, 12, "G"]));
-
-/** All pictures that anything in the game names, asked of the game itself. */
-async function namedIn({ session }: ArtGame): Promise<Set<string>> {
-  const steps = session.changes.list(10_000);
-  const values = await Promise.all(
-    steps.flatMap(({ id, items }) => items.map(({ key }) => session.changes.detail(id, key))),
-  );
-  const chats = await Promise.all((await session.threads.list()).map(({ id }) => session.threads.history(id)));
-  const text = JSON.stringify([session.design, session.file, values, chats]);
-  return new Set(text.match(/img_[a-z0-9]+/g));
-}
 
 async function storedIn(game: ArtGame): Promise<Set<string>> {
   return new Set((await game.files("images")).map((file) => file.replace(/\..*/, "")));
@@ -75,11 +65,11 @@ test("after a thousand steps every picture that is named is there, and no other"
     const before = await storedIn(game);
     const [collected] = await Promise.all([collectImages(game.host, ALL), some(changes, 5)]);
     removed += collected.removed.length;
-    const [named, after] = [await namedIn(game), await storedIn(game)];
+    const [named, after] = [await picturesNamedIn(game.session), await storedIn(game)];
     expect([...named].filter((id) => before.has(id) && !after.has(id))).toEqual([]);
   }
   removed += (await collectImages(game.host, ALL)).removed.length;
-  const named = await namedIn(game);
+  const named = await picturesNamedIn(game.session);
   expect([...(await storedIn(game))].filter((id) => !named.has(id))).toEqual([]);
   expect(removed).toBeGreaterThan(50);
 }, 900_000); // each step waits for the disk, which a busy computer shares
