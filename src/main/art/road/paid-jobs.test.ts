@@ -161,6 +161,21 @@ const CASES: Record<string, Case> = {
     told: REMOVED_MEANWHILE.error,
     drawn: true,
   },
+  "the object is deleted meanwhile, and brought back after 35 days": {
+    async act(game) {
+      game.onceBefore("storedPicture", () => edit(game, "node.remove", {}));
+      const first = await draw(game);
+      await game.session.changes.flush();
+      openedAfter35Days(game);
+      await game.kill();
+      await soon(() => expect([...game.session.generating]).toEqual([]));
+      await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+      return first;
+    },
+    paid: 1,
+    told: REMOVED_MEANWHILE.error,
+    drawn: true,
+  },
   "the game is closed while it is drawn, and opened again": {
     async act(game) {
       let answer = () => {};

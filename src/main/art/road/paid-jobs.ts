@@ -155,9 +155,14 @@ export async function finishLeft(
 ): Promise<{ finished: Promise<void> }> {
   const left = await readLeft(host, pipelines);
   const jobs = left.filter(({ isWhole, receipt }) => isWhole && !receipt.isOutdone); // the rest waits for who asks for the same
-  const ready = jobs.filter(({ isWaiting }) => !isWaiting);
+  const ready = jobs.filter((job) => !job.isWaiting && isAnyThere(host, job));
   for (const job of jobs) if (job.isWaiting) void finishAll(host, [job]); // a clip can take hours
   return { finished: finishAll(host, ready.toReversed()) };
+}
+
+/** What was removed may never come back: to cut its clip at each opening would be in vain. */
+function isAnyThere({ design }: ArtHost, { receipt: { keys, ids } }: PaidJob): boolean {
+  return keys.some((key) => ids[key] === undefined || subjectOf(design, key, ids[key])?.id !== undefined);
 }
 
 /** One after another, the newest first: of two that made the same thing, the older one finds itself outdone. */

@@ -20,7 +20,7 @@ import type { ArtHost } from "./art-host.ts";
 const LEAST_ROOM = 64 * 1024 * 1024;
 /** What fails so often, and not for want of a disk or a connection, is no good: the next request pays anew. */
 const MOST_TRIES = 2;
-/** What is so old and still can't be brought in has nobody who waits for it. */
+/** What is so old and still fails by itself has nobody who waits for it. */
 const KEPT_MS = 30 * 24 * 3_600_000;
 const SAVE_AGAIN_MS = 5000;
 /** A clip that ends its player for so long does so by itself. */
@@ -370,10 +370,9 @@ export class PaidJob {
       if (!one?.facts && one?.order === undefined && !this.#coming.has(at)) made[at] = null;
     }
     receipt.data ??= made.findLast((one) => one?.data !== undefined)?.data;
-    const isOwn = error === undefined || this.#isOwnFault(error);
-    if (error !== undefined && isOwn && !this.isLate) receipt.tries++;
-    const isTried = isOwn && this.isLate && this.#host.session.refusal === null; // or the game was closed over it
-    const isOld = isTried && !isOutdone && isOver(receipt.startedAt, KEPT_MS);
+    const isBad = error !== undefined && this.#isOwnFault(error); // what was removed or outdone is as good as ever
+    if (isBad && !this.isLate) receipt.tries++;
+    const isOld = isBad && this.isLate && isOver(receipt.startedAt, KEPT_MS);
     if (receipt.keys.length === 0 || this.cameToNothing || receipt.tries >= MOST_TRIES || isOld) return this.end();
     await this.save();
     this.#rest();
