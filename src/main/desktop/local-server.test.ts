@@ -125,6 +125,9 @@ test("a build's folder has no way out either", async () => {
   for (const path of ["/../../.plumora/design.json", "/%2e%2e%2f%2e%2e%2f.plumora/design.json"]) {
     expect((await ask(origin, path)).status).toBe(404);
   }
+  await mkdir(join(folder, "games/g2/build"), { recursive: true });
+  await symlink(join(folder, "page"), join(folder, "games/g2/build/web")); // nor is it one itself
+  expect((await play("/game/g2/play/")).answer.status).toBe(404);
 });
 
 test("only the window's browser gets the page, and only its page the bridge", async () => {

@@ -1,8 +1,9 @@
 import { readFile } from "node:fs/promises";
 import type { IncomingMessage, OutgoingHttpHeaders, Server, ServerResponse } from "node:http";
-import { extname, join, posix } from "node:path";
+import { extname, posix } from "node:path";
 import type { Duplex } from "node:stream";
 import { isProjectId } from "../../shared/games.ts";
+import { placeInside } from "../games/files.ts";
 import { handleErrors } from "../handle-errors.ts";
 import { FIRST_ADDRESS, isSame, type Listening } from "./listen.ts";
 import { fileInside, sendFile } from "./serve-file.ts";
@@ -110,7 +111,7 @@ export function startLocalServer(options: LocalServerOptions): LocalServer {
     // A worker would go on answering in place of later builds.
     const isWorker = request.headers["service-worker"] !== undefined;
     if (path !== null && !isWorker && (request.method === "GET" || request.method === "HEAD")) {
-      if (game) sent = await sendBuild(request, response, join(options.gameFolder(game), GAME_BUILD), path, options);
+      if (game) sent = await sendBuild(request, response, options.gameFolder(game), path, options);
       else if (isStudio(request) || enters(request, response)) sent = await answerPage(request, response, path);
     }
     if (!sent) response.writeHead(404, { "content-type": "text/plain" }).end("Not found");
@@ -130,7 +131,7 @@ export function startLocalServer(options: LocalServerOptions): LocalServer {
       return true;
     }
     const folder = GAME_PICTURES.get(area);
-    const file = folder && (await fileInside(join(options.gameFolder(id), folder), name));
+    const file = folder && (await gameFile(options.gameFolder(id), folder, name));
     return !!file && sendFile(request, response, file, { ...gameHeaders(file), ...NOTHING_RUNS });
   }
 
@@ -169,18 +170,24 @@ async function sendPageFile(
 async function sendBuild(
   request: IncomingMessage,
   response: ServerResponse,
-  folder: string,
+  game: string,
   path: string,
   { previewControls }: Pick<LocalServerOptions, "previewControls">,
 ): Promise<boolean> {
   const name = posix.normalize(path || "index.html");
-  const file = await fileInside(folder, name);
+  const file = await gameFile(game, GAME_BUILD, name);
   if (!file) return false;
   if (name !== "index.html") return sendFile(request, response, file, gameHeaders(file));
   const html = await readFile(file, "utf8");
   response.writeHead(200, { "content-type": "text/html", "cache-control": "no-store" });
   response.end(previewControls?.(html) ?? html);
   return true;
+}
+
+/** A file in one of a game's folders, which can itself be a link: games come from anywhere. */
+async function gameFile(game: string, folder: string, name: string): Promise<string | null> {
+  const place = await placeInside(game, folder).catch(() => null); // the game may be gone
+  return place && fileInside(place, name);
 }
 
 function gameHeaders(file: string): OutgoingHttpHeaders {

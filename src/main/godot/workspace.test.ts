@@ -1,4 +1,4 @@
-import { cp, mkdir, mkdtemp, readFile, rm, stat, symlink, writeFile } from "node:fs/promises";
+import { cp, mkdir, mkdtemp, readFile, rename, rm, stat, symlink, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterAll, beforeEach, expect, test } from "vitest";
@@ -82,6 +82,8 @@ const OUTSIDE = {
   "project.godot": [],
   "export_presets.cfg": [],
   "icon.png": [],
+  "icon.png.import": [],
+  art: ["fox.png"],
   ".gitignore": [],
   ".gitattributes": [],
 };
@@ -238,15 +240,17 @@ test("a game keeps its first title's folder for what players save, and a copy ha
     ["Owl", "Owl", "copied"],
     ["Elk", "Elk"],
     ["Emu", "Elk"],
+    ["Emu", "Elk", "moved"],
     ["Wait... who", "Wait-. who", "copied"],
     ["Yak", "Wait-. who"],
   ];
   for (const [title, folder, step] of titles) {
     if (step === "built") await workspace.writeFile("game/main.gd", "extends Node");
-    if (step === "copied") {
-      await cp(dir, `${dir}-copy`, { recursive: true });
-      folders.push(`${dir}-copy`);
-      workspace = new GameWorkspace(`${dir}-copy`, workspace.godot, "resources/game");
+    if (step === "copied" || step === "moved") {
+      const to = `${workspace.dir}-${step}`;
+      await (step === "copied" ? cp(workspace.dir, to, { recursive: true }) : rename(workspace.dir, to));
+      folders.push(to);
+      workspace = new GameWorkspace(to, workspace.godot, "resources/game");
     }
     await workspace.configure({ name: title });
     const text = await readFile(join(workspace.dir, "project.godot"), "utf8");

@@ -117,13 +117,20 @@ export class GameWorkspace {
     const config = { ...before, ...patch };
     const isPlayed = before.saves !== undefined || (await exists(webBuildPage(this.dir)));
     if (isPlayed || (await hasGameCode(this.dir))) {
-      config.saves = savesOf(basename(this.dir), before, config.name, !isPlayed);
+      const known = { ...before, saves: await this.#knownSaves(before) };
+      config.saves = savesOf(basename(this.dir), known, config.name, !isPlayed);
     }
     projectGodot(config, await this.extras(config));
     const text = `${JSON.stringify(config, null, 2)}\n`;
     if ((await readText(this.configPath)) !== text) await writeText(this.configPath, text);
     await this.writeOwnedFiles(config);
     return config;
+  }
+
+  /** People rename a game's folder, too: it is a copy, and so another game, only beside the one that it was made of. */
+  async #knownSaves({ saves }: GameConfig): Promise<GameConfig["saves"]> {
+    if (!saves || (await exists(dataPath(join(dirname(this.dir), saves.game))))) return saves;
+    return { ...saves, game: basename(this.dir) };
   }
 
   async writeOwnedFiles(config?: GameConfig): Promise<void> {

@@ -18,7 +18,7 @@ export const GameConfig = z.object({
   autoloads: z.array(z.object({ name: z.string(), path: z.string() })),
   /**
    * What players have saved lies in a folder of the game's title. When the game is renamed, theirs stays the one of its first
-   * title: `folder`, in the game of this id (a copy of the game's folder is another game). `copyOf` is the title that a copy
+   * title: `folder`, in the game of this id (a copy beside it is another game). `copyOf` is the title that a copy
    * came with: its saves are those of the other game.
    */
   saves: z.object({ game: z.string(), folder: z.string().optional(), copyOf: z.string().optional() }).optional(),

@@ -1,5 +1,6 @@
+import type { Dirent } from "node:fs";
 import { mkdir, readdir, readFile, rm, writeFile } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
 import { exists, isMissing, refuseWayOut } from "../../games/files.ts";
 
 /** What the studio writes in a game's project, as paths in it. Whoever writes the game's code leaves it alone. */
@@ -29,8 +30,14 @@ export function projectPath(given: string): string {
   return path === "." ? "" : path;
 }
 
+const isFile = (entry: Dirent) => entry.isFile();
+
 /** Every file below a folder, as sorted paths with "/" between their names; none for a folder that isn't there. */
-export async function filesUnder(folder: string, skips: (path: string) => boolean = () => false): Promise<string[]> {
+export async function filesUnder(
+  folder: string,
+  skips: (path: string) => boolean = () => false,
+  isWanted = isFile,
+): Promise<string[]> {
   const files: string[] = [];
   const walk = async (path: string): Promise<void> => {
     const entries = await readdir(join(folder, path), { withFileTypes: true }).catch((error) => {
@@ -39,7 +46,7 @@ export async function filesUnder(folder: string, skips: (path: string) => boolea
     });
     for (const entry of entries) {
       const found = path + entry.name;
-      if (entry.isFile()) files.push(found);
+      if (isWanted(entry)) files.push(found);
       else if (entry.isDirectory() && !skips(found)) await walk(`${found}/`);
     }
   };
@@ -74,10 +81,17 @@ export function isLeftOut(folder: string): boolean {
   return /^(\.godot|\.git|\.plumora|build)$/i.test(folder);
 }
 
+/** What keeps the engine out of a folder. */
+const UNSEEN = /^(\.gdignore|project\.godot)$/;
+
 /** The files that the engine takes for a project's: none that is hidden, or in a folder that is or that keeps it out. */
-export async function engineFiles(dir: string): Promise<string[]> {
-  const files = await filesUnder(dir, (folder) => isLeftOut(folder) || /(^|\/)\./.test(folder));
-  const unseen = files.filter((file) => /\/(\.gdignore|project\.godot)$/.test(file)).map((file) => dirname(file));
+export async function engineFiles(dir: string, isWanted = isFile): Promise<string[]> {
+  const files = await filesUnder(
+    dir,
+    (folder) => isLeftOut(folder) || /(^|\/)\./.test(folder),
+    (entry) => isWanted(entry) || UNSEEN.test(entry.name),
+  );
+  const unseen = files.filter((file) => UNSEEN.test(basename(file)) && file.includes("/")).map((file) => dirname(file));
   return files.filter(
     (file) => !/(^|\/)\.[^/]*$/.test(file) && !unseen.some((folder) => file.startsWith(`${folder}/`)),
   );
