@@ -159,13 +159,19 @@ async function tidyLightCache(game: string, needed: ReadonlySet<string>): Promis
 /** Tells the engine how to keep the frames. */
 async function setImports(game: string, records: readonly AssetRecord[], isPixelGame: boolean): Promise<void> {
   const sheets = records.flatMap(({ files }) => files.filter((file) => /\.frames(_\d+)?\.png$/.test(file)));
+  const remembered = await Remembered.open<true>(game, "imports");
+  const from = String(isPixelGame);
   await Promise.all(
     sheets.map(async (sheet) => {
       const settings = `${sheet}.import`;
+      if (await remembered.get(settings, from)) return;
+      const files = { [settings]: await stampOf(join(game, settings)) };
       const text = framesImport(await readText(join(game, settings)), isPixelGame);
       if (text !== null) await writeIfChanged(game, settings, text);
+      else remembered.keep(settings, { from, files, result: true });
     }),
   );
+  await remembered.save();
 }
 
 /** The game's icon is its hero: the first character that is cut out, or the next best object. */

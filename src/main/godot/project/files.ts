@@ -66,8 +66,12 @@ export async function writeIfChanged(game: string, path: string, content: string
 
 export async function writeAnew(game: string, path: string, content: Uint8Array): Promise<void> {
   await refuseWayOut(game, path);
-  await mkdir(dirname(join(game, path)), { recursive: true });
-  await writeFile(join(game, path), content);
+  const file = join(game, path);
+  await writeFile(file, content).catch(async (error) => {
+    if (!isMissing(error)) throw error;
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, content);
+  });
 }
 
 /** Removes a file of a game's; of a link, only the link. */

@@ -155,6 +155,9 @@ export async function noteWritten(game: string, files: Prints, settings: Setting
   await noted;
 }
 
+/** By file, the state in which it was found as it is to be. To ask for that takes a fraction of the time of reading it. */
+const unchanged = new Map<string, string>();
+
 /** Writes and removes the studio's files in a game's project. What the user has changed there is kept as a copy. */
 export class OwnFiles {
   readonly #game: string;
@@ -168,11 +171,17 @@ export class OwnFiles {
   }
 
   async write(path: string, content: string | Uint8Array, print = printOf(content)): Promise<void> {
-    const bytes = typeof content === "string" ? Buffer.from(content) : content;
-    const there = await this.#read(path);
-    if (!there?.equals(bytes)) {
-      await this.#keepUsers(path, there);
-      await writeAnew(this.#game, path, bytes);
+    const file = join(this.#game, path);
+    const stamp = await stampOf(file);
+    const state = `${stamp} ${print}`;
+    if (unchanged.get(file) !== state) {
+      const bytes = typeof content === "string" ? Buffer.from(content) : content;
+      const there = stamp === "" ? null : await this.#read(path);
+      if (there?.equals(bytes)) unchanged.set(file, state);
+      else {
+        await this.#keepUsers(path, there);
+        await writeAnew(this.#game, path, bytes);
+      }
     }
     this.prints[path] = print;
   }

@@ -89,8 +89,13 @@ function slopeOf({ values, columns, rows }: Field, length: number, stride: numbe
   const differences = found.subarray(0, count).sort();
   let typical = differences[count >> 1] ?? 0;
   for (let round = 0; round < 4; round++) {
-    const same = differences.filter((difference) => Math.abs(difference - typical) < SAME_COLOUR);
-    typical = same.reduce((sum, difference) => sum + difference, 0) / Math.max(1, same.length);
+    let [sum, same] = [0, 0];
+    for (const difference of differences) {
+      if (Math.abs(difference - typical) >= SAME_COLOUR) continue;
+      sum += difference;
+      same++;
+    }
+    typical = sum / Math.max(1, same);
   }
   return (typical * (length - 1)) / (2 * apart);
 }
