@@ -1,7 +1,6 @@
 import { readFile } from "node:fs/promises";
 import { createRequire } from "node:module";
 import type { AxeResults } from "axe-core";
-import type { HTTPRequest } from "puppeteer-core";
 import { expect, test } from "vitest";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
 import { click, clickOn, press, settled, tabTo, waitFor } from "./hands.ts";
@@ -180,21 +179,23 @@ test("whoever works by keyboard goes on from where each road has led them", asyn
 test("home stays on screen until the studio's code is there to show the game", async () => {
   const { page, user } = studio;
   await addGame(user, "fox");
-  const held: HTTPRequest[] = [];
-  const hold = (request: HTTPRequest) =>
-    void (/\/studio-/.test(request.url()) ? held.push(request) : request.continue());
-  await page.setRequestInterception(true);
-  page.on("request", hold);
+  // It waits for its styles, however near at hand the browser has both.
+  const { identifier } = await page.evaluateOnNewDocument(() => {
+    const listen = HTMLLinkElement.prototype.addEventListener;
+    HTMLLinkElement.prototype.addEventListener = function (type: string, heard: EventListener) {
+      const isHeld = type === "load" && this.href.includes("/studio-");
+      Object.assign(globalThis, isHeld ? { letIn: heard } : listen.call(this, type, heard));
+    };
+  });
   await comeHome(page);
   await tabTo(page, "Last Light");
   await press(page, "Enter");
   await page.evaluate(() => plumora.projects.open("fox")); // answered after the page's own request
   await settled(page);
   expect(await page.evaluate("document.body.innerText")).toContain("Opening…");
-  for (const request of held) await request.continue();
+  await page.evaluate(`letIn(new Event("load"))`);
   await page.waitForFunction(`document.activeElement.textContent.startsWith("Game document")`);
-  page.off("request", hold);
-  await page.setRequestInterception(false);
+  await page.removeScriptToEvaluateOnNewDocument(identifier);
 });
 
 test("a page that breaks leaves the rest of the studio, and the set-up's problems are told there too", async () => {

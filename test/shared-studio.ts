@@ -1,7 +1,7 @@
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Page } from "puppeteer-core";
-import { afterAll, beforeAll, expect } from "vitest";
+import { afterAll, afterEach, beforeAll, expect } from "vitest";
 import { dataPath } from "../src/main/games/game-folder.ts";
 import type { Edit } from "../src/shared/edits/edit.ts";
 import { smallGame } from "../src/shared/edits/testing/small-game.ts";
@@ -22,6 +22,8 @@ export function sharedStudio<Started extends Studio>(start: (user: Folders) => P
     shared.user = await newUser();
     Object.assign(shared, await start(shared.user));
   });
+  // What is still to be saved would join the game that the next test puts in the same folder.
+  afterEach(() => shared.page.evaluate(() => plumora.projects.unsaved()));
   afterAll(async () => {
     await using _user = shared.user;
     expect(await shared.quit()).toBe(0);

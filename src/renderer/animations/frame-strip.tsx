@@ -132,6 +132,7 @@ export function FrameStrip({ object, animation, facing = "down" }: FrameStripPro
             />
             <button
               type="button"
+              data-repeats
               disabled={readOnly}
               className={styles.hold}
               data-own={animation.holds !== undefined || undefined}
@@ -231,7 +232,7 @@ function FrameCell({ sheet, frame, pixel, isPicked, onPlace }: FrameCellProps) {
     <button
       type="button"
       title={title}
-      aria-pressed={isPicked}
+      aria-current={isPicked} // not pressed: a second click on it does something else
       disabled={!onPlace}
       className={styles.cell}
       style={{ width, height }}

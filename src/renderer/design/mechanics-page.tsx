@@ -7,6 +7,7 @@ import { usePendingHover } from "../changes/pending-card.tsx";
 import { Button, IconButton } from "../kit/buttons.tsx";
 import { MarkdownField } from "../kit/fields/markdown-field.tsx";
 import { AddByName, InlineText } from "../kit/fields/text-fields.tsx";
+import { useGoOnFrom } from "../kit/items.ts";
 import { Empty } from "../kit/labels.tsx";
 import { Boundary, Page } from "../kit/page.tsx";
 import { useReadOnly } from "../kit/read-only.ts";
@@ -35,9 +36,11 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
   const mechanics = useBlueprintState(({ project }) => project.design.mechanics);
   const { selected, onReach } = useSelectedCard("mechanic", (design) => design.mechanics, refOf);
   const page = useRef<HTMLElement>(null);
+  const first = useRef<HTMLDivElement>(null);
   /** The one that was added last, for writing. */
   const [added, setAdded] = useState<string>();
 
+  useGoOnFrom(first, mechanics.length > 0);
   useSentTo(id, (asked) => {
     const found = byId(latest().mechanics).get(asked);
     if (!found) return;
@@ -88,7 +91,9 @@ export function MechanicsPage({ id, onBack }: MechanicsPageProps) {
               A mechanic is one of the game's rules or systems (combat, saving, the economy, a special power) with the
               numbers that tune it. Ask your design partner, or add one by name.
             </p>
-            <div className={styles.first}>{adding}</div>
+            <div ref={first} className={styles.first}>
+              {adding}
+            </div>
           </Empty>
         ) : (
           <>

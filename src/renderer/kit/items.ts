@@ -1,4 +1,4 @@
-import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { clamp } from "../../shared/numbers.ts";
 
 /** What had the focus last, also after it was left for nothing. */
@@ -47,6 +47,15 @@ export function takeOver(target: HTMLElement | null | undefined): void {
   const { activeElement, body } = document;
   const focused = activeElement === body ? last : activeElement; // the browser leaves what is hidden only a frame later
   if (focused?.checkVisibility() === false) target?.focus({ preventScroll: true });
+}
+
+/**
+ * For an area in which one thing makes way for another, as a list's last row does for the button that adds one: whoever had
+ * the focus there goes on from the area's first button. `content` says which of them it is.
+ */
+export function useGoOnFrom(area: RefObject<HTMLElement | null>, content: unknown): void {
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is there only then is what one goes on from
+  useEffect(() => () => takeOver(area.current?.querySelector("button")), [area, content]);
 }
 
 /**

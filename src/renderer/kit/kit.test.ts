@@ -465,6 +465,8 @@ describe("forms", () => {
     await page.keyboard.press("Enter");
     await expect.poll(async () => (await game()).abilities.map(({ key }) => key)).toEqual(["glide"]);
     await expect.poll(focus).toBe("Remove row 1");
+    await page.keyboard.press("Enter");
+    await page.waitForFunction(`document.activeElement.textContent === "Add"`); // nothing is left to remove
   });
 
   test("a key that is held down goes on where it was pressed, and does nothing where the focus has moved on", async () => {

@@ -1,5 +1,6 @@
 /** Who in the Story an object is: a character whom it plays, or an entry that it stands for. */
 import { BookOpen, ChevronDown, Plus, UserRound, X } from "lucide-react";
+import { useRef } from "react";
 import { storyOf } from "../../shared/brief/story-links.ts";
 import { objectOfCharacter } from "../../shared/design/cast.ts";
 import type { Design } from "../../shared/design/design.ts";
@@ -11,6 +12,7 @@ import type { Edit } from "../../shared/edits/edit.ts";
 import { newCharacterEdits, playsEdits } from "../../shared/planning/character-edits.ts";
 import { addToStory } from "../../shared/planning/join-story.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
+import { useGoOnFrom } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { MenuDivider, MenuItem } from "../kit/overlays/menu.tsx";
 import { Popover } from "../kit/overlays/panels.tsx";
@@ -45,6 +47,8 @@ export function PlaysPicker({ object }: { object: BoardNode }) {
   const readOnly = useReadOnly();
   const { id, name } = object;
   const current = playedBy(design, object);
+  const area = useRef<HTMLSpanElement>(null);
+  useGoOnFrom(area, current?.id);
 
   /** Lets the object play somebody; without a name, nobody. */
   const play = (characterId: string | null) =>
@@ -99,14 +103,18 @@ export function PlaysPicker({ object }: { object: BoardNode }) {
 
   if (!current) {
     if (readOnly) return <>nobody</>;
-    return menu((props) => (
-      <Button {...props} size="sm" icon={Plus}>
-        Story character
-      </Button>
-    ));
+    return (
+      <span ref={area}>
+        {menu((props) => (
+          <Button {...props} size="sm" icon={Plus}>
+            Story character
+          </Button>
+        ))}
+      </span>
+    );
   }
   return (
-    <span className={styles.group}>
+    <span ref={area} className={styles.group}>
       <button
         type="button"
         title={`Open ${current.name} on the Story page`}
@@ -138,28 +146,31 @@ export function StoryEntryChip({ object }: { object: BoardNode }) {
     byKey<{ id: string; key: string; name: string }>(link.kind === "character" ? design.characters : design.lore).get(
       link.key,
     );
-  if (entry) {
-    return (
-      <button
-        type="button"
-        title={`Open ${entry.name} on the Story page`}
-        className={styles.story}
-        onClick={() => go({ view: "page", page: "story", id: entry.id })}
-      >
-        <BookOpen />
-        <Words>{entry.name}</Words>
-      </button>
-    );
-  }
-  if (readOnly) return <>not yet</>;
+  const area = useRef<HTMLSpanElement>(null);
+  useGoOnFrom(area, entry?.id);
+  if (!entry && readOnly) return <>not yet</>;
   return (
-    <Button
-      size="sm"
-      icon={Plus}
-      title="Give it a Story entry, so the story and the game know it as one thing"
-      onClick={() => void apply((newest): Edit[] => addToStory(newest, object.id))}
-    >
-      Add to Story
-    </Button>
+    <span ref={area}>
+      {entry ? (
+        <button
+          type="button"
+          title={`Open ${entry.name} on the Story page`}
+          className={styles.story}
+          onClick={() => go({ view: "page", page: "story", id: entry.id })}
+        >
+          <BookOpen />
+          <Words>{entry.name}</Words>
+        </button>
+      ) : (
+        <Button
+          size="sm"
+          icon={Plus}
+          title="Give it a Story entry, so the story and the game know it as one thing"
+          onClick={() => void apply((newest): Edit[] => addToStory(newest, object.id))}
+        >
+          Add to Story
+        </Button>
+      )}
+    </span>
   );
 }

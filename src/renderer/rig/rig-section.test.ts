@@ -157,6 +157,15 @@ test("a move that the game needs comes once; one that no part can make is opened
   expect((await rig()).anims.at(-1)).toMatchObject({ name: "swim", keys: [] });
 });
 
+test("a double click on a frame only picks it, and every click on how long it is shown counts", async () => {
+  const frame = "[aria-label='Frame 2']";
+  await clickOn(page, `${frame} button`, { count: 2 });
+  await page.waitForSelector(`${frame} [aria-current=true]`);
+  await clickOn(page, `${frame} ::-p-text(×1)`, { count: 3 });
+  await page.waitForSelector(`${frame} ::-p-text(×4)`);
+  expect(await page.$eval(`${frame} svg`, (hand) => hand.getAttribute("data-source"))).toBe("marker"); // not the user's
+});
+
 test("drawn frames are set by keyboard alone", async () => {
   const frame = (n: number) => `[aria-label="Frame ${n}"]`;
   const press = async (...keys: KeyInput[]) => {

@@ -16,7 +16,7 @@ import { elementOf } from "../../shared/design/story-refs.ts";
 import { gameFile } from "../../shared/games.ts";
 import { clamp } from "../../shared/numbers.ts";
 import { Button, IconButton } from "../kit/buttons.tsx";
-import { takeOver } from "../kit/items.ts";
+import { useGoOnFrom } from "../kit/items.ts";
 import { Words } from "../kit/labels.tsx";
 import { useKeys } from "../kit/layers.tsx";
 import { Picture } from "../kit/pictures/picture.tsx";
@@ -74,11 +74,7 @@ export function MapBoard({ entry, onPins, onOpen }: MapBoardProps) {
     open: (ref: ElementRef) => acts.current.onOpen(ref),
   }));
 
-  const hasPins = pins.length > 0;
-  useEffect(() => {
-    const button = area.current?.querySelector("button");
-    if (hasPins) return () => takeOver(button); // whoever deletes the last one by key goes on from here
-  }, [hasPins]);
+  useGoOnFrom(area, pins.length > 0);
   useKeys((event) => {
     if (!placing || event.key !== "Escape") return;
     event.preventDefault();

@@ -1,6 +1,7 @@
 import { Plus, X } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, useEffect, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { Button, IconButton } from "../buttons.tsx";
+import { useGoOnFrom } from "../items.ts";
 import { SectionLabel } from "../labels.tsx";
 import { useReadOnly } from "../read-only.ts";
 import styles from "./list-field.module.css";
@@ -75,6 +76,7 @@ export function ListField<Item extends object>({
   const [problem, setProblem] = useState<string>();
   const added = useRef<number>(undefined);
   const list = useRef<HTMLUListElement>(null);
+  const frame = useRef<HTMLFieldSetElement>(null);
 
   useLayoutEffect(() => {
     newest.current = saved;
@@ -83,6 +85,7 @@ export function ListField<Item extends object>({
 
   const rows: BegunRow<Item>[] = [...saved, ...begun.filter(({ id }) => !saved.some((row) => row.id === id))];
 
+  useGoOnFrom(frame, rows.length > 0);
   useEffect(() => {
     const row = rows.findIndex(({ id }) => id === added.current);
     if (row < 0) return;
@@ -144,7 +147,7 @@ export function ListField<Item extends object>({
   }
 
   return (
-    <fieldset className={styles.frame} aria-label={label} onKeyDownCapture={onKeyDownCapture}>
+    <fieldset ref={frame} className={styles.frame} aria-label={label} onKeyDownCapture={onKeyDownCapture}>
       {!adder && (
         <div className={styles.head} title={help}>
           <SectionLabel>{label}</SectionLabel>
