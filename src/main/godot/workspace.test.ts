@@ -269,19 +269,23 @@ test("what no build takes along is no change of a game", async () => {
 
 test("an exported game has the texts that it reads, and none of the user's notes", async () => {
   const texts = ["todo.md", "budget.csv", "words.txt", "letters/to the bank.txt", "game/levels/one.txt"];
+  await workspace.configure({});
   for (const path of texts) await workspace.writeFile(path, "…");
   await workspace.writeFile(
     "game/main.gd",
     'var words := FileAccess.open("res://words.txt", FileAccess.READ) # todo.md',
   );
+  const file = join(dir, "export_presets.cfg");
+  await writeFile(file, (await readFile(file, "utf8")).replace(",res://?*/*.md", ", *.bin")); // in the engine's editor
   await workspace.configure({});
-  const presets = await readFile(join(dir, "export_presets.cfg"), "utf8");
+  const presets = await readFile(file, "utf8");
   const filters = /^include_filter="(.*)"$/m.exec(presets)?.[1]?.split(",") ?? [];
   const isTaken = (path: string) => filters.some((filter) => matchesGlob(`res://${path}`, filter));
-  expect([...texts, "export_presets.cfg"].filter(isTaken)).toEqual([
+  expect([...texts, "export_presets.cfg", "game/a.md", "fox.bin"].filter(isTaken)).toEqual([
     "words.txt",
     "letters/to the bank.txt",
     "game/levels/one.txt",
+    "fox.bin",
   ]);
 });
 

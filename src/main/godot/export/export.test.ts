@@ -1,6 +1,6 @@
-import { mkdir, mkdtemp, readdir, readFile, rm, stat, utimes, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, resolve } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import type { Design } from "../../../shared/design/design.ts";
 import { loadDesignValue } from "../../../shared/design/load.ts";
@@ -81,6 +81,9 @@ test("art is written when it changes, removed with its object, and otherwise lef
 
   await put(".plumora/images/owl.png", "no picture");
   await expect(syncAssets(dir, design, pictures)).rejects.toThrow(/"owl".*not a PNG/);
+  await rm(join(dir, ".plumora/images/owl.png"));
+  await symlink(resolve("docs/studio.webp"), join(dir, ".plumora/images/owl.png"));
+  await expect(syncAssets(dir, design, pictures)).rejects.toThrow(/"owl".*leads out of the game/);
 });
 
 test("what the user has put or painted where the studio writes is kept as a copy, and nothing else is", async () => {

@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { recordOf } from "../../../shared/record.ts";
-import { isInside, isMissing, readText, stampOf, writeText } from "../../games/files.ts";
+import { isInside, isMissing, readText, refuseWayOut, stampOf, writeText } from "../../games/files.ts";
 import { dataPath, imagePath } from "../../games/game-folder.ts";
 import { removeFile } from "../project/files.ts";
 import { OwnFiles, type Prints, writeOwn } from "../project/written.ts";
@@ -91,9 +91,10 @@ export class TracedFiles {
     return this.#own.prints;
   }
 
-  /** Null for a file that isn't there. */
+  /** Null for a file that isn't there. What a link leads to outside isn't for the game's players. */
   async read(path: string): Promise<Uint8Array | null> {
     const file = join(this.#game, path);
+    await refuseWayOut(this.#game, path);
     this.#read[path] ??= await stampOf(file); // before it is read: what changes meanwhile is read again next time
     return readFile(file).catch((error) => {
       if (isMissing(error)) return null;

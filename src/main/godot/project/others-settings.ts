@@ -1,4 +1,4 @@
-import { configFile, gd, type Section } from "./values.ts";
+import { configFile, gd, type Section, serialize } from "./values.ts";
 
 // People open their game in the engine's own editor as well: they add autoloads, actions and platforms there, name layers, tune
 // the physics. The studio writes both settings files anew all the time. Key by key, what isn't as it wrote it last is the user's.
@@ -110,6 +110,16 @@ function joinedAction(text: string, there: string, last: string | undefined): st
   return `{\n"deadzone": ${deadzone},\n"events": [${[...stays, ...added].map(([, event]) => event).join(", ")}]\n}`;
 }
 
+/** What an export takes along: the texts that the game reads by now, with what the user has added and without what they took out. */
+function joinedFilter(text: string, there: string, last: string | undefined): string {
+  const [own = [], now = [], before = []] = [text, there, last].map((value) =>
+    (unquoted(value) ?? "").split(",").flatMap((part) => part.trim() || []),
+  );
+  const stays = own.filter((part) => now.includes(part) || !before.includes(part));
+  const added = now.filter((part) => !before.includes(part) && !own.includes(part));
+  return serialize([...stays, ...added].join());
+}
+
 type Change = { section: string; key: string; value: string | undefined; path: string };
 
 /** Where a settings file differs from what the studio last wrote there, apart from what is the studio's in any case. */
@@ -165,6 +175,7 @@ function joined(settings: Settings, there: Settings, last: Settings, isThere: (v
       if (CONFIGURED.test(path) && plain(own) !== plain(known)) continue;
       if (/^(autoload|application\/run\/main_scene$)/.test(path) && !(value && isThere(value))) continue;
       if (value === undefined) values.delete(key);
+      else if (path === "preset/include_filter" && own) values.set(key, joinedFilter(own, value, known));
       else put(values, key, value, there.get(section));
     }
     settings.set(section, values);
