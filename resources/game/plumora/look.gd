@@ -101,7 +101,7 @@ func control_as_thing(run: Node, control: Control, stacked: Array[CanvasItem], v
 	var shown: Rect2 = PLACES.clipped(control, rect).intersection(view)
 	if kind == "" or not shown.has_area() or run.screen.opacity(control) < 0.05:
 		return []
-	var text: String = run.screen.text_of(control)
+	var text: String = preload("texts.gd").text_of(control)
 	if kind == "text" and text == "":
 		return []
 	var thing := {"name": NAMING.name_of(control), "kind": kind, "rect": rounded(rect)}

@@ -18,7 +18,7 @@ static func kind_of(control: Control) -> String:
 
 ## What the player would call it: its text, or for a field what an empty one says, or the words beside it.
 static func name_of(control: Control) -> String:
-	var text: String = preload("screen.gd").text_of(control)
+	var text: String = preload("texts.gd").text_of(control)
 	if kind_of(control) != "field":
 		return text.left(60) if text else called(control)
 	var placeholder: String = control.placeholder_text if "placeholder_text" in control else ""

@@ -1,18 +1,15 @@
 extends RefCounted
-## What is on the screen, in pixels of its picture: controls, drawn pieces, lights, and where pictures meet.
+## What is on the screen, in pixels of its picture: controls, drawn pieces and lights.
 
 const PLACES := preload("places.gd")
+const TEXTS := preload("texts.gd")
 const ASPECTS := ["ignore", "keep", "keep_width", "keep_height", "expand"]
-## Where a text is in its label, by the engine's numbers for left, centre, right and fill, and the same downwards.
-const ALIGNED := [0.0, 0.5, 1.0, 0.0]
 const BRIGHT_ENOUGH := 0.6
 ## A text or a bar that moved within so many frames is on its way. They are looked at every few.
 const LATELY := 30
 const WATCHED := 6
 ## A sheet over the screen that gets so much denser between two looks, or thinner, is a fade.
 const FADES := 0.03
-## They join letters, or choose how one looks: no font has a picture of them.
-const JOINERS := "\u200d\ufe0e\ufe0f"
 ## A world in so small a part of the picture is a map: its edge cuts off names as the screen's does in the world.
 const MAP_SHARE := 0.25
 ## What is larger is no card, but a part of the screen.
@@ -55,7 +52,7 @@ func facts(run: Node, shot: String) -> Dictionary:
 		"controls": told,
 		"ui": panels(items, view) + told.map(func(control: Dictionary) -> Rect2: return control.rect),
 		"pieces": drawn,
-		"edges": edges(items, view),
+		"edges": preload("edges.gd").list(items, view),
 		"scene": scene(run, items),
 		"doing": {
 			"paused": run.get_tree().paused,
@@ -103,10 +100,10 @@ func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 		if not (item is Label or item is RichTextLabel or item is BaseButton or item is LineEdit or item is Range):
 			continue
 		var control: Control = item
-		var text := text_of(control)
+		var text := TEXTS.text_of(control)
 		if opacity(control) < 0.05 or ((control is Label or control is RichTextLabel) and text == ""):
 			continue
-		var rect := PLACES.on_picture(control) * text_rect(control)
+		var rect := PLACES.on_picture(control) * TEXTS.text_rect(control)
 		var shown := PLACES.clipped(control, rect)
 		var inside := shown.intersection(PLACES.frame_of(control.get_viewport()))
 		if not inside.has_area():
@@ -117,14 +114,14 @@ func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 			facts.out = 0.0
 		if text != "" or control.has_meta("id"):
 			facts.text = text.left(60) if text else str(control.get_meta("id"))
-		var lacks := missing_letters(control, text)
+		var lacks := TEXTS.missing_letters(control, text)
 		if lacks:
 			facts.lacks = lacks
-		var needed := needed_size(control)
+		var needed := TEXTS.needed_size(control)
 		if needed.x > control.size.x + 1 or needed.y > control.size.y + 1:
 			facts.cut = PLACES.on_picture(control).get_scale() * needed
 		else:
-			var held := held_part(control)
+			var held := TEXTS.held_part(control)
 			if held != rect.abs():
 				facts.cut = rect.abs().size
 				facts.rect = held
@@ -140,10 +137,10 @@ static func comes_up(control: Control) -> bool:
 	var screen := PLACES.frame_of(control.get_viewport())
 	if not card or (PLACES.on_picture(card) * Rect2(Vector2.ZERO, card.size)).get_area() > MOST_CARD * screen.get_area():
 		return false
-	var texts := ([card] + card.find_children("*", "Control", true, false)).filter(func(part: Control) -> bool: return text_of(part) != "")
+	var texts := ([card] + card.find_children("*", "Control", true, false)).filter(func(part: Control) -> bool: return TEXTS.text_of(part) != "")
 	if texts.is_empty():
 		return screen.has_point(PLACES.on_picture(card) * (card.size / 2))
-	return texts.any(func(text: Control) -> bool: return screen.encloses((PLACES.on_picture(text) * text_rect(text)).abs()))
+	return texts.any(func(text: Control) -> bool: return screen.encloses((PLACES.on_picture(text) * TEXTS.text_rect(text)).abs()))
 
 
 ## Pictures of lives and coins, and whatever else another shape of the window pushes off the screen, as controls are told.
@@ -154,10 +151,10 @@ func pushed_out(items: Array[CanvasItem], view: Rect2, run: Node, is_moment: boo
 	for item in items:
 		var id := item.get_instance_id()
 		var texture: Texture2D = item.texture if item is TextureRect else pieces.texture_of(item)
-		var text := text_of(item)
+		var text := TEXTS.text_of(item)
 		if (text == "" and not texture) or opacity(item) < 0.05 or is_in_world(item, run):
 			continue
-		var own := pieces.own_rect(item, texture) if item is Node2D else text_rect(item as Control)
+		var own := pieces.own_rect(item, texture) if item is Node2D else TEXTS.text_rect(item as Control)
 		var rect := PLACES.clipped(item, PLACES.on_picture(item) * own)
 		var out := 1 - rect.intersection(view).get_area() / rect.get_area() if rect.has_area() else 0.0
 		if is_moment and out < 0.01 and rect.has_area() and rect.get_area() < 0.9 * view.get_area():
@@ -224,12 +221,6 @@ static func covers(sheet: Control, view: Rect2) -> bool:
 	return (PLACES.on_picture(sheet) * Rect2(Vector2.ZERO, sheet.size)).intersection(view).get_area() > 0.9 * view.get_area()
 
 
-static func text_of(item: CanvasItem) -> String:
-	if item is RichTextLabel:
-		return item.get_parsed_text().strip_edges()
-	return item.text.strip_edges() if "text" in item else ""
-
-
 static func opacity(item: CanvasItem) -> float:
 	var alpha := item.modulate.a * item.self_modulate.a
 	var above := item.get_parent()
@@ -237,80 +228,6 @@ static func opacity(item: CanvasItem) -> float:
 		alpha *= above.modulate.a
 		above = above.get_parent()
 	return alpha
-
-
-## Where a label's text is: the label itself may be as wide as the screen.
-static func text_rect(control: Control) -> Rect2:
-	if control is RichTextLabel:
-		return Rect2(Vector2.ZERO, Vector2(control.get_content_width(), control.get_content_height()).min(control.size))
-	if not control is Label:
-		return Rect2(Vector2.ZERO, control.size)
-	var text := control.get_minimum_size()
-	if wraps(control) or cuts_text(control):
-		text = string_size(control)
-	text = text.min(control.size)
-	var aligned := Vector2(ALIGNED[control.horizontal_alignment], ALIGNED[control.vertical_alignment])
-	return Rect2((control.size - text) * aligned, text)
-
-
-## The part of a text that what holds it has room for: the panel, button or clipping control round it. Lists scroll, and what
-## only groups others holds nothing.
-static func held_part(control: Control) -> Rect2:
-	var text := (PLACES.on_picture(control) * text_rect(control)).abs()
-	var above := control.get_parent() as Control
-	while above and not above is ScrollContainer and (control is Label or control is RichTextLabel):
-		if above.clip_contents or above is Panel or above is PanelContainer or above is Button:
-			var box := (PLACES.on_picture(above) * Rect2(Vector2.ZERO, above.size)).abs()
-			var line: float = control.get_theme_font_size("font_size") * PLACES.on_picture(control).get_scale().y
-			# A name may stand over its box, or on the box's edge.
-			var is_held := box.has_area() and box.grow(1).has_point(text.position + Vector2(0, line / 2))
-			var room := box.grow_individual(2, line / 2, 2, line / 2)
-			return text if not is_held or room.encloses(text) else text.intersection(box)
-		above = above.get_parent() as Control
-	return text
-
-
-## The letters of a text that its font can't write: the player sees boxes. A desktop would borrow them from the system.
-static func missing_letters(control: Control, text: String) -> String:
-	var font := font_of(control)
-	var missing := ""
-	for letter in text:
-		if letter.unicode_at(0) >= 32 and not letter in JOINERS and not letter in missing and not font.has_char(letter.unicode_at(0)):
-			missing += letter
-	return missing
-
-
-static func font_of(control: Control) -> Font:
-	var own: LabelSettings = control.label_settings if control is Label else null
-	return own.font if own and own.font else control.get_theme_font("normal_font" if control is RichTextLabel else "font")
-
-
-static func cuts_text(control: Control) -> bool:
-	if "text_overrun_behavior" in control and control.text_overrun_behavior != TextServer.OVERRUN_NO_TRIMMING:
-		return true
-	return "clip_text" in control and control.clip_text
-
-
-static func wraps(control: Control) -> bool:
-	return "autowrap_mode" in control and control.autowrap_mode != TextServer.AUTOWRAP_OFF
-
-
-## The size of all of a control's text.
-static func string_size(control: Control) -> Vector2:
-	var own: LabelSettings = control.label_settings if control is Label else null
-	var font_size := own.font_size if own else control.get_theme_font_size("font_size")
-	var width := control.size.x if wraps(control) else -1.0
-	return font_of(control).get_multiline_string_size(control.text, HORIZONTAL_ALIGNMENT_LEFT, width, font_size)
-
-
-## The size that a control's text needs when the control cuts it off, or nothing.
-static func needed_size(control: Control) -> Vector2:
-	if control is RichTextLabel:
-		var cuts: bool = not control.scroll_active and not control.fit_content
-		return Vector2(0, control.get_content_height()) if cuts else Vector2.ZERO
-	if not cuts_text(control) or not "text" in control:
-		return Vector2.ZERO
-	return string_size(control) + Vector2(0.0 if wraps(control) else control.get_minimum_size().x, 0) # which is the border, where text is cut
 
 
 ## What the interface covers besides its texts and buttons. A sheet over the whole screen is part of the picture.
@@ -322,64 +239,6 @@ static func panels(items: Array[CanvasItem], view: Rect2) -> Array[Rect2]:
 			if rect.has_area() and rect.get_area() < 0.9 * view.get_area():
 				rects.append(rect)
 	return rects
-
-
-## Where drawn things end or repeat, and a line would show if they didn't fit.
-static func edges(items: Array[CanvasItem], view: Rect2) -> Dictionary:
-	var told := {}
-	var most := 0.0
-	for item in items:
-		if item is TileMapLayer and item.tile_set:
-			var tiles := tiles_of(item, view)
-			var area: float = tiles.box.get_area() if tiles else 0.0
-			if area > most:
-				most = area
-				told.tiles = tiles
-		elif item is Parallax2D:
-			var layer := {"depth": item.name, "boxes": []}
-			for sprite in item.find_children("*", "Sprite2D", true, false):
-				layer.boxes.append((PLACES.on_picture(sprite) * sprite.get_rect()).abs())
-			if item.repeat_size.x > 0:
-				layer.repeat = item.repeat_size.x * PLACES.on_picture(item).get_scale().x
-			told.get_or_add("backdrop", []).append(layer)
-	return told
-
-
-## A layer's grid on the screen, with the lines that have tiles on both sides: along the ground's surface a line is right.
-static func tiles_of(layer: TileMapLayer, view: Rect2) -> Dictionary:
-	var to := PLACES.on_picture(layer)
-	if absf(to.x.y) + absf(to.y.x) > 0.01: # seen from a corner, its edges are no rows and columns
-		return {}
-	var tile := to.get_scale() * Vector2(layer.tile_set.tile_size)
-	var used := Rect2(layer.get_used_rect())
-	var box := Rect2(to.origin + used.position * tile, used.size * tile).intersection(view)
-	if not box.has_area():
-		return {}
-	var first := Vector2i(((box.position - to.origin) / tile).floor())
-	var last := Vector2i(((box.end - to.origin) / tile).ceil())
-	var told := {"origin": to.origin, "size": tile, "box": box, "rows": [], "columns": []}
-	for y in range(first.y + 1, last.y):
-		if is_inside(layer, range(first.x, last.x).map(func(x: int) -> Vector2i: return Vector2i(x, y)), Vector2i.UP):
-			told.rows.append(to.origin.y + y * tile.y)
-	for x in range(first.x + 1, last.x):
-		if is_inside(layer, range(first.y, last.y).map(func(y: int) -> Vector2i: return Vector2i(x, y)), Vector2i.LEFT):
-			told.columns.append(to.origin.x + x * tile.x)
-	var cell: Vector2i = layer.get_used_cells()[0]
-	var source := layer.tile_set.get_source(layer.get_cell_source_id(cell))
-	if source is TileSetAtlasSource and source.texture:
-		told.tex = preload("pieces.gd").file_of(source.texture)
-	return told
-
-
-## Whether most cells of a line have a neighbour on its other side, and hardly any stands alone.
-static func is_inside(layer: TileMapLayer, cells: Array, other_side: Vector2i) -> bool:
-	var both := 0
-	var alone := 0
-	for cell: Vector2i in cells:
-		var sides := int(layer.get_cell_source_id(cell) >= 0) + int(layer.get_cell_source_id(cell + other_side) >= 0)
-		both += int(sides == 2)
-		alone += int(sides == 1)
-	return both >= cells.size() / 4.0 and alone < cells.size() / 5.0
 
 
 static func scene(run: Node, items: Array[CanvasItem]) -> Dictionary:

@@ -12,6 +12,7 @@ import {
   syncTexts,
 } from "../../shared/entities/sync.ts";
 import type { EditOrigin } from "../../shared/history.ts";
+import { atOnce } from "../at-once.ts";
 import { DesignFile } from "../games/design-file.ts";
 import { writeJson, writeText } from "../games/files.ts";
 import { dataPath } from "../games/game-folder.ts";
@@ -19,15 +20,9 @@ import type { ProjectStore } from "../games/project-store.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { accountMark } from "./account.ts";
 import { gaveWay, hasWritten, joinTexts } from "./both-wrote.ts";
+import { afterCrossing, afterCutShort, afterFetching, afterJoining, afterTakingOver, asLate } from "./catch-up.ts";
 import { type AccountAccess, type Exchange, type GamesApi, gamesApi, SyncError } from "./games-api.ts";
 import {
-  afterCrossing,
-  afterCutShort,
-  afterFetching,
-  afterJoining,
-  afterTakingOver,
-  asLate,
-  atOnce,
   hashesOf,
   isDesignLate,
   localPictures,

@@ -10,7 +10,7 @@ import { isPixelArt } from "../../../shared/look/styles.ts";
 import { round2, round4 } from "../../../shared/numbers.ts";
 import { recordOf } from "../../../shared/record.ts";
 import { cellsOf } from "../../../shared/scale/sizes.ts";
-import { atOnce } from "../../account/ledger.ts";
+import { atOnce } from "../../at-once.ts";
 import { makeDataFolder, readText, removeData, stampOf } from "../../games/files.ts";
 import { dataPath, hasImage, imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";

@@ -6,7 +6,7 @@ import { byKey } from "../../../shared/design/lookup.ts";
 import type { Sound } from "../../../shared/design/records/sound.ts";
 import { soundLoops } from "../../../shared/design/sound-facts.ts";
 import { recordOf } from "../../../shared/record.ts";
-import { atOnce } from "../../account/ledger.ts";
+import { atOnce } from "../../at-once.ts";
 import { exists, inPlainWords } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { hashText } from "../../shared/entities/canonical.ts";
-import { afterCutShort, afterTakingOver } from "./ledger.ts";
+import { afterCutShort, afterTakingOver } from "./catch-up.ts";
 
 test("what was written over the account's newest text stays news, also when the studio was killed in between", () => {
   const [old, theirs, mine] = ['"Old"', '"Theirs"', '"Mine, over theirs"'].map(hashText) as [string, string, string];
