@@ -225,8 +225,12 @@ test("settings made in the engine's own editor stay, key by key, until the game'
   const text = await expectTheirs();
   expect(text).toContain("default_clear_color=Color(1, 1, 1, 1)");
   expect(text).toMatch(/"physical_keycode": ?69/);
-  await workspace.configure({ mainScene: "game/next.tscn" });
-  expect(await readFile(file, "utf8")).toContain('run/main_scene="res://game/next.tscn"');
+  for (const _ of ["once", "and again after the user has changed it"]) {
+    await workspace.configure({ mainScene: "game/next.tscn" });
+    const set = await readFile(file, "utf8");
+    expect(set).toContain('run/main_scene="res://game/next.tscn"');
+    await writeFile(file, set.replace("game/next.tscn", "start.tscn"));
+  }
 });
 
 test("a game keeps its first title's folder for what players save, and a copy has its own", async () => {

@@ -46,6 +46,12 @@ const PLAIN_FILES = {
   ".plumora/.gdignore": [],
 };
 
+/** Where settings of one value stand in a `project.godot`. Lists are always given whole, so that they ask for nothing anew. */
+const LINES_OF: Readonly<Record<string, RegExp>> = {
+  mainScene: /^run\/main_scene=.*\n/m,
+  clearColor: /^(boot_splash\/bg_color|environment\/defaults\/default_clear_color)=.*\n/gm,
+};
+
 /** What older games got from the studio: a kit of code, which is their own now. */
 const KIT_AUTOLOADS = words(
   "State Db Events Rng Clock Settings Run Save Audio Juice UI Inventory Wallet Shop Stats Talk Scenes Flow",
@@ -123,7 +129,7 @@ export class GameWorkspace {
     projectGodot(config, await this.extras(config));
     const text = `${JSON.stringify(config, null, 2)}\n`;
     if ((await readText(this.configPath)) !== text) await writeText(this.configPath, text);
-    await this.writeOwnedFiles(config);
+    await this.writeOwnedFiles(config, Object.keys(patch));
     return config;
   }
 
@@ -133,11 +139,13 @@ export class GameWorkspace {
     return { ...saves, game: basename(this.dir) };
   }
 
-  async writeOwnedFiles(config?: GameConfig): Promise<void> {
+  /** `asked`: the settings that somebody has just set. They count, whatever the user made of them in the engine's editor. */
+  async writeOwnedFiles(config?: GameConfig, asked: readonly string[] = []): Promise<void> {
     const settings = config ?? (await this.config());
     const text = projectGodot(settings, await this.extras(settings));
     const presets = exportPresets(settings.name, await textsInUse(this.dir));
-    const { "project.godot": lastText, "export_presets.cfg": lastPresets } = await lastSettings(this.dir);
+    const { "project.godot": written, "export_presets.cfg": lastPresets } = await lastSettings(this.dir);
+    const lastText = asked.reduce((last, name) => last?.replace(LINES_OF[name] ?? "", ""), written);
     await rewrite(this.dir, "project.godot", async (before) => {
       const missing = await missingResources(this.dir, before);
       return withUsersSettings(text, before, lastText, (value) => !missing.has(value.replace(/^"\*?|"$/g, "")));
