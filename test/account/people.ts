@@ -43,7 +43,7 @@ function plan(changes: Partial<Plan> = {}): Plan {
   };
 }
 
-export function people(): Record<string, Person> {
+function people(): Record<string, Person> {
   const nobody = { credits: 0, verified: true, plan: null, free: null, overflow: false };
   return {
     credits: { ...nobody, email: "cora@example.com", credits: 12_345, about: "has credits and no plan" },

@@ -31,7 +31,7 @@ const PRICES: Record<string, number> = {
 };
 const NO_CREDITS = { code: "insufficient_credits", message: "You have no credits left. Buy some in Settings." };
 
-export type Trouble = {
+type Trouble = {
   delayMs: number;
   /** Answers nothing, as a server that is gone. */
   gone: boolean;

@@ -34,7 +34,7 @@ export type Step = {
 );
 
 /** One message that an agent was given. */
-export type Heard = {
+type Heard = {
   agent: EngineId;
   /** In milliseconds since the epoch. */
   at: number;

@@ -58,7 +58,7 @@ const BESIDE_THE_POINT = /^\[[^\]]*:ERROR:(dbus|content\/zygote)\//;
  * Why a browser ends as soon as it has begun, or null when it doesn't: no display, a library that is missing. One that is
  * steered breaks off without a word to its steersman, so it is started once more, by itself.
  */
-export async function lastWords(browser: string, args: string[], headless: boolean): Promise<string | null> {
+async function lastWords(browser: string, args: string[], headless: boolean): Promise<string | null> {
   try {
     await promisify(execFile)(browser, withUsual(args, headless), { timeout: LAST_WORDS_MS, killSignal: "SIGKILL" });
     return null;

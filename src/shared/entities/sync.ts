@@ -138,7 +138,6 @@ const SyncAnswer = z.looseObject({
   rev: z.number(),
   changes: z.array(z.object({ key: z.string(), json: z.string().nullable() })),
 });
-export type SyncAnswer = z.infer<typeof SyncAnswer>;
 
 export type SyncExchange = {
   /** The open game's design at the moment of the call. */
@@ -153,7 +152,7 @@ export type SyncExchange = {
   apply: (edit: (live: Design) => SyncEdit) => Promise<{ ok: boolean; error?: string }>;
 };
 
-export type SyncEdit = { type: "sync.apply"; entities: Record<string, unknown> };
+type SyncEdit = { type: "sync.apply"; entities: Record<string, unknown> };
 
 /** The whole design out of the account's pieces. Throws the validation's error when they make no valid design. */
 export function designFromEntities(entities: Record<string, unknown>): Design {

@@ -10,7 +10,7 @@ import type { Edit, EditResult } from "../edit.ts";
  * left alone, also by a refused edit, and putting the old entities back gives the exact design it started from.
  * The edit may be any record, as from the page or the account.
  */
-export function proveEdit(start: Design, edit: object): EditResult {
+function proveEdit(start: Design, edit: object): EditResult {
   const startText = JSON.stringify(start);
   const editText = JSON.stringify(edit);
   freezeDeep(start);
