@@ -236,9 +236,10 @@ player.get_child(-1).free()
 var score := Label.new()
 score.text = "Score: 1200"
 score.position = Vector2(1240, 10)
-add_child(score)`,
+add_child(score)
+create_tween().tween_method(func(n: int) -> void: score.text = "Score: %d" % n, 1200, 99999, 3)`,
       },
-      /^"Score: 1200" is \d+% off the screen at 16:9/,
+      /^"Score: \d+" is \d+% off the screen at 16:9/,
     ],
     [
       {

@@ -65,6 +65,16 @@ func _ready() -> void:
 	add_child(story)
 `;
 
+const CARD = `
+func _ready() -> void:
+	RenderingServer.set_default_clear_color(Color.BLACK)
+	var card := Label.new()
+	card.text = "Chapter 1"
+	card.position = Vector2(560, 330)
+	card.add_theme_font_size_override("font_size", 40)
+	add_child(card)
+`;
+
 /** As light as its table, and as seen from any chair. */
 const BALLS = `
 func _ready() -> void:
@@ -144,6 +154,42 @@ get_tree().paused = true`),
       name: "Lost, and the game runs on behind",
       setUp: onHud(`${MENU}
 for part in [sheet, menu]: hud.add_child(part)`),
+    },
+    {
+      ...arcade,
+      name: "Lost, and a key begins again",
+      setUp: onHud(`
+var sheet := ColorRect.new()
+sheet.color = Color(0, 0, 0, 0.9)
+sheet.set_anchors_preset(Control.PRESET_FULL_RECT)
+hud.add_child(sheet)
+var over := Label.new()
+over.text = "GAME OVER"
+over.set_anchors_and_offsets_preset(Control.PRESET_CENTER)
+hud.add_child(over)`),
+    },
+    {
+      ...arcade,
+      name: "A shop that slides in",
+      setUp: onHud(`
+var shop := VBoxContainer.new()
+shop.position = Vector2(1280, 100)
+hud.add_child(shop)
+for part: Control in [Label.new(), Button.new()]:
+	part.text = "A lantern for 20 coins"
+	shop.add_child(part)
+create_tween().tween_property(shop, "position:x", 900.0, 1).set_delay(1.2)`),
+    },
+    {
+      ...arcade,
+      name: "A hero aboard",
+      things: { c: "ship" },
+      setUp: `
+var boat: Node2D = things.get_child(0)
+things.move_child(boat, -1)
+var seat := RemoteTransform2D.new()
+player.add_child(seat)
+seat.remote_path = boat.get_path()`,
     },
     { ...arcade, name: "A camera that stands still", setUp: OWN_CAMERA },
     {
@@ -261,6 +307,23 @@ hud.add_child(sheet)
 create_tween().tween_property(sheet, "color:a", 1.0, 0.5).set_delay(0.9)`),
     },
     { ...space, frame: undefined, name: "Space without a style frame" },
+    {
+      ...village,
+      name: "A room under a bar, and beside one",
+      setUp: onHud(`
+size = Vector2(1100, 640)
+for place in [Rect2(0, 0, 1280, 80), Rect2(1100, 0, 180, 720)]:
+	var bar := ColorRect.new()
+	bar.color = Color("#20242c")
+	bar.position = place.position
+	bar.size = place.size
+	hud.add_child(bar)
+var camera: Camera2D = player.get_child(-1)
+camera.limit_top = -80
+camera.limit_right = 1280
+camera.limit_bottom = 640`),
+    },
+    { name: "A card between two chapters", script: CARD },
     { name: "Pong", script: PONG },
     { name: "Ink on paper", script: INK },
     { name: "A story told in words", script: STORY },

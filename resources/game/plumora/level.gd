@@ -1,6 +1,7 @@
 extends RefCounted
 ## What the levels are like that the game shows, and how high the player jumps in them.
 
+const PLACES := preload("places.gd")
 ## How long a level has to put its things in place.
 const SETTLED := 30
 ## Frames in which nothing that stands moves up or down.
@@ -160,10 +161,15 @@ func measure(run: Node) -> Dictionary:
 		told.placements = {"asked": placed.size(), "missing": 0, "outside": places.size(), "outside_list": places}
 	var camera := level.get_viewport().get_camera_2d()
 	if camera:
-		var limits := [camera.limit_left, camera.limit_top, camera.limit_right, camera.limit_bottom]
 		var view := level.get_viewport().get_visible_rect().size / camera.zoom
-		told.camera = {"limits": limits, "view": view}
-		var shown := Rect2(run.camera.middle - view / 2, view)
+		var frame := PLACES.frame_of(level.get_viewport())
+		var open := open_part(run, frame)
+		var first := (open.position - frame.position) * view / frame.size
+		var last := (frame.end - open.end) * view / frame.size
+		var shown := Rect2(run.camera.middle - view / 2 + first, view - first - last)
+		var start := Vector2(camera.limit_left, camera.limit_top) + first
+		var end := Vector2(camera.limit_right, camera.limit_bottom) - last
+		told.camera = {"limits": [start.x, start.y, end.x, end.y], "view": shown.size}
 		told.camera.still = has_rested(run) and "bounds" in told and Rect2(told.bounds).grow(1).encloses(shown)
 	if is_platformer():
 		told.grounding = []
@@ -172,6 +178,26 @@ func measure(run: Node) -> Dictionary:
 			if absf(now[thing] - gaps.get(thing, now[thing])) < 1: # or it hops, falls or rides
 				told.grounding.append(named(thing, {"gap": now[thing]}))
 	return told
+
+
+## What panels along whole sides of the screen leave of it: there are some beside a tall playing field, and a bar over a room.
+static func open_part(run: Node, frame: Rect2) -> Rect2:
+	var on_screen := PLACES.visible_items(run.get_window(), run.harness).filter(
+		func(item: CanvasItem) -> bool:
+			var layer := item.get_canvas_layer_node()
+			return layer and layer.layer > 0 and not layer.follow_viewport_enabled
+	)
+	var first := frame.position
+	var last := frame.end
+	for panel: Rect2 in run.screen.panels(on_screen, frame):
+		for axis in 2:
+			if panel.size[1 - axis] < frame.size[1 - axis] - NEAR:
+				continue
+			if panel.position[axis] < first[axis] + NEAR:
+				first[axis] = maxf(first[axis], panel.end[axis])
+			elif panel.end[axis] > last[axis] - NEAR:
+				last[axis] = minf(last[axis], panel.position[axis])
+	return Rect2(first, last - first)
 
 
 func gaps_under(placed: Array[Node]) -> Dictionary:

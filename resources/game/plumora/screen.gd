@@ -10,6 +10,8 @@ const LATELY := 30
 const WATCHED := 6
 ## A sheet over the screen that gets so much denser between two looks, or thinner, is a fade.
 const FADES := 0.03
+## A sheet so dense hides what is under it.
+const HIDES := 0.4
 ## A world in so small a part of the picture is a map: its edge cuts off names as the screen's does in the world.
 const MAP_SHARE := 0.25
 ## What is larger is no card, but a part of the screen.
@@ -56,7 +58,7 @@ func facts(run: Node, shot: String) -> Dictionary:
 		"scene": scene(run, items),
 		"doing": {
 			"paused": run.get_tree().paused,
-			"menu": has_menu(items, view, drawn.is_empty()),
+			"menu": has_menu(items, view, drawn.is_empty()) or has_card(items, view),
 			"coming": run.camera.is_coming,
 			"fading": run.frame - faded_at < LATELY,
 		},
@@ -82,22 +84,43 @@ static func bars(window: Window) -> Dictionary:
 ## Whether the player is asked something: a button over the middle of the picture, or several where there is no world. One in
 ## a corner stops the game, and a sheet over the whole screen is part of its look.
 static func has_menu(items: Array[CanvasItem], view: Rect2, is_worldless: bool) -> bool:
-	var middle := Rect2(view.position + view.size / 4, view.size / 2)
 	var buttons := 0
 	for item in items:
 		if item is BaseButton and opacity(item) > 0.05:
 			var rect := PLACES.clipped(item, PLACES.on_picture(item) * Rect2(Vector2.ZERO, item.size))
-			if rect.intersects(middle):
+			if rect.intersects(middle_of(view)):
 				return true
 			buttons += int(rect.intersects(view))
 	return is_worldless and buttons > 1
+
+
+static func middle_of(view: Rect2) -> Rect2:
+	return Rect2(view.position + view.size / 4, view.size / 2)
+
+
+## Whether words stand on a sheet that hides the game: that it is lost, say, and which key begins it again.
+func has_card(items: Array[CanvasItem], view: Rect2) -> bool:
+	var seen: Array = pieces.numbered.values()
+	for sheet in items:
+		if not sheet is ColorRect or sheet.color.a * opacity(sheet) < HIDES or not covers(sheet, view):
+			continue
+		var is_card := func(item: CanvasItem) -> bool:
+			return item is Label and is_over(item, sheet) and (PLACES.on_picture(item) * TEXTS.text_rect(item)).intersects(middle_of(view))
+		if seen and seen.all(func(piece: CanvasItem) -> bool: return is_over(sheet, piece)) and items.any(is_card):
+			return true
+	return false
+
+
+func is_over(item: CanvasItem, other: CanvasItem) -> bool:
+	var planes := [pieces.plane_of(item), pieces.plane_of(other)]
+	return item.is_greater_than(other) if planes[0] == planes[1] else planes[0] > planes[1]
 
 
 ## What the player reads and uses. Only what meets the screen: menus wait outside it, and lists scroll.
 func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 	var told: Array[Dictionary] = []
 	for item in items:
-		if not (item is Label or item is RichTextLabel or item is BaseButton or item is LineEdit or item is Range):
+		if not is_read(item):
 			continue
 		var control: Control = item
 		var text := TEXTS.text_of(control)
@@ -127,6 +150,10 @@ func controls(items: Array[CanvasItem], run: Node) -> Array[Dictionary]:
 				facts.rect = held
 		told.append(facts)
 	return told
+
+
+static func is_read(item: CanvasItem) -> bool:
+	return item is Label or item is RichTextLabel or item is BaseButton or item is LineEdit or item is Range
 
 
 ## A hand of cards sticks out below the screen, each with its name to be read, and comes up when it is pointed at.
@@ -167,9 +194,11 @@ func pushed_out(items: Array[CanvasItem], view: Rect2, run: Node, is_moment: boo
 	return told
 
 
-## What comes into the picture and leaves it as the camera moves: a sign, a name over a head. Without a camera it belongs to a
-## thing of the world, or moves.
+## What comes into the picture and leaves it: a sign or a name over a head as the camera moves, a banner that slides in. Without
+## a camera what belongs to a thing of the world.
 func is_in_world(item: CanvasItem, run: Node) -> bool:
+	if run.frame - moved.get(item.get_instance_id(), -LATELY) < LATELY:
+		return true
 	var layer := item.get_canvas_layer_node()
 	if item is BaseButton or (layer and not layer.follow_viewport_enabled):
 		return false
@@ -179,7 +208,7 @@ func is_in_world(item: CanvasItem, run: Node) -> bool:
 	var camera := viewport.get_camera_2d()
 	if camera:
 		return not camera.is_ancestor_of(item)
-	return pieces.owner_of(item) != item or run.frame - moved.get(item.get_instance_id(), -LATELY) < LATELY
+	return pieces.owner_of(item) != item
 
 
 ## To be called in each frame, with the frames until the next picture: what moves and fades is asked for no earlier than then.
@@ -192,18 +221,21 @@ func watch(run: Node, until_picture: int) -> void:
 		watch_fades(run)
 
 
-## Texts that rise from whom they belong to, and bars over those who walk, are known by that.
+## Texts that rise from whom they belong to, and bars over those who walk, are known by that, and so is a shop that slides in.
+## What a camera passes by is known already. A clock grows and a button pulses where it stands.
 func watch_texts(run: Node) -> void:
-	if run.get_viewport().get_camera_2d():
-		return
-	var is_first := texts.is_empty()
-	for type: String in ["Label", "RichTextLabel", "ProgressBar", "TextureProgressBar"]:
-		for text: Control in run.get_window().find_children("*", type, true, false):
-			var id := text.get_instance_id()
-			var place := text.get_global_rect().get_center()
-			if not place.is_equal_approx(texts.get(id, Vector2.INF)) and not is_first and run.frame > WATCHED:
-				moved[id] = run.frame
-			texts[id] = place
+	var has_camera: bool = run.get_viewport().get_camera_2d() != null
+	for item: Control in run.get_window().find_children("*", "Control", true, false):
+		if not is_read(item) or (has_camera and not item.get_canvas_layer_node()):
+			continue
+		var id := item.get_instance_id()
+		var place := PLACES.on_picture(item) * Rect2(Vector2.ZERO, item.size)
+		var before: Rect2 = texts.get(id, place)
+		var points := [place.position - before.position, place.end - before.end, place.get_center() - before.get_center()]
+		var stays := points.any(func(way: Vector2) -> bool: return way.length() < 0.5)
+		if not stays and run.frame > WATCHED: # until then containers put them in place
+			moved[id] = run.frame
+		texts[id] = place
 
 
 ## A screen that goes dark before the next room, or comes back from it. A night falls more slowly.

@@ -83,7 +83,7 @@ static func string_size(control: Control) -> Vector2:
 static func needed_size(control: Control) -> Vector2:
 	if control is RichTextLabel:
 		var cuts: bool = not control.scroll_active and not control.fit_content
-		return Vector2(0, control.get_content_height()) if cuts else Vector2.ZERO
+		return Vector2(control.size.x, control.get_content_height()) if cuts else Vector2.ZERO
 	if not cuts_text(control) or not "text" in control:
 		return Vector2.ZERO
 	return string_size(control) + Vector2(0.0 if wraps(control) else control.get_minimum_size().x, 0) # which is the border, where text is cut

@@ -16,8 +16,8 @@ const HIDES_SHARE = 0.15;
 
 const CUTOUT_KINDS = new Set(["character", "creature", "item", "prop", "vehicle"]);
 const BEHIND_PLAYER = new Set(["back", "objects", "decor_back"]);
-/** Whoever meets the player, and what bursts or is picked up there, may be in front for a moment. */
-const PASSES_BY = new Set(["character", "creature", "effect", "item"]);
+/** Whoever meets the player, and what bursts or is picked up there, may be in front for a moment; so is the cart they ride in. */
+const PASSES_BY = new Set(["character", "creature", "effect", "item", "vehicle"]);
 
 /** What in the screenshots looks wrong with the art. */
 export function artFindings(playtest: Playtest): Finding[] {

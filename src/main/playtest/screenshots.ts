@@ -140,7 +140,10 @@ const CLEAR = 64 * Math.sqrt(3);
 const WORDS_SHARE = 0.02;
 const WORDS_BOX = 0.05;
 
-/** Whether a game is made of texts: told at length, or laid out as a board. What else a screen says stands at its edges. */
+/**
+ * Whether a game is made of texts: told at length, laid out as a board, or a card between two chapters. What else a screen says
+ * stands at its edges.
+ */
 function isMadeOfWords({ width, height }: Raster, { controls = [], pieces = [] }: ScreenFacts): boolean {
   const words = controls.filter(isLabel).map(({ rect }) => rect);
   const isInMiddle = ([x, y, w, h]: PieceFacts["rect"]) =>
@@ -152,7 +155,8 @@ function isMadeOfWords({ width, height }: Raster, { controls = [], pieces = [] }
   };
   const share = (area: number) => area / (width * height);
   const isLong = share(words.reduce((sum, [, , w, h]) => sum + w * h, 0)) >= WORDS_SHARE;
-  return pieces.length === 0 && (isLong || (board.length > 0 && share(span(0) * span(1)) >= WORDS_BOX));
+  const isCard = board.length === words.length || share(span(0) * span(1)) >= WORDS_BOX;
+  return pieces.length === 0 && (isLong || (board.length > 0 && isCard));
 }
 
 /**
