@@ -70,6 +70,15 @@ const FIGHTER = `
 	var harness := get_node("/root/PlumoraHarness")
 	harness.probe("struck", func() -> Array: return struck)
 	harness.probe("shows", func() -> String: return sprite.animation)
+	var guard := AnimatedSprite2D.new()
+	guard.sprite_frames = SpriteFrames.new()
+	for name: String in ["idle_up", "hurt_down", "hurt_up"]:
+		guard.sprite_frames.add_animation(name)
+		guard.sprite_frames.add_frame(name, PlaceholderTexture2D.new())
+	guard.play("idle_up")
+	add_child(guard)
+	Art.play(guard, "hurt")
+	harness.probe("guard_shows", func() -> String: return guard.animation)
 `;
 
 const BAT = `extends CharacterBody2D
@@ -81,7 +90,7 @@ func _ready() -> void:
 	add_child(shape)
 `;
 
-test("seen from above, an attack shows and lands ahead, also when it is drawn from one side alone", async () => {
+test("seen from above, an attack shows and lands ahead, however many sides it is drawn from and whether or not one is named", async () => {
   const hero = TAUGHT_DESIGN.board.find(({ key }) => key === "cave_rat");
   const board = GARDEN_DESIGN.board.map((object) =>
     object.key === "hero" && hero ? { ...object, image: hero.image, animations: hero.animations } : object,
@@ -97,7 +106,7 @@ test("seen from above, an attack shows and lands ahead, also when it is drawn fr
   };
   const steps = [
     { do: "wait", seconds: 0.1 },
-    { do: "expect", expr: "shows == 'bite'" },
+    { do: "expect", expr: "shows == 'bite' and guard_shows == 'hurt_up'" },
     { do: "wait", seconds: 0.6 },
     { do: "expect", expr: "shows == 'idle' and struck == [0]" },
   ];

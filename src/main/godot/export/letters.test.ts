@@ -23,7 +23,7 @@ test("a game has the letters that its title, its code and its dialogue are in, a
   const dir = await mkdtemp(join(tmpdir(), "letters-"));
   const fonts = async () => (await filesUnder(join(dir, "assets"))).filter((file) => file.endsWith(".woff2"));
   await mkdir(join(dir, "game", "dialogue"), { recursive: true });
-  await writeFile(join(dir, "game", "hud.gd"), 'label.text = "♥"');
+  await writeFile(join(dir, "game", "hud.gd"), 'label.text = "\\u2665"');
   await writeFile(join(dir, "game", "dialogue", "mira.json"), '{ "start": [{ "who": "mira", "say": "りんご" }] }');
   await syncLetters(dir, "resources/game", { ...emptyDesign(), title: "불" });
   expect(await fonts()).toEqual(["japanese", "korean", "signs"].map((name) => `fonts/letters/${name}.woff2`));

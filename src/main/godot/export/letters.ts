@@ -71,5 +71,6 @@ async function textsOf(game: string, { title, board, characters }: Design): Prom
     const size = (await stat(file).catch(() => null))?.size ?? 0; // it may vanish meanwhile
     return size <= MOST_READ ? await readFile(file, "utf8").catch(() => "") : "";
   });
-  return [...texts, ...(await Promise.all(read))].join("\n");
+  const all = [...texts, ...(await Promise.all(read))].join("\n");
+  return all.replace(/\\u([\da-f]{4})/gi, (_, code) => String.fromCharCode(Number.parseInt(code, 16))); // "\u2665" for "♥"
 }

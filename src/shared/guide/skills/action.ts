@@ -100,7 +100,7 @@ The art
     static func play(sprite: Node2D, animation: String) -> void:
     	var animated := sprite as AnimatedSprite2D
     	if animated:
-    		animation = known(animated.sprite_frames, animation)
+    		animation = known(animated, animation)
     	if not animated or not animated.sprite_frames.has_animation(animation):
     		return
     	var now := animated.animation
@@ -112,10 +112,12 @@ The art
     		animated.play(animation)
 
     ## Who is drawn from one side alone has "walk" in place of walk_side, walk_up and walk_down; who only runs, runs for a walk.
-    static func known(frames: SpriteFrames, animation: String) -> String:
+    ## Who has three views and is told none keeps to the one that shows.
+    static func known(sprite: AnimatedSprite2D, animation: String) -> String:
     	var other := animation.replace("walk", "run") if "walk" in animation else animation.replace("run", "walk")
-    	for name: String in [animation, animation.rsplit("_", true, 1)[0], other, other.rsplit("_", true, 1)[0]]:
-    		if frames.has_animation(name):
+    	var view := "_" + sprite.animation.rsplit("_", true, 1)[-1]
+    	for name: String in [animation, animation.rsplit("_", true, 1)[0], other, other.rsplit("_", true, 1)[0], animation + view, other + view]:
+    		if sprite.sprite_frames.has_animation(name):
     			return name
     	return animation
 
@@ -126,8 +128,11 @@ The art
 
     ## When an event comes in an animation, in seconds. One that isn't marked, or not drawn yet, comes at the time given.
     static func time_of(sprite: Node2D, animation: String, event: String, unmarked := 0.2) -> float:
-    	var frames: SpriteFrames = sprite.sprite_frames if sprite is AnimatedSprite2D else SpriteFrames.new()
-    	animation = known(frames, animation)
+    	var animated := sprite as AnimatedSprite2D
+    	if not animated:
+    		return unmarked
+    	var frames := animated.sprite_frames
+    	animation = known(animated, animation)
     	for mark: Dictionary in frames.get_meta("events", {}).get(animation, []):
     		if mark.type == event:
     			var before := range(mark.frame).map(func(frame: int) -> float: return frames.get_frame_duration(animation, frame))
@@ -494,7 +499,7 @@ Check: a scenario that walks up to an enemy, presses attack, and expects its hea
     body: `An enemy is a small state machine that the player can learn: idle or patrol, notice, chase or keep its distance, telegraph, attack, recover, hurt, dead.
 
 - First look up how shipped games do it (search_wiki: enemy AI, enemy attacks and telegraphs, the named game's own enemy): senses, ranges, telegraph times and turn-taking are the best figures to start from.
-- Form: a match on the state in _physics_process, and a function that enters a state: it plays its animation (idle, walk, telegraph, attack, hurt, death) and starts its timer.
+- Form: a match on the state in _physics_process, and a function that enters a state: it plays its animation (idle, walk, telegraph, attack, hurt, death; from above with the view it faces: "walk_" + view, as the player's) and starts its timer.
 - Senses: sight has a range in cells and stops at walls (a RayCast2D); hearing, if you like, for noises the player makes. Between noticing and chasing lie 0.2 to 0.5 s, shown by a "!" or a turn.
 - Telegraphs: every attack gives a warning that one can react to, 0.4 to 0.9 s before a blow, a visible aim before a shot, with its animation and a sound. The blow itself is a Strike (combat).
 - Ranges fit the screen: an enemy shoots only from where the player can see it, from half a screen away at most. Shots out of nowhere are a fault.
