@@ -118,7 +118,7 @@ func _ready() -> void:
 	var main := get_node("/root/Main")
 	var cell := func() -> Vector2i: return main.level.cell_at(main.player.position)
 	get_node("/root/PlumoraHarness").probe("cell", cell)
-	get_node("/root/PlumoraHarness").probe("path", func() -> String: return main.level.rows[2])
+	get_node("/root/PlumoraHarness").probe("path", func() -> String: return main.level.rows[2] + main.level.rows[4].right(1))
 	get_node("/root/PlumoraHarness").probe("hero_top", func() -> float: return main.player.position.y - PlumoraScale.PLAYER_SIZE.y)
 `;
 
@@ -127,7 +127,7 @@ const ISLE = `
 #..........#
 #..P..gTg..#
 #..........#
-############`;
+###########T`;
 
 test("isometric: a cell that is pointed at is found on the turned floor, and its edge can't be crossed", async () => {
   const { files } = await taughtGame({ ...GARDEN_DESIGN, style: { ...GARDEN_DESIGN.style, camera: "isometric" } });
@@ -142,7 +142,7 @@ test("isometric: a cell that is pointed at is found on the turned floor, and its
   };
   const steps = [
     { do: "wait", seconds: 0.1 },
-    { do: "expect", expr: "cell == Vector2i(3, 2) and path == '#.....ggg..#'" }, // no hole under the tree
+    { do: "expect", expr: "cell == Vector2i(3, 2) and path == '#.....ggg..#.'" }, // no hole under one tree, no path under the other
     { do: "press", action: "move_up", hold: 2 }, // to the upper corner, along its side
     { do: "wait", seconds: 2 },
     { do: "expect", expr: "cell == Vector2i(1, 1) and hero_top > 0" }, // the camera goes no higher than 0

@@ -93,8 +93,9 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
 
     ## What goes on beneath a thing: the floor on two of its sides.
     func floor_under(cell: Vector2i) -> String:
+    	var sides := EDGES.values().map(func(way: Vector2i) -> String: return letter_at(cell + way))
     	for letter: String in FLOORS:
-    		if EDGES.values().filter(func(way: Vector2i) -> bool: return is_solid(cell + way, letter)).size() > 1:
+    		if letter in sides and sides.count(letter) + sides.count("") > 1: # a path goes on to the edge
     			return letter
     	return "."
 
@@ -148,9 +149,14 @@ Here # is solid ground, = a one-way platform, P the player's start, 1 to 9 the w
     		fit.call()
     		get_viewport().size_changed.connect(fit))
 
-    func is_solid(cell: Vector2i, letter := "#") -> bool:
+    ## What a cell holds: nothing beyond the level.
+    func letter_at(cell: Vector2i) -> String:
     	var inside := cell.y >= 0 and cell.y < rows.size() and cell.x >= 0 and cell.x < rows[cell.y].length()
-    	return not inside or rows[cell.y][cell.x] == letter
+    	return rows[cell.y][cell.x] if inside else ""
+
+    ## Beyond the level everything goes on.
+    func is_solid(cell: Vector2i, letter := "#") -> bool:
+    	return letter_at(cell) in [letter, ""]
 
     ## Which neighbours of a cell are of its kind. A corner counts only between two such edges.
     func mask(cell: Vector2i, letter := "#") -> int:
@@ -263,7 +269,7 @@ Terrain
 
 Backgrounds: BACKDROP hangs the pictures of background objects behind the level in Parallax2D nodes, each as fast as its backdrop says: a sky, and before it far, mid and near ones that one sees through; front hangs before the player. The back wall of a hall, cave or cellar is one of depth stage with a scroll of its own, whose looks ask for a wall that fills the picture, evenly lit and without a floor. A dark level adds a CanvasModulate; the lamps are the lights that objects have in the design (and PointLight2D nodes of your own), which shade the objects' lit textures. The project's background colour stays as bright as it is, so lay ground or a background over all of it.
 
-Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere. Where levels are left by walking out at the side, leave out close_sides.
+Switching levels: the main scene's go_to (project-layout) frees one level and builds the next. A door calls it with the level's name and the way in, by go_to.call_deferred, since the engine allows no new bodies while it reports a collision. The same function lets run_game start anywhere. The player is made anew each time: health and whatever else should last stands in Save.values. Where levels are left by walking out at the side, leave out close_sides.
 
 Rooms from reference games: search_library, category rooms, shows their shapes. Build rooms of this game's own (level-design).
 
