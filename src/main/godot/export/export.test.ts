@@ -11,6 +11,7 @@ import { soundAt } from "../../sound/testing/sounds.ts";
 import { encodePcmWav, wavInfo } from "../../sound/wav.ts";
 import { contentHash } from "../project/content-hash.ts";
 import { filesUnder } from "../project/files.ts";
+import { syncScale } from "../project/scale-script.ts";
 import { syncAssets } from "./art.ts";
 import { syncData } from "./data.ts";
 import { soundPreview, syncSounds } from "./sounds.ts";
@@ -124,13 +125,16 @@ test("what a failed export or an earlier studio has written isn't taken for the 
   await expect(syncAssets(dir, designOf({ board }), pictures)).rejects.toThrow('"wasp"');
   for (const key of ["ant", "bee", "wasp"]) await paint(key, 30, 30);
   const design = designOf({ board });
+  await syncScale(dir, design);
   const assets = await syncAssets(dir, design, pictures);
   await syncData(dir, design, { assets, sounds: [] });
   await rm(join(dir, ".plumora/written.json")); // earlier studios had none
-  for (const path of ["assets/wasp.png", "data/tuning.json", "icon.png"]) await put(path, "the user's");
+  const theirs = ["assets/wasp.png", "data/tuning.json", "icon.png", "plumora/scale.gd"];
+  for (const path of theirs) await put(path, "the user's");
   for (const key of ["ant", "bee", "wasp"]) await paint(key, 40, 40);
+  await syncScale(dir, design);
   await syncData(dir, { ...design, title: "Ants" }, { assets: await syncAssets(dir, design, pictures), sounds: [] });
-  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(["assets/wasp.png", "data/tuning.json", "icon.png"]);
+  expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(theirs);
 });
 
 test("a list of files that came with a game removes nothing outside the studio's own folders", async () => {

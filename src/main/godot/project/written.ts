@@ -24,6 +24,9 @@ export type Prints = Readonly<Record<string, string | null>>;
 type Settings = Readonly<Record<string, string>>;
 type Written = { files: Prints; settings: Settings };
 
+/** What a design makes of sizes and speeds. It lies among what the studio ships, and people tune it. */
+const SCALE = "plumora/scale.gd";
+
 /** Where copies of the user's files are kept: in there no build takes them along. */
 const KEPT = "kept";
 
@@ -106,10 +109,12 @@ async function found(game: string): Promise<Prints> {
   );
   const timeOf = async (path: string) => (await stat(join(game, path)).catch(() => null))?.mtimeMs ?? 0;
   const listedAt = await timeOf("data/manifest.json");
-  const data = (await filesIn(game, "data")).map(async (path) => ((await timeOf(path)) <= listedAt ? [path] : []));
-  const shipped = [filesIn(game, "plumora"), filesIn(game, "assets/fonts")];
+  const designed = [...(await filesIn(game, "data")), SCALE];
+  const dated = designed.map(async (path) => ((await timeOf(path)) <= listedAt ? [path] : []));
+  const shipped = [...(await filesIn(game, "plumora")), ...(await filesIn(game, "assets/fonts"))];
+  const others = shipped.filter((path) => path !== SCALE);
   const prints: Record<string, string> = {};
-  for (const path of (await Promise.all([...asLeft, ...data, ...shipped])).flat()) {
+  for (const path of [...others, ...(await Promise.all([...asLeft, ...dated])).flat()]) {
     const content = await readFile(await refuseWayOut(game, path)).catch(() => null);
     if (content) prints[path] = printOf(content);
   }
