@@ -43,8 +43,12 @@ export function hasGreyFeet(concept: Raster): boolean {
  * would stand on a grey disc, with white between its legs.
  */
 export function liftShadow(picture: Raster, ground: Rgb): void {
-  const { width, height, data } = picture;
-  const highest = Math.floor((1 - SHADOW_HEIGHT) * height) * width;
+  const { width } = picture;
+  const begin = Math.floor((1 - SHADOW_HEIGHT) * picture.height);
+  const top = Math.max(0, begin - RIM); // with the outline of what stands in the shadow
+  const height = picture.height - top;
+  const data = picture.data.subarray(top * width * 4);
+  const highest = (begin - top) * width;
   const seen = new Uint8Array(width * height);
   const queue = new Int32Array(width * height);
   const accept = (pixel: number) => {
@@ -54,9 +58,9 @@ export function liftShadow(picture: Raster, ground: Rgb): void {
   };
   let count = 0;
   for (let pixel = (height - 1) * width; pixel < width * height; pixel++) if (accept(pixel)) queue[count++] = pixel;
-  const shade = queue.subarray(0, spread(picture, queue, count, accept));
+  const shade = queue.subarray(0, spread({ width, height }, queue, count, accept));
   const figure = seen.map((isSeen) => 1 - isSeen);
-  const rim = edgeBand(picture, figure, RIM);
+  const rim = edgeBand({ width, height }, figure, RIM);
   const before = data.slice();
   for (const pixel of shade) {
     // Beside the figure some of its outline is in the shadow, and only becomes lighter by what lies around it.

@@ -223,7 +223,13 @@ function between(nodes: Float32Array, { across, down, side }: Cells, { width, he
   const places = Array.from({ length: width }, (_, x) => Math.min(across - 1, Math.max(0, (x + 0.5) / side - 0.5)));
   const lefts = Int32Array.from(places, (place) => Math.floor(place) * 3);
   const shares = Float32Array.from(places, (place) => place - Math.floor(place));
+  const alike = Math.max(1, side >> 3); // so many rows differ by less than a level
   for (let y = 0, at = 0; y < height; y++) {
+    if (y % alike !== 0) {
+      out.copyWithin(at, at - width * 4, at);
+      at += width * 4;
+      continue;
+    }
     const place = Math.min(down - 1, Math.max(0, (y + 0.5) / side - 0.5));
     const upper = Math.floor(place) * across * 3;
     const lower = Math.min(down - 1, Math.floor(place) + 1) * across * 3;
@@ -255,33 +261,40 @@ export function evenGround(picture: Raster, colour: Rgb): Ground {
   };
 }
 
-/** The part of a picture that isn't plain backdrop, with a margin: all that the dear steps have to look at. */
+/** One pixel of so many is looked at, in each row others, so that no thin line is missed. */
+const SPARSE = 5;
+const SHIFT = 2;
+
+/**
+ * The part of a picture that isn't plain backdrop, with a margin: all that the dear steps have to look at. `data` may
+ * be four bytes when that is the same everywhere.
+ */
 export function figureArea(
   { width, height, data }: Raster,
-  { data: behind, near }: Ground,
+  { data: behind, near, cell }: Pick<Ground, "data" | "near" | "cell">,
   margin: number,
 ): Box | null {
+  const step = behind.length === 4 ? 0 : 1;
   let [left, right, top, bottom] = [width, -1, -1, -1];
-  const isFigure = (pixel: number) => {
-    const at = pixel * 4;
-    const [r, g, b] = [data[at]! - behind[at]!, data[at + 1]! - behind[at + 1]!, data[at + 2]! - behind[at + 2]!];
-    return r * r + g * g + b * b >= near * near;
-  };
   for (let y = 0; y < height; y++) {
-    const row = y * width;
-    let x = 0;
-    while (x < width && !isFigure(row + x)) x++;
-    if (x === width) continue;
-    if (top < 0) top = y;
-    bottom = y;
-    left = Math.min(left, x);
-    let last = width - 1;
-    while (last > right && !isFigure(row + last)) last--;
-    right = Math.max(right, last);
+    for (let x = (y * SHIFT) % SPARSE; x < width; x += SPARSE) {
+      const at = (y * width + x) * 4;
+      const k = at * step;
+      const [r, g, b] = [data[at]! - behind[k]!, data[at + 1]! - behind[k + 1]!, data[at + 2]! - behind[k + 2]!];
+      if (r * r + g * g + b * b < near * near) continue;
+      if (top < 0) top = y;
+      bottom = y;
+      if (x < left) left = x;
+      if (x < right)
+        x += Math.floor((right - x) / SPARSE) * SPARSE; // what lies between is known to be inside
+      else right = x;
+    }
   }
   if (top < 0) return null;
-  const [x, y] = [Math.max(0, left - margin), Math.max(0, top - margin)];
-  return { x, y, w: Math.min(width, right + 1 + margin) - x, h: Math.min(height, bottom + 1 + margin) - y };
+  const around = margin + SPARSE - 1;
+  // The same cells as in the whole picture, or chance would decide how small things lie in them.
+  const [x, y] = [left, top].map((side) => Math.floor(Math.max(0, side - around) / cell) * cell) as [number, number];
+  return { x, y, w: Math.min(width, right + 1 + around) - x, h: Math.min(height, bottom + 1 + around) - y };
 }
 
 /** What lies behind a part of the picture. */

@@ -158,37 +158,41 @@ const GONE = 0.02;
 const READABLE = 0.08;
 
 /** Light is followed on to what stands in it while a pixel has so much of the key's cast. */
-const LEAST_SHOWN = 0.04;
+const LEAST_SHOWN = 0.04 * 255;
+
+type Lit = {
+  ground: Ground;
+  owners: Uint8Array;
+  casts: Uint8Array;
+  out: Raster;
+  /** From `lightColours` of the cells. */
+  lights: Float32Array;
+  cells: Cells;
+};
 
 /**
  * Makes light as clear as it is. What stands in it becomes the figure's again, and gets the light for its backdrop.
  */
-export function unmixLights(
-  picture: Raster,
-  ground: Ground,
-  owners: Uint8Array,
-  out: Raster,
-  lightAt: (pixel: number) => Float32Array,
-  castOf: (pixel: number) => number,
-): void {
-  const { data } = picture;
+export function unmixLights(picture: Raster, { ground, owners, casts, out, lights, cells }: Lit): void {
+  const { width, data } = picture;
   const behind = ground.data;
   const queue = new Int32Array(owners.length);
   const rings = new Uint8Array(owners.length);
-  spread(picture, queue, collect(owners, queue), (pixel, from) => {
-    if (owners[pixel] !== FIGURE || rings[from]! >= FURTHEST || castOf(pixel) < LEAST_SHOWN) return false;
+  const end = spread(picture, queue, collect(owners, queue), (pixel, from) => {
+    if (owners[pixel] !== FIGURE || rings[from]! >= FURTHEST || casts[pixel]! < LEAST_SHOWN) return false;
     owners[pixel] = LIGHT;
     rings[pixel] = rings[from]! + 1;
     return true;
   });
-  for (let pixel = 0, at = 0; pixel < owners.length; pixel++, at += 4) {
-    if (owners[pixel] !== LIGHT) continue;
-    const light = lightAt(pixel);
-    const weight = light[3]!;
+  for (const pixel of queue.subarray(0, end)) {
+    const [at, y] = [pixel * 4, Math.floor(pixel / width)];
+    const [column, row] = [Math.floor((pixel - y * width) / cells.side), Math.floor(y / cells.side)];
+    const light = (row * cells.picture.width + column) * 4;
+    const weight = lights[light + 3]!;
     const [R, G, B] = [
-      light[0]! / weight - behind[at]!,
-      light[1]! / weight - behind[at + 1]!,
-      light[2]! / weight - behind[at + 2]!,
+      lights[light]! / weight - behind[at]!,
+      lights[light + 1]! / weight - behind[at + 1]!,
+      lights[light + 2]! / weight - behind[at + 2]!,
     ];
     const [r, g, b] = [data[at]! - behind[at]!, data[at + 1]! - behind[at + 1]!, data[at + 2]! - behind[at + 2]!];
     const share = Math.min(1, Math.max(0, (r * R + g * G + b * B) / Math.max(1, R * R + G * G + B * B)));
@@ -198,7 +202,7 @@ export function unmixLights(
       continue;
     }
     for (let c = 0; c < 3; c++) {
-      out.data[at + c] = Math.min(255, Math.max(0, Math.round(light[c]! / weight + share * rest[c]!)));
+      out.data[at + c] = Math.min(255, Math.max(0, Math.round(lights[light + c]! / weight + share * rest[c]!)));
       behind[at + c] = data[at + c]!;
     }
     out.data[at + 3] = Math.round(255 * share * Math.min(1, Math.max(0, (share - GONE) / (READABLE - GONE))));
