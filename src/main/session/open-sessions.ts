@@ -51,10 +51,8 @@ export class OpenSessions {
   async refreshed(id: string): Promise<ProjectSession> {
     const session = await this.session(id);
     if (await session.refresh()) return session;
-    const isGone = !(await exists(dataPath(session.dir)));
     // The drive that it is on may come back: until then its latest changes are only here.
-    if (session.refusal === null && (await session.unsaved()) !== null) return session;
-    if (isGone) session.markGone(); // first, or an edit could still be taken that nobody saves
+    if (!(await session.letGo())) return session;
     if ((await this.find(id)) === session) await this.close(id);
     return this.session(id); // fails, unless the folder has come back
   }

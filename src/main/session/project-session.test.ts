@@ -330,6 +330,21 @@ test("a game keeps what isn't saved yet while the drive that it is on is away", 
   expect((await stored("light")).title).toBe("Dusk");
 });
 
+test("a game keeps an edit that comes just as its drive is found to be away", async () => {
+  const session = await sessions.session("light");
+  await moveFolder(session.dir, join(root, "away"));
+  const unsaved = session.unsaved.bind(session);
+  vi.spyOn(session, "unsaved").mockImplementationOnce(async () => {
+    const reason = await unsaved();
+    expect(await session.edit(rename("Dusk"))).toMatchObject({ ok: true });
+    return reason;
+  });
+  expect(await sessions.refreshed("light")).toBe(session);
+  await moveFolder(join(root, "away"), session.dir);
+  await sessions.close("light");
+  expect((await stored("light")).title).toBe("Dusk");
+});
+
 test("a game whose drive is away isn't closed by a deletion that can't be", async () => {
   const session = await sessions.session("light");
   await moveFolder(session.dir, join(root, "away"));

@@ -480,6 +480,16 @@ export class ProjectSession {
     await this.#unlock();
   }
 
+  /** Takes no more edits, if all of it is on the disk: what is answered now could have its folder gone before it is saved. */
+  async letGo(): Promise<boolean> {
+    if (this.#state === "open" && (await this.unsaved()) !== null) return false;
+    return this.exclusive(async () => {
+      if (this.#state === "open" && (await this.#saver.unsaved()) !== null) return false; // an edit has come meanwhile
+      this.#state = (await exists(dataPath(this.dir))) ? "closed" : "gone";
+      return true;
+    });
+  }
+
   /** The game was deleted: no late write may bring its folder back. */
   markGone(): void {
     this.#state = "gone";

@@ -47,6 +47,29 @@ export const stepsBack = () =>
     },
   });
 
+/**
+ * The editor's history, minding what is changed along with a step back or forth, as this page does: by itself it tells only
+ * the way that leads back, and every step further on would take out or put in words beside their place.
+ */
+export function minding(history: Plugin): Plugin {
+  const { spec } = history;
+  const state = spec.state as NonNullable<typeof spec.state>;
+  return new Plugin({
+    ...spec,
+    state: {
+      ...state,
+      apply(tr, ...states) {
+        const next = state.apply.call(this, tr, ...states);
+        const step = tr.getMeta("appendedTransaction")?.getMeta(history);
+        if (!step || !tr.docChanged) return next;
+        const onwards = step.redo ? "undone" : "done";
+        next[onwards] = next[onwards].addMaps(tr.mapping.maps);
+        return next;
+      },
+    },
+  });
+}
+
 const wordsIn = (doc: Node, { from, to }: Range) => doc.textBetween(from, to, "\n", "\n");
 
 /** Where something new stands, once all is changed. */
