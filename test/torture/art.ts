@@ -90,9 +90,13 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome &
   let id = "";
   let arrivals: Arrivals | undefined;
   const removed: BoardNode[] = [];
+  let hardship: Hardship = "none";
+  let isElsewhere = false;
   for (;;) {
     const fullDisk = join(user.userData, "the disk is full");
-    const hardship = id ? await passTime(user, server, join(user.projects, id, ".plumora", "paid")) : "none";
+    const isOther = hardship === "another account";
+    const next = isElsewhere ? HARDSHIPS.filter((one) => (one === "another account") !== isOther) : HARDSHIPS;
+    if (id) hardship = await passTime(user, server, join(user.projects, id, ".plumora", "paid"), next);
     const studio = await startStudio(user, {
       PLUMORA_ACCOUNT_SERVER: server.url,
       NODE_OPTIONS: `--require=${resolve("test/torture/full-disk.cjs")}`,
@@ -117,8 +121,11 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome &
     ]);
     const endedAt = await ending.stop();
     const isDone = endedAt === null;
+    isElsewhere = isDone && priced === ELSEWHERE;
     if (isDone) {
-      if (typeof priced !== "number") throw new Error(`the studio failed: ${studio.output()}`, { cause: priced });
+      if (typeof priced !== "number" && !isElsewhere) {
+        throw new Error(`the studio failed: ${studio.output()}\n${log.join("\n")}`, { cause: priced });
+      }
       await studio.quit();
     }
     const arrived = (await arrivals?.sinceLast()) ?? 0;
@@ -134,7 +141,11 @@ async function makeGame(user: Folders, server: AccountServer, outcome: Outcome &
     outcome.surplus += lost.filter(({ age }) => age > ARRIVING_MS).length;
     log.push(...calls.map(({ age, what }, at) => `  ${at < arrived ? "    " : "lost"} ${age} ms old: ${what}`));
     if (!isFine) log.push(`  ${hardship}`);
-    log.push(isDone ? "  done" : studio.process.signalCode ? "  killed" : "  quit");
+    log.push(isElsewhere ? `  ${ELSEWHERE}` : isDone ? "  done" : studio.process.signalCode ? "  killed" : "  quit");
+    if (isElsewhere) {
+      count("the other account's");
+      continue;
+    }
     if (isDone) {
       server.trouble.clips = null;
       arrivals?.watcher.close();
@@ -157,10 +168,16 @@ function count(hardship: string): void {
 
 const HARDSHIP_MS = 8000;
 const HARDSHIPS = ["none", "none", "none", "another account", "busy", "pending"] as const;
+type Hardship = (typeof HARDSHIPS)[number];
 
 /** Up to 35 days go by, and for as long as the next studio runs, something may keep its clips from it. */
-async function passTime(user: Folders, server: AccountServer, paid: string) {
-  const hardship = HARDSHIPS[Math.floor(Math.random() * HARDSHIPS.length)] ?? "none";
+async function passTime(
+  user: Folders,
+  server: AccountServer,
+  paid: string,
+  hardships: readonly Hardship[],
+): Promise<Hardship> {
+  const hardship = hardships[Math.floor(Math.random() * hardships.length)] ?? "none";
   server.trouble.clips = hardship === "busy" || hardship === "pending" ? hardship : null;
   await signIn(user, server, hardship === "another account" ? "staff" : "free");
   if (hardship !== "none") count(hardship);
@@ -246,8 +263,11 @@ async function newGame({ page }: Studio): Promise<string> {
   return id;
 }
 
+/** All that is missing was ordered on the account that isn't signed in: only there it can be had. */
+const ELSEWHERE = "the rest is the other account's";
+
 /** Asks for whatever the game lacks, as soon as it is open, until it has everything. Gives how many paid calls that takes. */
-async function makeAll({ page }: Studio, id: string, world: World): Promise<number> {
+async function makeAll({ page }: Studio, id: string, world: World): Promise<number | typeof ELSEWHERE> {
   const call = (name: string, ...args: unknown[]) =>
     page.evaluate(`plumora.${name}(${[id, ...args].map((arg) => JSON.stringify(arg)).join()})`);
   const isLookAsked = async () => {
@@ -258,6 +278,7 @@ async function makeAll({ page }: Studio, id: string, world: World): Promise<numb
   const edit = (change: Edit) => call("project.edit", change);
   await endTrouble(world, edit);
   let missing = "";
+  let told: (string | undefined)[] = [];
   for (let since = Date.now(); Date.now() - since < LIMIT_MS; await wait(200)) {
     if (Math.random() < 0.1) {
       await makeTrouble(world, (await call("projects.open")) as ProjectState, edit);
@@ -272,10 +293,12 @@ async function makeAll({ page }: Studio, id: string, world: World): Promise<numb
     if (asks.length === 0 && state.generating.length === 0) return callsFor(state.design);
     if (asks[0]?.[0] === LOOK && (await isLookAsked())) continue;
     const answers = (await Promise.all(asks.map((ask) => call(...ask)))).flat() as { ok: boolean; error?: string }[];
-    const errors = answers.flatMap(({ error }) => (error && !EXPECTED.test(error) ? [error] : []));
+    told = answers.map(({ error }) => error);
+    if (told.length > 0 && told.every((error) => error?.includes("another Plumora account"))) return ELSEWHERE;
+    const errors = told.flatMap((error) => (error && !EXPECTED.test(error) ? [error] : []));
     if (errors.length > 0) console.log(`  ${errors.join("; ")}`);
   }
-  throw new Error(`the game is never done: ${missing}`);
+  throw new Error(`the game is never done: ${missing} ${told.join("; ")}`);
 }
 
 const EXPECTED = /already|busy|disk is full|no object with id|Couldn't reach|another Plumora account|having trouble/;
