@@ -140,6 +140,7 @@ test("an app that connects over HTTP opens its game again after a new start, and
   // Another of the same name can't be told from it: it may be the one that goes on.
   expect(await ask(await greet(deps), "rename_game", { title: "Wrong" })).toMatch(/call open_game again/);
   await ask(again, "open_game", { game: "light" });
+  await greet(deps, "codex-mcp-client", sessionOf(client)); // some listen again only after a while
   expect(await ask(await greet(deps), "rename_game", { title: "Fresh" })).toBe('Named the game "Fresh".');
   await ask(again, "rename_game", { title: "Dusk" });
   const titles = ["shown", "light"].map(async (id) => (await deps.sessions.session(id)).design.title);

@@ -197,8 +197,9 @@ export class McpHost {
         this.#tell();
       },
       onGame: async (id) => {
-        if (hasToSay && session.caller.opened !== null) this.#apps.saidGame(session.caller.name);
-        hasToSay &&= session.caller.opened === null;
+        const says = hasToSay && session.caller.opened !== null;
+        hasToSay &&= !says;
+        if (says) await this.#apps.saidGame(session.caller.name);
         await keepGame(id);
       },
       onClose: (id) => {

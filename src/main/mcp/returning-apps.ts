@@ -34,7 +34,7 @@ export class ReturningApps {
   async cutOff(cut: readonly { session: string; app: string; hasSaid: boolean }[]): Promise<void> {
     const sessions = await this.#read();
     for (const { session, app, hasSaid } of cut) {
-      if (!hasSaid) this.saidGame(app); // it goes on from one of those: they are the same app
+      if (!hasSaid) await this.saidGame(app); // it goes on from one of those: they are the same app
       this.#back.set(session, app);
     }
     if (this.#back.size > 0) await this.#write(sessions);
@@ -46,11 +46,12 @@ export class ReturningApps {
   }
 
   /** An app has said which game it means. Another of its name may have come back, too, and has to say so itself. */
-  saidGame(app: string): void {
+  async saidGame(app: string): Promise<void> {
+    const sessions = await this.#read();
     const session = [...this.#back].find(([, name]) => name === app)?.[0];
     if (session === undefined) return;
     this.#back.delete(session);
-    void this.#read().then((sessions) => sessions.delete(session)); // its listening connection may yet come back by itself
+    sessions.delete(session); // its listening connection may yet come back by itself
   }
 
   /**
