@@ -94,6 +94,8 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
 
   expect(await ask("edit_file", { path: "game/main.gd", find: "oops\n", replace: "" })).toBe("Edited game/main.gd.");
   expect(await ask("check_game")).toBe("No errors.");
+  await ask("run_game", { seconds: 1, scenario: { steps: [{ do: "expect", expr: "hp == 9", label: "a shield" }] } });
+  expect(await ask("finish_request", { summary: "A fox" })).toMatch(/^Failed: Not finished yet:\n.*breaks the game/);
   const run = await studio.call("run_game", { seconds: 90, scenario: { steps } }, { name: "Claude" });
   expect(run).toMatchObject({
     text: expect.stringMatching(/^Playtest · 1 problem\n- The picture is flat.*\nPassed: .*the screen at 16:9, 16:10/),
@@ -119,6 +121,9 @@ test("an AI app writes a game, plays it and finishes it, and the window follows"
     "The game doesn't compile yet (1 error).",
     "Edited game/main.gd",
     "Checked: no errors",
+    "Played 1s (seed 1): no errors, 0/1 checks passed",
+    "Final check",
+    "The last playtest found a problem that breaks the game.",
     "Played 90s (seed 1): no errors, 0/0 checks passed",
   ]);
 

@@ -4,6 +4,7 @@ import type { EditOrigin } from "../../shared/history.ts";
 import { isRecord, recordOf } from "../../shared/record.ts";
 import { answeredIn } from "../../shared/reply.ts";
 import type { Effect, ToolOutput } from "../../shared/tools/tool.ts";
+import { BREAKS, BROKEN } from "../playtest/finding.ts";
 
 /** One call of a tool, as it counts toward the goal. */
 export type CallNote = { name: string; effect: Effect; output: ToolOutput };
@@ -11,8 +12,6 @@ export type CallNote = { name: string; effect: Effect; output: ToolOutput };
 const CODE_TOOLS: ReadonlySet<string> = new Set(["write_file", "edit_file", "delete_file", "configure_project"]);
 const PLAY_TOOLS: ReadonlySet<string> = new Set(["run_game", "play_do"]);
 const CHANGES: ReadonlySet<Effect> = new Set<Effect>(["write", "destructive", "costs"]);
-/** Such a problem breaks the game. */
-const BREAKS = 3;
 
 /** Nothing that the chat did before its reply counts. Times are in milliseconds since the epoch. */
 export class Goal {
@@ -78,7 +77,7 @@ export function notDone(goal: Goal, { signature, inGame }: { signature: boolean;
       "You changed the game's code and haven't played it since: run_game with screenshots so it exercises what you changed, then fix what the report and the pictures show.",
     );
   } else if (codeAt && worst >= BREAKS) {
-    missing.push("Your last playtest found a problem that breaks the game: fix it and play again.");
+    missing.push(BROKEN);
   }
   if (artAt && inGame && sawGameAt < artAt) {
     missing.push(

@@ -11,6 +11,10 @@ export type Finding = {
   text: string;
 };
 
+/** The severity of a problem that breaks the game, and what an agent hears that would finish over one. */
+export const BREAKS = 3;
+export const BROKEN = "Your last playtest found a problem that breaks the game: fix it and play again.";
+
 export function percent(share: number): number {
   return Math.round(share * 100);
 }

@@ -4,6 +4,7 @@ import type { BuildLogEntry } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
 import { exists, inPlainWords, makeDataFolder, removeData } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
+import { BROKEN } from "../../playtest/finding.ts";
 import { codeHash } from "../project/code-hash.ts";
 import { commitAll } from "../project/commits.ts";
 import type { Shot } from "../runs/play.ts";
@@ -12,14 +13,14 @@ import type { OpenProject } from "./open-project.ts";
 
 export type Log = (entry: Omit<BuildLogEntry, "t">) => void;
 
-export type Outcome = { summary: string; controls: string; request?: string };
+export type Outcome = { summary: string; controls: string; request?: string; isBroken?: boolean };
 
 /** The end of a build: the game is checked, exported for the window and committed. */
 export async function completeBuild(
   project: OpenProject,
   content: GameContent,
   log: Log,
-  { summary, controls, request = "" }: Outcome,
+  { summary, controls, request = "", isBroken }: Outcome,
 ): Promise<{ ok: true } | { ok: false; errors: string[] }> {
   const { workspace, design } = await project.prepare();
   log({ kind: "info", text: "Final check" });
@@ -28,6 +29,10 @@ export async function completeBuild(
     const count = counted(errors.length, "error");
     log({ kind: "error", text: `The game doesn't compile yet (${count}).`, detail: errors.slice(0, 8) });
     return { ok: false, errors };
+  }
+  if (isBroken) {
+    log({ kind: "error", text: "The last playtest found a problem that breaks the game." });
+    return { ok: false, errors: [BROKEN] };
   }
   log({ kind: "info", text: "Exporting the playable build" });
   const code = await codeHash(workspace.dir); // after the check: an import writes translations beside their tables

@@ -3,6 +3,7 @@ import { type BuildLogEntry, gameFile } from "../../../shared/games.ts";
 import { counted } from "../../../shared/words.ts";
 import { type Agent, agentKey, type RunRef } from "../../chats/agent-runs.ts";
 import { inPlainWords } from "../../games/files.ts";
+import { BREAKS } from "../../playtest/finding.ts";
 import { hasGameCode } from "../project/files.ts";
 import type { Shot } from "../runs/play.ts";
 import type { GameWorkspace } from "../workspace.ts";
@@ -29,6 +30,8 @@ type Build = {
   idle?: NodeJS.Timeout;
   wroteAt?: number;
   playedAt?: number;
+  /** What was played last breaks. */
+  isBroken?: boolean;
 };
 
 const SOMEBODY: Agent = { name: "An AI app" };
@@ -145,7 +148,10 @@ export class OutsideBuild {
     const began = Date.now(); // code that is written meanwhile isn't in it
     const result = await playGame(workspace, request, session.design, deps.pictures);
     const build = this.#build;
-    if (build) build.playedAt = began;
+    if (build) {
+      build.playedAt = began;
+      build.isBroken = result.findings.some(({ kind, severity }) => kind === "problem" && severity === BREAKS);
+    }
     this.#project.tell({ playtest: result.report });
     let time = Date.now();
     const next = () => (build ? ++build.shots : time++);
@@ -187,12 +193,18 @@ export class OutsideBuild {
       return { ok: true };
     }
     await this.ensureExternalWorkspace(agent);
-    const { wroteAt, playedAt = 0 } = this.#build ?? {};
+    const { wroteAt, playedAt = 0, isBroken } = this.#build ?? {};
     if (wroteAt !== undefined && playedAt < wroteAt) return { ok: false, errors: [NOT_PLAYED] };
     const { request } = session.build;
     this.#project.tell({ checked: checked || undefined, problems: problems.length > 0 ? [...problems] : undefined });
     const last = session.file.build?.controls ?? ""; // left out, they are as they were
-    const outcome = { summary, controls: controls ?? last, ...(request !== undefined && { request }) };
+    const outcome = {
+      summary,
+      controls: controls ?? last,
+      ...(request !== undefined && { request }),
+      // A chat's agent answers for what it played itself, and may finish what another left.
+      isBroken: isBroken === true && wroteAt !== undefined && !agent.run,
+    };
     const done = await completeBuild(this.#project, this.#content, (entry) => this.logExternal(entry), outcome);
     if (!done.ok) return done;
     if (this.#build?.wroteAt === wroteAt) {
