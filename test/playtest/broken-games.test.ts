@@ -4,7 +4,7 @@ import { TAUGHT_DESIGN } from "../taught-files.ts";
 import { taughtGame } from "../taught-project.ts";
 import { type Options, type PlainGame, smallGame } from "./games.ts";
 import { opened, play, playAll, playsGames, problemsIn } from "./playground.ts";
-import { arcade, button, cave, HAND, JUMP, LAMP, LIVES, PONG, space, village } from "./samples.ts";
+import { arcade, button, cave, HAND, HILLS, JUMP, LAMP, LIVES, PONG, space, village } from "./samples.ts";
 
 playsGames();
 
@@ -176,6 +176,10 @@ things.move_child(crate, -1)`,
         ],
       },
       /^hero is drawn with additive blending/,
+    ],
+    [
+      { ...arcade, name: "hills that end above the ground", setUp: HILLS(3) },
+      /^A light line 3 px thick runs where the Hills backdrop layer's picture ends/,
     ],
     [
       { ...arcade, name: "a backdrop whose edges don't match", setUp: BACKDROP },

@@ -125,3 +125,19 @@ for n in 3:
 	var place := func() -> void: life.position = Vector2(${left} - 70 * n, 10)
 	place.call()
 	get_viewport().size_changed.connect(place)`);
+
+/** Hills all along a side view, whose picture ends so many pixels above the ground. */
+export const HILLS = (gap: number) => `
+var image := Image.create(700, 260, false, Image.FORMAT_RGB8)
+image.fill(Color("#5f86a8"))
+var painted := Sprite2D.new()
+painted.texture = ImageTexture.create_from_image(image)
+painted.centered = false
+var hills := Parallax2D.new()
+hills.name = "Hills"
+hills.z_index = -2
+hills.scroll_offset.y = ${342 - gap}
+hills.repeat_size.x = 700
+hills.repeat_times = 5
+hills.add_child(painted)
+add_child(hills)`;

@@ -3,7 +3,7 @@ import sharp from "sharp";
 import { expect, test } from "vitest";
 import { type Options, type PlainGame, plainGame, smallGame } from "./games.ts";
 import { opened, play, playAll, playsGames, problemsIn } from "./playground.ts";
-import { arcade, button, cave, HAND, LAMP, LIVES, onHud, PONG, space, village } from "./samples.ts";
+import { arcade, button, cave, HAND, HILLS, LAMP, LIVES, onHud, PONG, space, village } from "./samples.ts";
 
 playsGames();
 
@@ -191,6 +191,7 @@ var seat := RemoteTransform2D.new()
 player.add_child(seat)
 seat.remote_path = boat.get_path()`,
     },
+    { ...arcade, name: "Hills that end on the ground", setUp: HILLS(0) },
     { ...arcade, name: "A camera that stands still", setUp: OWN_CAMERA },
     {
       ...arcade,

@@ -20,6 +20,9 @@ static func list(items: Array[CanvasItem], view: Rect2) -> Dictionary:
 				layer.boxes.append((PLACES.on_picture(sprite) * sprite.get_rect()).abs())
 			if item.repeat_size.x > 0:
 				layer.repeat = item.repeat_size.x * PLACES.on_picture(item).get_scale().x
+				for box: Rect2 in layer.boxes.duplicate():
+					for n in range(1, 1 + ceili(view.size.x / layer.repeat)):
+						layer.boxes.append(Rect2(box.position + Vector2(n * layer.repeat, 0), box.size))
 			told.get_or_add("backdrop", []).append(layer)
 	return told
 

@@ -109,6 +109,8 @@ function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height: numbe
     };
   }
 
+  // Where hills end behind the ground, its own outline is no fault of theirs.
+  const isTopOfTiles = edges.tiles && isNearGrid(from - edges.tiles.origin[1], edges.tiles.size[1], 0.75);
   for (const { depth, boxes = [], repeat } of edges.backdrop ?? []) {
     const ends = boxes.some(([x, y, w, h]) => {
       const bottom = y + h;
@@ -117,7 +119,7 @@ function seamPlace(seam: Seam, screen: ScreenFacts, width: number, height: numbe
         isInside && Math.abs(from - bottom) <= 3 && cover(along, Math.max(0, x), Math.min(width, x + w)) >= SEAM_COVER
       );
     });
-    if (axis === "row" && ends) {
+    if (axis === "row" && ends && !isTopOfTiles) {
       const text = `where the ${depth} backdrop layer's picture ends`;
       return { key: `backdrop:${depth}:bottom`, text, where: `the ${depth} backdrop layer` };
     }
