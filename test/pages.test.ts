@@ -216,7 +216,7 @@ test("a problem report waits in the settings until it is sent or given up", asyn
   await comeHome(page);
   const reported = async () => {
     await press(page, "Control+,");
-    await click(page, "Report a problem…");
+    await clickOn(page, "::-p-text(Report a problem…)", { count: 2 }); // a button that can't be pressed yet comes in its place
     return page.$eval("[aria-label='What happened']", (field) => (field as HTMLTextAreaElement).value);
   };
   expect(await reported()).toBe("");

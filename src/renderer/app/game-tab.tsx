@@ -229,9 +229,7 @@ function Preview({ project, hidden }: { project: ProjectState; hidden: boolean }
 
   const isUpdating = project.contentUpdate.state === "updating";
   useEffect(() => {
-    if (!isUpdating || document.activeElement !== document.body) return;
-    takeOver(frame.current?.closest("section")?.querySelector("button")); // "Update game" has just gone
-    askedAt.current = document.activeElement; // the game takes it from there
+    if (isUpdating) takeOver(frame.current); // "Update game" has just gone, and one plays on
   }, [isUpdating]);
 
   useKeysMeanwhile(frame, started);

@@ -51,11 +51,11 @@ export function takeOver(target: HTMLElement | null | undefined): void {
 
 /**
  * For an area in which one thing makes way for another, as a list's last row does for the button that adds one: whoever had
- * the focus there goes on from the area's first button. `content` says which of them it is.
+ * the focus there goes on from the area's first button, or from the area itself. `content` says which of them it is.
  */
 export function useGoOnFrom(area: RefObject<HTMLElement | null>, content: unknown): void {
   // biome-ignore lint/correctness/useExhaustiveDependencies: what is there only then is what one goes on from
-  useEffect(() => () => takeOver(area.current?.querySelector("button")), [area, content]);
+  useEffect(() => () => takeOver(area.current?.querySelector("button") ?? area.current), [area, content]);
 }
 
 /**

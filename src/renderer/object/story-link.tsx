@@ -48,7 +48,7 @@ export function PlaysPicker({ object }: { object: BoardNode }) {
   const { id, name } = object;
   const current = playedBy(design, object);
   const area = useRef<HTMLSpanElement>(null);
-  useGoOnFrom(area, current?.id);
+  useGoOnFrom(area, current?.object);
 
   /** Lets the object play somebody; without a name, nobody. */
   const play = (characterId: string | null) =>

@@ -151,8 +151,8 @@ function PlanUsage({ plan, overflow }: { plan: AccountPlan; overflow: boolean })
         label="Keep going on credits when a limit is reached"
         title="Past a limit, art is paid with your credits until the limit starts over"
         checked={overflow}
-        disabled={changing}
         onChange={async (on) => {
+          if (changing) return; // it isn't disabled meanwhile: it would lose the focus
           setChanging(true);
           await account.setOverflow(on);
           setChanging(false);

@@ -1,5 +1,6 @@
 /** How the player moves: the numbers and abilities that the game's code goes by. */
 import { Footprints } from "lucide-react";
+import { useRef } from "react";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { MoveMode } from "../../shared/design/records/scale-contract.ts";
 import { isDefaultPlayer } from "../../shared/planning/roles.ts";
@@ -8,6 +9,7 @@ import { PaidButton } from "../kit/buttons.tsx";
 import { Select } from "../kit/fields/choices.tsx";
 import { NumberField } from "../kit/fields/number-field.tsx";
 import { Field } from "../kit/fields/text-fields.tsx";
+import { useGoOnFrom } from "../kit/items.ts";
 import { useBlueprintState } from "../state/blueprint.ts";
 import { AbilitiesCard } from "./abilities.tsx";
 import styles from "./movement.module.css";
@@ -16,12 +18,15 @@ import { useScale } from "./use-object.ts";
 export function PlayerMovement({ object }: { object: BoardNode }) {
   const design = useBlueprintState(({ project }) => project.design);
   const { update } = useScale();
+  const text = useRef<HTMLParagraphElement>(null);
+  const isDefault = isDefaultPlayer(design, object);
+  useGoOnFrom(text, isDefault);
   return (
     <>
-      <p className={styles.text}>
+      <p ref={text} tabIndex={-1} className={styles.text}>
         <strong>The player.</strong> It moves with the game's movement (its jumps, speed and abilities) and has numbers
         of its own.
-        {isDefaultPlayer(design, object) && (
+        {isDefault && (
           <>
             {" It's the player because it's the game's first character. "}
             <PaidButton
