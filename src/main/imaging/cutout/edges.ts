@@ -189,13 +189,20 @@ function edgeBand({ width, data }: Raster, { data: behind }: Ground, owners: Uin
     places[pixel] = ++count;
   };
   const isBehind = (pixel: number) => owners[pixel] === BACKDROP || owners[pixel] === LIGHT;
+  // The key in a gap may lie in a shadow, whose colour is known a little further on.
+  const backdropBy = (pixel: number) => {
+    for (let step = 2; step <= REACH; step++) {
+      for (const way of [-step, step, -step * width, step * width]) if (isBehind(pixel + way)) return pixel + way;
+    }
+    return pixel;
+  };
   for (let pixel = 0, x = 0; pixel < owners.length; pixel++, x = x === width - 1 ? 0 : x + 1) {
     if (owners[pixel] !== FIGURE) continue;
     if (x > 0 && isBehind(pixel - 1)) take(pixel, pixel - 1, 1, 0);
     else if (x < width - 1 && isBehind(pixel + 1)) take(pixel, pixel + 1, 1, 0);
     else if (isBehind(pixel - width)) take(pixel, pixel - width, 1, 0);
     else if (isBehind(pixel + width)) take(pixel, pixel + width, 1, 0);
-    else if (casts[pixel]! > GAP) take(pixel, pixel, 1, 0);
+    else if (casts[pixel]! > GAP) take(pixel, backdropBy(pixel), 1, 0);
   }
   for (let n = 0; n < count; n++) {
     const [pixel, from, depth] = [band[n]!, beside[n]!, depths[n]!];
