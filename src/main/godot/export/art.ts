@@ -15,7 +15,7 @@ import { makeDataFolder, readText, removeData, stampOf } from "../../games/files
 import { dataPath, hasImage, imagePath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { writeIfChanged } from "../project/files.ts";
-import { lastWritten, noteWritten, type OwnFiles, printsByKey } from "../project/written.ts";
+import { lastWritten, noteWritten, printsByKey } from "../project/written.ts";
 import { type ArtOrder, artOrder, type Look, orderHash } from "./art-order.ts";
 import type { ObjectArt } from "./object-art.ts";
 import { LIGHT_CACHE, Remembered, readLedger, removeLeft, writeLedger } from "./remembered.ts";
@@ -67,7 +67,6 @@ export async function syncAssets(
     await makeDataFolder(dataPath(game, ...LIGHT_CACHE));
     const target = await gameLook(game, design, threads);
     const last = printsByKey(await lastWritten(game));
-    const written: OwnFiles["prints"] = {};
     await atOnce(AT_ONCE, missing, async (object) => {
       signal?.throwIfAborted(); // the game may be gone: nothing may bring its folder back
       const { node, order, from } = object;
@@ -75,10 +74,10 @@ export async function syncAssets(
       const { files, prints, result } = await threads.run("exportObject", order, target, known).catch((error) => {
         throw new Error(`The art of "${node.name}" can't be put into the game: ${error.message}`, { cause: error });
       });
-      Object.assign(written, prints);
+      await noteWritten(game, prints);
       remembered.keep(node.id, { from, files, result });
       object.known = result;
-    }).finally(() => noteWritten(game, written)); // also when one fails, or the others' would pass for the user's
+    });
   }
 
   const records = made.flatMap(({ node, order, known }) =>

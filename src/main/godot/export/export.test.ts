@@ -1,7 +1,7 @@
 import { mkdir, mkdtemp, readdir, readFile, rm, stat, symlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Design } from "../../../shared/design/design.ts";
 import { loadDesignValue } from "../../../shared/design/load.ts";
 import { decodePng, encodePng } from "../../imaging/files.ts";
@@ -12,6 +12,7 @@ import { encodePcmWav, wavInfo } from "../../sound/wav.ts";
 import { contentHash } from "../project/content-hash.ts";
 import { filesUnder } from "../project/files.ts";
 import { syncScale } from "../project/scale-script.ts";
+import { notedTogether, noteWritten } from "../project/written.ts";
 import { syncAssets } from "./art.ts";
 import { syncData } from "./data.ts";
 import { soundPreview, syncSounds } from "./sounds.ts";
@@ -135,6 +136,15 @@ test("what a failed export or an earlier studio has written isn't taken for the 
   await syncScale(dir, design);
   await syncData(dir, { ...design, title: "Ants" }, { assets: await syncAssets(dir, design, pictures), sounds: [] });
   expect(await filesUnder(join(dir, ".plumora", "kept"))).toEqual(theirs);
+});
+
+test("what a studio has written for a while is known also when it is killed before the end", async () => {
+  await notedTogether(dir, async () => {
+    vi.setSystemTime(Date.now() + 5000);
+    await noteWritten(dir, { "assets/fox.png": "print" });
+    vi.useRealTimers();
+    expect(await readFile(join(dir, ".plumora/written.json"), "utf8")).toContain("assets/fox.png");
+  });
 });
 
 test("a list of files that came with a game removes nothing outside the studio's own folders", async () => {

@@ -11,7 +11,7 @@ import { exists, inPlainWords } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { audioFileKind } from "../../sound/game-audio.ts";
-import { lastWritten, noteWritten, type OwnFiles, printsByKey } from "../project/written.ts";
+import { lastWritten, noteWritten, printsByKey } from "../project/written.ts";
 import { Remembered, readLedger, removeLeft, writeLedger } from "./remembered.ts";
 import type { SoundFile } from "./sound-file.ts";
 
@@ -48,7 +48,6 @@ export async function syncSounds(
   const remembered = await Remembered.open<SoundFile>(game, "sounds");
   const made = new Map<Sound, SoundFile>();
   let last: Promise<ReturnType<typeof printsByKey>> | undefined;
-  const noted: OwnFiles["prints"] = {};
   await atOnce(AT_ONCE, sounds, async (sound) => {
     const audio = soundAudio(sound);
     if (!audio) return;
@@ -61,13 +60,13 @@ export async function syncSounds(
     const own = (await last).get(sound.key) ?? {};
     try {
       const { files, prints, result } = await threads.run("exportSound", { ...order, last: own });
-      Object.assign(noted, prints);
+      await noteWritten(game, prints);
       remembered.keep(sound.id, { from, files, result });
       made.set(sound, result);
     } catch (error) {
       made.set(sound, { error: inPlainWords(error) });
     }
-  }).finally(() => noteWritten(game, noted));
+  });
 
   const written = sounds.flatMap((sound) => {
     const file = made.get(sound);

@@ -33,8 +33,10 @@ const KEPT = "kept";
 /** Per game folder, the tail of what is noted: two at once would lose the notes of one. */
 const notes = new Map<string, Promise<unknown>>();
 
-/** Per game folder whose steps note together what they write, all that is known so far. */
-const gathered = new Map<string, Written>();
+/** Per game folder whose steps note together what they write, all that is known so far, and when it was last stored. */
+const gathered = new Map<string, Written & { storedAt: number }>();
+/** What a killed studio has written since then passes for the user's. */
+const STORED_EVERY_MS = 2000;
 
 function recordPath(game: string): string {
   return dataPath(game, "written.json");
@@ -56,17 +58,17 @@ export async function lastSettings(game: string): Promise<Settings> {
   return (gathered.get(game) ?? (await readRecord(game)))?.settings ?? {};
 }
 
-/** For steps that follow one another: the list is long and goes to the disk whole, so it is written once, at their end. */
+/** For steps that follow one another: the list is long and goes to the disk whole, so that is done now and then, and at the end. */
 export async function notedTogether<T>(game: string, steps: () => Promise<T>): Promise<T> {
   await noteWritten(game, {}); // what is found in an earlier studio's game has to be found before they begin
-  const known = { files: { ...(await lastWritten(game)) }, settings: { ...(await lastSettings(game)) } };
+  const [files, settings] = [{ ...(await lastWritten(game)) }, { ...(await lastSettings(game)) }];
   if (gathered.has(game)) return steps(); // whoever began notes it
-  gathered.set(game, known);
+  gathered.set(game, { files, settings, storedAt: Date.now() });
   try {
     return await steps();
   } finally {
     gathered.delete(game);
-    if (await exists(dataPath(game))) await noteWritten(game, known.files, known.settings); // the game may be gone
+    if (await exists(dataPath(game))) await store(game, { files, settings }); // the game may be gone
   }
 }
 
@@ -136,11 +138,15 @@ async function filesIn(game: string, folder: string): Promise<string[]> {
 /** Notes what was written. */
 export async function noteWritten(game: string, files: Prints, settings: Settings = {}): Promise<void> {
   const known = gathered.get(game);
-  if (known) {
-    Object.assign(known.files, files);
-    Object.assign(known.settings, settings);
-    return;
-  }
+  if (!known) return store(game, { files, settings });
+  Object.assign(known.files, files);
+  Object.assign(known.settings, settings);
+  if (Date.now() < known.storedAt + STORED_EVERY_MS) return;
+  known.storedAt = Date.now();
+  if (await exists(dataPath(game))) await store(game, known);
+}
+
+async function store(game: string, { files, settings }: Written): Promise<void> {
   const noted = (notes.get(game) ?? Promise.resolve()).then(async () => {
     const stored = await readRecord(game);
     const before = stored ?? { files: await found(game), settings: {} };
