@@ -98,6 +98,14 @@ function lengthsOf(cells: Cells, levelOf: (cell: number) => number): Float32Arra
       lengths[cell] = length;
       isSolid[cell] = solid;
     }
+    if (solid === 0 || isSolid[above] === 1) continue;
+    // Grain that is denser than something solid is solid, too.
+    spread(picture, queue, size, (cell) => {
+      if (lengths[cell] === 0 || isSolid[cell] === 1) return false;
+      lengths[cell] = length;
+      isSolid[cell] = 1;
+      return true;
+    });
   }
   return lengths;
 }
