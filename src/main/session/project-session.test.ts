@@ -330,6 +330,15 @@ test("a game keeps what isn't saved yet while the drive that it is on is away", 
   expect((await stored("light")).title).toBe("Dusk");
 });
 
+test("a game whose design is there and can't be found just now is no empty one", async () => {
+  const design = dataPath(join(root, "light"), "design.json");
+  await rm(design);
+  await symlink("away", design); // as for a moment when its drive comes and goes
+  await expect(sessions.session("light")).rejects.toThrow("is gone");
+  await rm(design);
+  expect((await sessions.session("light")).design.board).toEqual([]);
+});
+
 test("a game keeps an edit that comes just as its drive is found to be away", async () => {
   const session = await sessions.session("light");
   await moveFolder(session.dir, join(root, "away"));

@@ -1,4 +1,5 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import { readdir } from "node:fs/promises";
 import type { Design } from "../../shared/design/design.ts";
 import { emptyDesign } from "../../shared/design/load.ts";
 import { applyEdit } from "../../shared/edits/apply.ts";
@@ -201,9 +202,15 @@ export class ProjectSession {
 
   static async #load(id: string, dir: string, deps: SessionDeps, unlock: () => Promise<void>): Promise<ProjectSession> {
     const designFile = new DesignFile(dir);
-    // A drive that goes away just now leaves no design either: taken for an empty game, it would be written over.
-    const found = (await designFile.load()) ?? ((await exists(dataPath(dir))) ? await designFile.load() : undefined);
-    if (found === undefined) throw new Error(`The folder of this game is gone: ${dir}.`);
+    let found = await designFile.load();
+    if (!found) {
+      // A drive that goes away just now leaves no design either: taken for an empty game, it would be written over. It can
+      // come and go between any two looks, so one look at the folder has to tell.
+      const names = await readdir(dataPath(dir)).catch(() => null);
+      const hasDesign = names?.includes("design.json");
+      if (hasDesign) found = await designFile.load();
+      if (!names || (hasDesign && !found)) throw new Error(`The folder of this game is gone: ${dir}.`);
+    }
     const { design, readOnly } = found ?? { design: emptyDesign(), readOnly: false };
     const projectFile = await OpenProjectFile.load(dir);
     const { build: lastBuild } = projectFile.now;
