@@ -26,9 +26,12 @@ export async function bench(report: Report): Promise<void> {
   const concept = Array.from({ length: PARTS }, (_, index) => part(index));
   await addGame(user, "long", { ...generatedGame(20), concept });
   const { page, quit } = await startStudio(user);
-  await page.waitForSelector("[data-games=tiles] [data-game=long]");
+  const game = "[data-games=tiles] [data-game=long]";
+  await page.waitForSelector(game);
   await new Promise((rest) => setTimeout(rest, 1000)); // home fetches the studio's code when it is at rest
-  report("document.60000-words.open", await page.evaluate(openTime), "ms");
+  const opened = page.evaluate(openTime);
+  await page.click(game, { count: 2 });
+  report("document.60000-words.open", await opened, "ms");
 
   await page.click("[contenteditable] section:nth-child(2) p");
   const type = () => page.keyboard.type(TYPED, { delay: 30 }); // time for each key to be drawn, as with people
@@ -41,9 +44,8 @@ export async function bench(report: Report): Promise<void> {
 
 /** Runs in the page: from the double click on the game to its document on the screen. */
 const openTime = `(async () => {
+  await new Promise((clicked) => addEventListener("dblclick", clicked, { once: true, capture: true }));
   const since = performance.now();
-  const tile = document.querySelector("[data-games=tiles] [data-game=long]");
-  tile.dispatchEvent(new MouseEvent("dblclick", { bubbles: true }));
   const frame = () => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn)));
   while (!document.querySelector("[contenteditable] h1")) await frame();
   await frame();
