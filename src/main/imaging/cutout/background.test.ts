@@ -132,6 +132,18 @@ describe("figures drawn on the key", () => {
     expect(Math.max(keyed, left)).toBeLessThan(0.1);
   });
 
+  const wall = `<path fill-rule="evenodd" d="M200 200H800V900H200Z M400 400H470V470Z M660 300L750 400L660 490Z" fill="#808890"/>`;
+  test.each([
+    ["edges in a shadowed gap are", wall, `<rect x="220" y="220" width="560" height="660" opacity="0.35"/>`],
+    ["smoke is, out to its faint end,", puff("#505058", "#606068", "#707078"), ""],
+  ])("%s as dense as drawn", async (_, svg, shadow) => {
+    const [{ figure }, { picture }] = [await drawn(svg, 768), await drawn(shadow + svg, 768)];
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const isOff = (value: number, at: number) => at % 4 === 3 && Math.abs(value - cutOut.data[at]!) > 30;
+    expect(figure.data.filter(isOff).length).toBeLessThan(200);
+  });
+
   test("a glow keeps its light also where many small lamps share a picture", async () => {
     const { figure, picture } = await drawn(strip(Array(12).fill(FIGURES.lamp)), 2048);
     const cutOut = removeBackground(picture) as Raster;
