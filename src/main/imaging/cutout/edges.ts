@@ -22,7 +22,7 @@ const REACH = 4;
 const OFF_LINE = 60;
 const SHADOW = 14;
 /** Of several colours that fit alike, the purest counts, or else the one that the pixels further in are blends of. */
-const IMPURE = 5;
+const IMPURE = 3;
 const SAME_AS_INSIDE = 150;
 
 /** Less of the figure than this is nothing. */
