@@ -14,7 +14,7 @@ const PLAIN: Partial<Record<Move, string>> = {
   hurt: "hurt hit knocked_back flinch_left",
   death: "death dying KO",
   dodge: "dodging",
-  get_up: "stand_up fall_asleep knockdown",
+  get_up: "stand_up fall_asleep falling_asleep knockdown",
   breathe_fire: "fire_breath",
   sneak: "crouch_walk crouch_run",
   hold_on: "ledge_grab wall_grab",
@@ -24,11 +24,11 @@ const PLAIN: Partial<Record<Move, string>> = {
   smash: "uppercut hit_ball hit_enemy",
   kick: "shoot_hoop",
   shoot: "open_fire",
-  interact: "push_button",
+  interact: "push_button lockpick",
 };
 /** Other moves than the word in them, or ones that need all their words. */
 const OTHERS: Partial<Record<Move | "none", string>> = {
-  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire knock_on_door rope_swing lantern_swing torch_fire swing_legs place_block on_fire",
+  none: "arrest wrestle handstand drunk rerun breakdance landslide hopeless restless unhurt bonfire campfire knock_on_door rope_swing lantern_swing torch_fire swing_legs place_block on_fire build_fire put_out_fire",
   idle: "sword_idle attack_idle glow_idle hurt_idle",
   rest: "sit_idle sit_by_fire dead_idle",
   busy: "climb_ladder hang_idle hold_sword",

@@ -101,7 +101,9 @@ const WORDS: readonly [Move, RegExp][] = [
   ["smash", whole("hit(?:s|ting)? (?:(?:an?|the) )?(?:balls?|drums?|gong|anvil|nails?|bell)")],
   [
     "interact",
-    whole("pick(?:s|ing)? (?:(?:an?|the) )?locks?|push(?:es|ing)? (?:(?:an?|the) )?(?:button|switch|lever)"),
+    whole(
+      "pick(?:s|ing)? (?:(?:an?|the) )?locks?|lock ?pick(?:s|ing)?|push(?:es|ing)? (?:(?:an?|the) )?(?:button|switch|lever)",
+    ),
   ],
   [
     "change",
@@ -114,7 +116,12 @@ const WORDS: readonly [Move, RegExp][] = [
   ],
   ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
   ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
-  ["get_up", whole("(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|knock(?:ed)? ?(?:down|out)")],
+  [
+    "get_up",
+    whole(
+      "(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|falling asleep|knock(?:ed)? ?(?:down|out)",
+    ),
+  ],
   ["rest", verbs("sit|kneel|lie|sleep")],
   ["rest", whole("lying|seated|dead")],
   ["busy", verbs("climb|hang|ride")],
@@ -131,7 +138,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["shoot", verbs("shoot|aim")],
   ["punch", verbs("punch|jab")],
   ["attack", verbs("attack|strike|slash|swing")],
-  ["chop", verbs("stab|chop|thrust")],
+  ["chop", verbs("stab|backstab|chop|thrust")],
   ["sneak", verbs("sneak|creep|crouch walk|crouch run|crouch move|duck walk")],
   ["sneak", whole("crouch(?:ed|ing) walk(?:ing)?")],
   ["crouch", verbs("crouch|duck")],
@@ -155,7 +162,9 @@ const WORDS: readonly [Move, RegExp][] = [
   ["change", verbs("close|shut|break|burst|explode|shatter|collapse|emerge|appear|vanish|transform|teleport|unfold")],
   [
     "change",
-    verbs("spawn|respawn|revive|disappear|fade|dissolve|hatch|crumble|bloom|draw|unsheathe|sheathe|holster|equip"),
+    verbs(
+      "spawn|respawn|despawn|revive|disappear|fade|dissolve|hatch|crumble|bloom|draw|unsheathe|sheathe|holster|equip",
+    ),
   ],
   ["change", whole("explosion|impact|splash|blast|muzzle flash")],
   ["gesture", verbs("reload|backflip|frontflip|cartwheel")],
@@ -171,7 +180,9 @@ const THINGS: typeof WORDS = [
   ["cast", whole("spells?|magic")],
   [
     "shoot",
-    whole("guns?|pistols?|(?<!\\b(?:at|by|near|on|the|a|catch|light|set|make|camp|torch|candle) )fires?|fired|firing"),
+    whole(
+      "guns?|pistols?|(?<!\\b(?:at|by|near|on|out|the|a|catch|light|set|make|build|stoke|extinguish|camp|torch|candle) )fires?|fired|firing",
+    ),
   ],
   ["attack", whole("swords?")],
   ["interact", verbs("use")],

@@ -275,6 +275,33 @@ test("a clip that was paid for comes when it is wanted again, also over one that
   expect(game.server.count("POST /videos")).toBe(2);
 });
 
+test("a clip of all sides that comes late, where there is a newer one, is one of the earlier ones", async () => {
+  const style = { ...smallGame.style, camera: "top-down" };
+  await using game = await gameWith(["walk"], { kind: "character" }, { style });
+  await killedWhileFilmed(game, (receipt) => {
+    game.payer = "kai";
+    return receipt;
+  });
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  const edit = {
+    type: "animation.upsert",
+    nodeId: OBJECT,
+    id: "a_walk",
+    name: "walk",
+    description: "Proudly",
+  } as const;
+  await game.session.edit(edit);
+  expect(errors(await animate(game, "walk"))).toEqual([]);
+  const { sheet, side, up } = animation(game, "walk");
+  game.payer = "mira";
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(animation(game, "walk")).toMatchObject({ sheet, side, up });
+  const [earlier, ...others] = animation(game, "walk").versions;
+  const ids = [earlier?.sheet, earlier?.side, earlier?.up].map((one) => one?.id);
+  expect([others, ids.filter((id) => id && ![sheet, side, up].some((one) => one?.id === id)).length]).toEqual([[], 3]);
+});
+
 describe("a jump's clip", () => {
   test("shows the fall and the landing, too, as the price says", async () => {
     await using game = await gameWith(["jump", "fall", "land"]);
@@ -465,6 +492,20 @@ test("one guided clip shows a hero's moves from all sides; one that fails takes 
 });
 
 describe("what happens while an animation is filmed", () => {
+  test("throws no frames away: those that the user went back to join the earlier ones", async () => {
+    await using game = await gameWith(["walk"]);
+    const shown = () => animation(game, "walk").sheet?.id;
+    await animate(game, "walk");
+    const first = shown();
+    await animate(game, "walk");
+    const second = shown();
+    game.onceBefore("cutClipParts", () =>
+      game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_walk", version: 1 }),
+    );
+    await animate(game, "walk");
+    expect(animation(game, "walk").versions.map(({ sheet }) => sheet?.id)).toEqual([first, second]);
+  });
+
   test("counts: a new size, a sound, another name", async () => {
     await using game = await gameWith(["attack"], { cells: 2 });
     game.onceBefore("cutClipParts", async () => {

@@ -327,6 +327,23 @@ test("what is brought back while the rest of its sheet is still being cut gets i
   expect(game.server.count("POST /images")).toBe(1);
 });
 
+test("a studio that is killed while it clears up after a sheet leaves nothing of it", async () => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
+  const killed = new Promise<void>((done) => {
+    disk.removing = (path) => {
+      if (!/paid.*json$/.test(path)) return;
+      disk.removing = undefined;
+      void game.kill().then(done);
+      return new Promise(() => {});
+    };
+  });
+  void draw(game, LAMP, NET);
+  await killed;
+  await soon(async () => expect([...(await game.files("paid")), ...game.session.generating]).toEqual([]));
+  expect(game.design.board.every(({ image }) => image?.sprite)).toBe(true);
+  expect(game.server.count("POST /images")).toBe(1);
+});
+
 test("the concept art of someone who was removed waits for them, whoever has got their key meanwhile", async () => {
   const mira = { id: "ch_mira", key: "mira", name: "Mira", looks: "Small and wiry" };
   await using game = await ArtGame.with({ ...smallGame, characters: [mira] });

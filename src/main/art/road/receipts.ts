@@ -391,6 +391,8 @@ export class PaidJob {
     this.#coming.clear();
     this.#tell(null);
     await this.#saved;
+    // First it says that it is over: a studio that is killed halfway would leave it without its files, to be tried for good.
+    await writeJson(`${this.file}.json`, this.receipt).catch(() => {});
     const files = [...this.receipt.made.keys()].map((at) => `${this.file}.${at}`);
     for (const file of [...files, `${this.file}.json`]) await removeData(file).catch(() => {});
     jobs.delete(this.file);
@@ -442,7 +444,7 @@ export async function readLeft(host: ArtHost, pipelines: readonly Pipeline<never
       receipt.made[at] = isThere ? { ...one, facts: {} } : null;
     }
     receipt.data ??= receipt.made.findLast((one) => one?.data !== undefined)?.data;
-    if (job.cameToNothing) await job.end();
+    if (job.cameToNothing || receipt.keys.length === 0) await job.end();
     else left.push(job);
   }
   return left;

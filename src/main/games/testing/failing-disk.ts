@@ -1,7 +1,13 @@
 type Files = typeof import("node:fs/promises");
 
-/** What fails now: writing what has a matching path, as on a full disk, or moving something there, as when it is held. */
-export const disk: { full: RegExp | null; held: RegExp | null } = { full: null, held: null };
+/**
+ * What fails now: writing what has a matching path, as on a full disk, or moving something there, as when it is held. What is
+ * removed waits for `removing`.
+ */
+export const disk: { full: RegExp | null; held: RegExp | null; removing?: (path: string) => unknown } = {
+  full: null,
+  held: null,
+};
 
 function fault(code: string, path: unknown): Error {
   return Object.assign(new Error(`${code}: a fault of the test's`), { code, path });
@@ -21,6 +27,10 @@ export function withFaults(files: Files): Files {
     async rename(from, to) {
       if (disk.held?.test(String(to))) throw fault("EBUSY", to);
       return files.rename(from, to);
+    },
+    async rm(path, options) {
+      await disk.removing?.(String(path));
+      return files.rm(path, options);
     },
   };
 }
