@@ -53,7 +53,7 @@ export async function joinTexts(
     const joined = both.map(({ key, theirs }) => {
       const [mine, text] = [here.get(key), texts[key]];
       const known = text !== undefined && hashText(text) === entities[key] ? JSON.parse(text) : undefined;
-      const result = known && bothWrote(live, key, known, mine, theirs);
+      const result = known && bothWrote(key, known, mine, theirs);
       notes.push(...notesOn(key, theirs, mine === undefined, result?.lost));
       return [key, result ? result.value : theirs];
     });

@@ -3,8 +3,10 @@ import { byId } from "../design/lookup.ts";
 import { isEmptyHanded } from "../design/node-facts.ts";
 import {
   Animation,
-  type AnimationVersion,
   type AnimEvent,
+  FACING_SHEETS,
+  type Frames,
+  keptVersions,
   type MotionMove,
   type SpriteSheetRef,
 } from "../design/records/animation.ts";
@@ -38,11 +40,6 @@ export type AnimationFields = Patch<Pick<z.input<typeof Animation>, (typeof ANIM
 export function animationFields(from: Fields): Fields {
   return pick(from, ANIMATION_FIELDS);
 }
-
-const VERSIONS_KEPT = 6;
-const FACING_SHEETS = ["sheet", "side", "up"] as const;
-
-type Frames = Pick<AnimationVersion, (typeof FACING_SHEETS)[number]>;
 
 export const animationHandlers = {
   "animation.upsert"(design, edit: Given<{ nodeId: string; id?: string; name: string } & AnimationFields>) {
@@ -151,19 +148,6 @@ function inStepWith(animation: Animation, frames: unknown): Fields {
     events: rescaleEvents(events, animation.frames, frames),
     ...(holds && { holds: resampleHolds(holds, frames) }),
   };
-}
-
-/** Whether these earlier frames are the ones that the animation shows now. */
-export function isCurrentVersion(animation: Frames, version: Frames): boolean {
-  return FACING_SHEETS.every((slot) => animation[slot]?.id === version[slot]?.id);
-}
-
-/** An animation's earlier frames once its current ones are kept too: the newest first, none twice. */
-export function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
-  if (!FACING_SHEETS.some((slot) => animation[slot])) return [...versions];
-  const { sheet, side, up, fps, events } = animation;
-  const now = { ...(sheet && { sheet }), ...(side && { side }), ...(up && { up }), fps, events };
-  return [now, ...versions.filter((version) => !isCurrentVersion(animation, version))].slice(0, VERSIONS_KEPT);
 }
 
 /** Events moved from `from` frames to `to` frames: the first and the last frame stay the first and the last. */

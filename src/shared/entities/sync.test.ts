@@ -119,7 +119,7 @@ test("two computers come to the same game, and an edit made meanwhile wins", asy
   one.edit(put("n_1", "door", "From one"), { type: "entity.restore", kind: "node", id: "n_2", value: null });
   await one.sync();
   two.meanwhile = [put("n_1", "door", "From two")];
-  expect(await two.sync()).toMatchObject({ sent: 0, received: 2 }); // n_2 and the order, but not n_1
+  expect(await two.sync()).toMatchObject({ sent: 0, received: 3 }); // n_1 as both have made it, n_2 and the order
   expect(two.design.board.map(({ name }) => name)).toEqual(["From two"]);
   await two.sync();
   await one.sync();
@@ -199,6 +199,15 @@ test("what two computers wrote on one page is on both, down to its rows, numbers
   });
   const both = joinPieces(jump(["speed", 1], ["height", 1]), jump(["speed", 2], ["height", 1]), jump(["speed", 1]), []);
   expect(both).toEqual(jump(["speed", 2]));
+
+  const wolf = (description: string, film: string, versions: string[] = []) => ({
+    id: "n_wolf",
+    description,
+    animations: [{ id: "a_run", frames: 4, sheet: { id: film }, versions: versions.map((id) => ({ sheet: { id } })) }],
+  });
+  const [old, here, there] = [wolf("Grey.", "old"), wolf("Grey.\n\nFast.", "mine"), wolf("A grey one.", "theirs")];
+  expect(joinPieces(old, wolf("Grey.\n\nFast.", "old"), there, [])).toEqual(wolf("A grey one.\n\nFast.", "theirs"));
+  expect(joinPieces(old, here, there, [])).toEqual(wolf("A grey one.\n\nFast.", "mine", ["theirs"]));
 });
 
 test("a failed exchange applies nothing", async () => {

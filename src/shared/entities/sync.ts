@@ -202,7 +202,7 @@ export async function syncStep({ design, base, rev, send, beforeApply, apply }: 
     const now = syncEntities(live);
     const taken = [...received].flatMap(([key, value]) => {
       if (sameJson(now.get(key), sent.get(key))) return [[key, value]];
-      const both = bothWrote(live, key, sent.get(key), now.get(key), value);
+      const both = bothWrote(key, sent.get(key), now.get(key), value);
       result.lost.push(...(both?.lost ?? []));
       return both ? [[key, both.value]] : [];
     });
@@ -218,7 +218,6 @@ export async function syncStep({ design, base, rev, send, beforeApply, apply }: 
  * Nothing where that can't be: one of them has removed it, or the texts are too long for one.
  */
 export function bothWrote(
-  live: Design,
   key: string,
   agreed: unknown,
   mine: unknown,
@@ -227,8 +226,9 @@ export function bothWrote(
   if (!isWritten(key) || mine === undefined || theirs === null) return undefined;
   const lost: string[] = [];
   const value = joinPieces(agreed, mine, theirs, lost);
-  const { design } = applySyncEntities(live, { [key]: value });
-  return revalidate(design, live).ok ? { value, lost } : undefined;
+  const empty = emptyDesign(); // alone it is tried at once, also when all objects of a large game were changed
+  const { design } = applySyncEntities(empty, { [key]: value });
+  return revalidate(design, empty).ok ? { value, lost } : undefined;
 }
 
 /**

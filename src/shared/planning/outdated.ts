@@ -1,9 +1,8 @@
 /** Rig parts and animation frames that were made from an earlier picture of their object, and going back to earlier ones. */
 import { framesOutdated, sheetFor } from "../design/node-facts.ts";
-import type { Animation, AnimationVersion } from "../design/records/animation.ts";
+import { type Animation, type AnimationVersion, isCurrentVersion } from "../design/records/animation.ts";
 import type { BoardNode } from "../design/records/node.ts";
 import { FACINGS, type Facing } from "../design/records/primitives.ts";
-import { isCurrentVersion } from "../edits/animations.ts";
 import type { Edit } from "../edits/edit.ts";
 import { capital, counted } from "../words.ts";
 

@@ -165,3 +165,23 @@ export const Animation = z
   })
   .describe("An animation");
 export type Animation = z.infer<typeof Animation>;
+
+/** The frames of each facing. */
+export const FACING_SHEETS = ["sheet", "side", "up"] as const;
+export type Frames = Pick<AnimationVersion, (typeof FACING_SHEETS)[number]>;
+
+/** The most earlier frames that an animation holds. */
+const VERSIONS = 6;
+
+/** Whether these earlier frames are the ones that the animation shows now. */
+export function isCurrentVersion(animation: Frames, version: Frames): boolean {
+  return FACING_SHEETS.every((slot) => animation[slot]?.id === version[slot]?.id);
+}
+
+/** An animation's earlier frames once its current ones are kept too: the newest first, none twice. */
+export function keptVersions(animation: Animation, versions: readonly AnimationVersion[]): AnimationVersion[] {
+  if (!FACING_SHEETS.some((slot) => animation[slot])) return [...versions];
+  const { sheet, side, up, fps, events } = animation;
+  const now = { ...(sheet && { sheet }), ...(side && { side }), ...(up && { up }), fps, events };
+  return [now, ...versions.filter((version) => !isCurrentVersion(animation, version))].slice(0, VERSIONS);
+}
