@@ -15,7 +15,9 @@ const RIM = 3;
 const GREY_FEET = 0.03;
 
 function isShade(data: Uint8Array, at: number, ground: Rgb): boolean {
-  const [red, green, blue] = [data[at]! / ground[0], data[at + 1]! / ground[1], data[at + 2]! / ground[2]];
+  const red = data[at]! / ground[0];
+  const green = data[at + 1]! / ground[1];
+  const blue = data[at + 2]! / ground[2];
   const darkest = Math.min(red, green, blue);
   return darkest >= SHADOW_LIGHT && 255 * (Math.max(red, green, blue) - darkest) <= SHADOW_TINT;
 }

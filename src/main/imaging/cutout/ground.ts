@@ -171,7 +171,8 @@ function surfaceThrough(
 ): Float32Array {
   const terms = new Float64Array(across * down * TERMS);
   for (let cell = 0; cell < across * down; cell++) {
-    const [x, y] = [(2 * (cell % across)) / across - 1, (2 * Math.floor(cell / across)) / down - 1];
+    const x = (2 * (cell % across)) / across - 1;
+    const y = (2 * Math.floor(cell / across)) / down - 1;
     terms.set([1, x, y, x * x, x * y, y * y], cell * TERMS);
   }
   const nodes = new Float32Array(means.length);
@@ -189,7 +190,8 @@ function surfaceThrough(
         const value = means[cell * 3 + c]!;
         const weight = round > 0 ? 1 / (1 + ((value - valueAt(cell)) / OFF) ** 2) ** 2 : isBorder(cell) ? 1 : 0;
         for (let i = 0; i < TERMS; i++) {
-          const [row, own] = [sums[i]!, weight * terms[cell * TERMS + i]!];
+          const row = sums[i]!;
+          const own = weight * terms[cell * TERMS + i]!;
           for (let j = 0; j < TERMS; j++) row[j]! += own * terms[cell * TERMS + j]!;
           row[TERMS]! += own * (value - start);
         }
