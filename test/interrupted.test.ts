@@ -81,7 +81,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await waitFor(page, "2 changes · 1 pending");
     await clickOn(page, button("Levels", "Undo"));
     await waitFor(page, "Kept 1 · undid 1");
-    expect(await lines(page)).not.toContain("Levels");
+    await expect.poll(() => lines(page)).not.toContain("Levels");
 
     await agents.plan({ say: "So far so good, ", pace: 10, goesOn: true }, { say: "and never said.", wait: 60_000 });
     await say(page, "Go on");
@@ -115,7 +115,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await clickOn(page, "[role=log]");
     await press(page, "Control+z");
     await wait(500);
-    expect(await lines(page)).toContain("Seen from above.");
+    await expect.poll(() => lines(page)).toContain("Seen from above.");
     const second = await afterKill(first, user, agents);
     await waitFor(second.page, "Stopped before it finished.");
     await agents.plan({ say: "From above, then." });

@@ -59,7 +59,9 @@ export function cellsOf(whole: Raster, ground: Ground): Cells {
 export function stepOf(data: Uint8Array, a: number, b: number, other = data): number {
   const i = a * 4;
   const j = b * 4;
-  return Math.abs(data[i]! - other[j]!) + Math.abs(data[i + 1]! - other[j + 1]!) + Math.abs(data[i + 2]! - other[j + 2]!);
+  return (
+    Math.abs(data[i]! - other[j]!) + Math.abs(data[i + 1]! - other[j + 1]!) + Math.abs(data[i + 2]! - other[j + 2]!)
+  );
 }
 
 /** Gives how much of the key's cast a pixel has: 1 is the key, 0 grey, and less a colour that the key has none of. */
