@@ -115,7 +115,7 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await clickOn(page, "[role=log]");
     await press(page, "Control+z");
     await wait(500);
-    await expect.poll(() => lines(page)).toContain("Seen from above.");
+    expect(await lines(page)).toContain("Seen from above.");
     const second = await afterKill(first, user, agents);
     await waitFor(second.page, "Stopped before it finished.");
     await agents.plan({ say: "From above, then." });
