@@ -32,6 +32,8 @@ test.each([
     "狐は川を渡る。朝に扉が開く。",
     "狐は夜の川を渡る。朝に扉が開く。",
   ],
+  ["both begin a line anew", "Foxes run.", "Red Foxes run.", "Old Foxes run.", "Red Old Foxes run."],
+  ["they drop the word that I write behind", "Foxes run far.", "Foxes always run far.", "run far.", "always run far."],
   [
     "they cut a line that I go on with",
     "one two three",
