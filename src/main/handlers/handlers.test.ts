@@ -101,6 +101,52 @@ describe("an AI that writes a text", () => {
     expect(storyOf(mara())).toMatchObject({ body: "Born on a barge." });
   });
 
+  test("replaces in an object and in the notes on the look what it hasn't read, and keeps what came since it did", async () => {
+    await using studio = await smallStudio({ light: toldGame });
+    const game = await studio.deps.sessions.session("light");
+    const id = "n_vial";
+    const write = async (text: string, more = {}) => [
+      told(await studio.call("update_object", { id, description: text, ...more })),
+      told(await studio.call("set_style", { notes: text })),
+    ];
+    const texts = () => {
+      const object = game.design.board.find((one) => one.id === id);
+      return [object?.description, game.design.style.direction, object?.imagePrompt, object?.style?.direction];
+    };
+    const users = async (text: string) => {
+      const patch = { description: text, imagePrompt: text, style: { direction: text, references: [] } };
+      await game.edit({ type: "node.update", id, patch });
+      await game.edit({ type: "style.set", direction: text });
+    };
+    await users("Old.");
+    expect(await write("Red glass.")).toEqual(["Object updated.", "Style updated."]);
+    await users("Red glass. My own words.");
+    const kept = [/^Object updated\. Somebody had written/, /^Style updated\. Somebody had written/];
+    expect(await write("Dark red glass.")).toEqual(kept.map((words) => expect.stringMatching(words)));
+    expect(texts().slice(0, 2)).toEqual(Array(2).fill("Dark red glass. My own words."));
+
+    await users("Red glass.");
+    await studio.call("get_design", { detail: "summary" });
+    await studio.call("get_entity", { ref: id });
+    await users("Red glass. My own words.");
+    await write("Dark red glass.", { imagePrompt: "Dark red glass.", style: { direction: "Dark red glass." } });
+    expect(texts()).toEqual(Array(4).fill("Dark red glass. My own words."));
+    await studio.call("get_design");
+    expect(await write("Red clay.")).toEqual(["Object updated.", "Style updated."]);
+    await users("Blue clay.");
+    const gaveWay = expect.stringMatching(/updated\..* left out: ".*Green/);
+    expect(await write("Green clay.")).toEqual([gaveWay, gaveWay]);
+    expect(texts().slice(0, 2)).toEqual(Array(2).fill("Blue clay."));
+
+    await studio.call("get_design");
+    const look = "The reference's look: bones."; // nobody's own words
+    await game.edit({ type: "style.set", reference: "action-roguelite-1", direction: `Blue clay.\n\n${look}` });
+    expect((await write("Worn old wood."))[1]).toBe("Style updated.");
+    await game.edit({ type: "style.set", direction: `Worn old wood. My own words.\n\n${look}` });
+    await write(`Worn dark old wood.\n\n${look}`);
+    expect(texts()[1]).toBe(`Worn dark old wood. My own words.\n\n${look}`);
+  });
+
   test("means the part of the document that it has read, whatever the user calls it by now", async () => {
     await using studio = await smallStudio({ light: smallGame });
     const game = await studio.deps.sessions.session("light");

@@ -10,7 +10,7 @@ import { toolError, toolOk } from "../../shared/tools/tool.ts";
 import { isChat } from "../chats/agent-runs.ts";
 import { notDone } from "../partner/goals.ts";
 import { reportsFor } from "./call/art-job.ts";
-import { noteTexts } from "./call/texts-read.ts";
+import { noteDesign } from "./call/texts-read.ts";
 import { takeUp } from "./call/which-game.ts";
 import type { ToolContext, ToolHandlers } from "./handler.ts";
 
@@ -59,7 +59,7 @@ export const SESSION_HANDLERS: Pick<
     // What the AI apps change from now on is a step of its own, in both games.
     openGame?.changes.closeMcpWindows();
     game.changes.closeMcpWindows();
-    await noteTexts(game, caller, [...game.design.concept, ...game.design.mechanics]);
+    await noteDesign(game, caller);
     const shown = caller.run ? "Plumora Engine shows it once your reply has ended" : "Plumora Engine shows it now";
     return toolOk(`Opened "${game.design.title}" (${id}); ${shown}.\n\n${designBrief(game.design)}`);
   },

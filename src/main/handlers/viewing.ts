@@ -14,6 +14,7 @@ import { counted } from "../../shared/words.ts";
 import { hasImage, imagePath } from "../games/game-folder.ts";
 import type { ProjectSession } from "../session/project-session.ts";
 import { objectOf } from "./call/find-object.ts";
+import { noteDesign, noteTexts } from "./call/texts-read.ts";
 import { blueprintReport, selectionReport } from "./design/blueprint.ts";
 import type { ToolHandlers } from "./handler.ts";
 import { objectPictures } from "./object-pictures.ts";
@@ -26,7 +27,7 @@ const PINS_SHOWN = 3;
 const GOOD_MATCH = 0.7;
 
 export const VIEWING_HANDLERS: Pick<ToolHandlers, "view_object" | "get_selection" | "view_style"> = {
-  async view_object({ id }, { deps, game }) {
+  async view_object({ id }, { deps, game, caller }) {
     const { design, generating } = game;
     const object = objectOf(design, id);
     const { name, kind, image, imagePrompt, description, rig } = object;
@@ -38,6 +39,7 @@ export const VIEWING_HANDLERS: Pick<ToolHandlers, "view_object" | "get_selection
     }
     const labels = `Images in order: ${images.map(({ label }) => label).join(", ")}.`;
     const moves = rig && isRigged(design, object) ? rigLines(rig) : [animationsLine(design, object)];
+    await noteTexts(game, caller, [imagePrompt ? { id, imagePrompt } : { id, description }]);
     const lines = [`${name} (${kind}): ${imagePrompt || description}`, ...moves, labels, blueprint];
     return { ...toolOk(lines.join("\n")), images };
   },
@@ -51,9 +53,10 @@ export const VIEWING_HANDLERS: Pick<ToolHandlers, "view_object" | "get_selection
     return toolOk(text, { open: true, ...data });
   },
 
-  async view_style(_, { deps, game }) {
+  async view_style(_, { deps, game, caller }) {
     const { style } = game.design;
     const { references, snapshots, moodboard } = style;
+    await noteDesign(game, caller, { sections: ["style"] });
     const { image, painter, video } = deps.settings.models;
     const pins = moodboard.toSorted((a, b) => a.y - b.y || a.x - b.x);
     const frame = pins.findLast((pin) => pin.frame);

@@ -59,6 +59,13 @@ export function referenceLookAt(notes: string, ref: GameReference): number {
   return found.length > 0 ? Math.min(...found) : -1;
 }
 
+/** The notes on a game's look without what a reference has added to them. */
+export function ownNotes(style: Pick<Style, "direction" | "reference">): string {
+  const followed = followedReference(style);
+  const at = followed ? referenceLookAt(style.direction, followed) : -1;
+  return at < 0 ? style.direction : style.direction.slice(0, at).trimEnd();
+}
+
 /** Whether a style reference's prompt marks it as a picture of the retired reference boards, which steer nothing. */
 export function boardOf(prompt: string | undefined): "retired" | null {
   return /^reference:[a-z0-9-]+\/.+$/.test(prompt ?? "") ? "retired" : null;

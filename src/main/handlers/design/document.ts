@@ -7,12 +7,12 @@ import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { SCALE_OWNED_KEYS } from "../../../shared/design/records/scale-contract.ts";
 import { uiThemeText } from "../../../shared/design/records/ui-theme.ts";
 import { type Edit, type Failure, fail, sameName } from "../../../shared/edits/edit.ts";
-import { followedReference, referenceLookAt } from "../../../shared/references/references.ts";
+import { followedReference, ownNotes } from "../../../shared/references/references.ts";
 import type { ToolInput } from "../../../shared/tools/catalog.ts";
 import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { applied } from "../call/edit-game.ts";
 import { ownerOf } from "../call/find-object.ts";
-import { partsRead, rewrite, unread } from "../call/texts-read.ts";
+import { type Join, lookOf, partsRead, rewrite, unread } from "../call/texts-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const DOCUMENT = "get_design (its section overview has the whole document)";
@@ -60,22 +60,33 @@ export const DESIGN_HANDLERS: Pick<
     return applied(game, edit, () => `Removed the "${removed}" section.`);
   },
 
-  async set_style({ notes, line, shading, proportions, ui, reference, ...fields }, { game }) {
+  async set_style({ notes, line, shading, proportions, ui, reference, ...fields }, call) {
     const rules = [line, shading, proportions].some((rule) => rule !== undefined);
     const ends = reference !== undefined;
-    const edit = ({ style }: Design): Edit => ({
-      type: "style.set",
-      ...fields,
-      direction: notes ?? (ends ? ownNotes(style) : undefined),
-      ...(ends && { reference: null }),
-      ...(rules && { bible: { line, shading, proportions } }),
-      ...(ui && { ui: uiPatch(ui) }),
-    });
-    const output = await applied(game, edit, ({ style }) => {
+    const edit = ({ style }: Design, join: Join): Edit => {
+      let direction = ends ? ownNotes(style) : undefined;
+      if (notes !== undefined) {
+        const own = lookOf({ ...style, direction: notes });
+        const studied = notes.slice(own.style.direction.length).trim();
+        direction = [join(own, own).style.direction, studied].filter(Boolean).join("\n\n");
+      }
+      return {
+        type: "style.set",
+        ...fields,
+        direction,
+        ...(ends && { reference: null }),
+        ...(rules && { bible: { line, shading, proportions } }),
+        ...(ui && { ui: uiPatch(ui) }),
+      };
+    };
+    const answer = ({ style }: Design) => {
       const look = uiThemeText(style.ui) || "the plain default (the engine's font, flat panels)";
       return ui ? `Style updated. UI look: ${look}.` : "Style updated.";
-    });
-    const followed = notes === undefined ? undefined : followedReference(game.design.style);
+    };
+    const find = ({ style }: Design) => lookOf(style);
+    const reader = "get_design (its section style)";
+    const output = await rewrite(call, { find, edit, answer, reader, isAlwaysMade: true });
+    const followed = notes === undefined ? undefined : followedReference(call.game.design.style);
     if (!followed || !output.ok) return output;
     const warning = `The game still follows ${followed.name}, whose look goes into every picture beside these notes. To end that, set_style with reference "".`;
     return { ...output, warnings: [...(output.warnings ?? []), warning] };
@@ -121,13 +132,6 @@ export const DESIGN_HANDLERS: Pick<
 function uiPatch({ clear = [], ...given }: NonNullable<ToolInput<"set_style">["ui"]>): object {
   const cleared = Object.fromEntries(clear.map((field) => [field, null]));
   return { ...cleared, ...given, ...(given.frame && { frame: given.frame.toLowerCase() }) };
-}
-
-/** The notes on the look without what a reference has added to them. */
-function ownNotes(style: Design["style"]): string | undefined {
-  const followed = followedReference(style);
-  const at = followed ? referenceLookAt(style.direction, followed) : -1;
-  return at < 0 ? undefined : style.direction.slice(0, at).trimEnd();
 }
 
 /** The numbers as a mechanic holds them, or why they can't be written. `other` is whose they are when it isn't the player. */

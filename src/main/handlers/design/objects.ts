@@ -17,8 +17,9 @@ import { toolError, toolOk } from "../../../shared/tools/tool.ts";
 import { counted } from "../../../shared/words.ts";
 import { objectChecklist } from "../../models/object-plan.ts";
 import { loopsUnasked } from "../../prompts/clips.ts";
-import { applied, oneStep } from "../call/edit-game.ts";
+import { oneStep } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
+import { type Join, noteTexts, rewrite } from "../call/texts-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 import { wordProblems } from "./animations.ts";
 
@@ -37,7 +38,7 @@ export const OBJECTS_HANDLERS: Pick<
 > = {
   break_down_game: (_, { game }) => toolOk(objectChecklist(game.design)),
 
-  async add_objects({ objects }, { game }) {
+  async add_objects({ objects }, { game, caller }) {
     const problems = objects.flatMap(problemsOf);
     if (problems.length > 0) {
       const all = `Fix all of these, then send all ${objects.length} objects again in one call.`;
@@ -65,6 +66,7 @@ export const OBJECTS_HANDLERS: Pick<
         return toolError(`${object.name}: ${result.error}${before && ` (added before it: ${before})`}`);
       }
       const { id = "" } = result;
+      await noteTexts(game, caller, [{ ...object, id }]);
       added.push({ name: object.name, id, key: byId(result.design.board).get(id)?.key });
     }
     // The Story has written them under the same names, and their art is drawn from what it says. The window offers to tie
@@ -76,10 +78,11 @@ export const OBJECTS_HANDLERS: Pick<
     return toolOk(`Added ${counted(added.length, "object")}.${player}`, { added });
   },
 
-  update_object({ id, clear = [], ...fields }, { game }) {
+  async update_object({ id, clear = [], ...fields }, call) {
     let player = "";
-    const updated = (design: Design): Edit | Failure => {
-      const object = byId(design.board).get(id);
+    const find = ({ board }: Design) => byId(board).get(id);
+    const edit = (design: Design, join: Join): Edit | Failure => {
+      const object = find(design);
       if (!object) return fail(noObject(id));
       const { name } = object;
       const methods = animationMethods();
@@ -88,7 +91,7 @@ export const OBJECTS_HANDLERS: Pick<
         return fail(`${name} can't animate by ${fields.animateBy} now: ${offered}.`);
       }
 
-      const patch: NodePatch = objectFields(fields);
+      const patch: NodePatch = objectFields(join(fields, fields));
       for (const field of NESTED) {
         if (patch[field] && object[field]) Object.assign(patch, { [field]: { ...object[field], ...patch[field] } });
       }
@@ -113,7 +116,8 @@ export const OBJECTS_HANDLERS: Pick<
       const now = formatCells(scaleOf(after).player.h);
       return `Object updated. ${player} is the player, so its height is the scale's player height: now ${now} cells.`;
     };
-    return applied(game, updated, answer, { id });
+    const output = await rewrite(call, { find, edit, answer, reader: "get_entity", isAlwaysMade: true });
+    return output.ok ? { ...output, data: { id } } : output;
   },
 
   async remove_objects({ ids }, { game }) {
