@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { writeText } from "../../src/main/games/files.ts";
 import { dataPath } from "../../src/main/games/game-folder.ts";
 import { byId } from "../../src/shared/design/lookup.ts";
-import { openGame, type Versions, versionsIn } from "./synced-game.ts";
+import { openGame, textOf, type Versions, versionsIn } from "./synced-game.ts";
 
 /** One of several computers that change a game of the same account as fast as they can, until it is killed. */
 const [root = "", server = "", token = "", me = ""] = process.argv.slice(2);
@@ -27,7 +27,7 @@ for (;;) {
   else if (chance < 0.45) {
     const path = join(images, `img_${current()}.png`);
     const versions = { ...versionsIn(await readFile(path, "utf8").catch(() => undefined)), [me]: next() };
-    await writeText(path, JSON.stringify(versions));
+    await writeText(path, textOf(versions));
     tell(path.slice(images.length + 1), versions);
   } else {
     const id = `n_${current()}`;
@@ -35,7 +35,7 @@ for (;;) {
     const result = await session.applyEdits(
       (live) => {
         versions = { ...versionsIn(byId(live.board).get(id)?.description), [me]: next() };
-        const description = JSON.stringify(versions);
+        const description = textOf(versions);
         if (!byId(live.board).has(id)) return [{ type: "node.add", node: { id, name: id, description } }];
         return [{ type: "node.update", id, patch: { description } }];
       },

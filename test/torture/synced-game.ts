@@ -18,8 +18,19 @@ export async function openGame(root: string, server: string, token: string) {
   return { session, watch: watchOf(session) };
 }
 
-export function versionsIn(text: string | undefined): Versions {
-  return text ? JSON.parse(text) : {};
+/** A line for each writer, since what several write in one text is joined. */
+export function versionsIn(text = ""): Versions {
+  const versions: Versions = {};
+  for (const [, who = "", version] of text.matchAll(/(\w+) (\d+)/g)) {
+    versions[who] = Math.max(versions[who] ?? 0, Number(version));
+  }
+  return versions;
+}
+
+export function textOf(versions: Versions): string {
+  return Object.entries(versions)
+    .map(([who, version]) => `${who} ${version}`)
+    .join("\n\n");
 }
 
 export function thingsIn(design: Design): Record<string, Versions> {
