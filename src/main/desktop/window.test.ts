@@ -161,8 +161,10 @@ test("the page is asked to save before it loads anew, and the window closes when
   await window.evaluate("new Promise((resolve) => setTimeout(resolve, 500))"); // a page that went on loading would be new by now
   expect(await window.evaluate(`document.querySelector("input").value`)).toBe("typed");
 
+  const isNew = () =>
+    window.evaluate(`document.readyState === "complete" && document.querySelector("input").value === ""`);
   await window.evaluate(reload);
-  await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""));
+  await vi.waitFor(async () => expect(await isNew()).toBe(true));
   expect(mayReload).toHaveBeenCalledTimes(2);
 
   // From outside the page, as by the browser's own key, and while the page is too busy to answer at once.
@@ -170,7 +172,7 @@ test("the page is asked to save before it loads anew, and the window closes when
   await page.type("input", "typed");
   await window.evaluate(`setTimeout(() => { for (const since = Date.now(); Date.now() - since < 1000; ); })`);
   await session.send("Page.reload");
-  await vi.waitFor(async () => expect(await window.evaluate(`document.querySelector("input").value`)).toBe(""), 10_000);
+  await vi.waitFor(async () => expect(await isNew()).toBe(true), 10_000);
   expect(mayReload).toHaveBeenCalledTimes(3);
   expect(onClose).not.toHaveBeenCalled();
   await page.type("input", "typed");

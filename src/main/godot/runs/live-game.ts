@@ -1,3 +1,4 @@
+import { setImmediate as turn } from "node:timers/promises";
 import { errorsIn } from "../diagnostics.ts";
 import { gameOutput, parseCrash, parseMarkers } from "../markers.ts";
 import { type EngineProject, startHidden } from "./hidden-run.ts";
@@ -254,6 +255,7 @@ export class LiveGame {
       clearTimeout(limit);
       this.#awaited = null;
     });
+    await turn(); // errors come by another pipe: those from before the answer are there by then
     const printed = this.#lines.join("\n");
     this.#lines = [];
     return {
