@@ -248,6 +248,22 @@ test("whoever rests in a line goes on there, and can take back their words, once
   expect(game.stored()).toEqual([`Gameplay: ${others.replace(" high", "")}`]);
 });
 
+test("words that others only make bold stay the user's, who goes on behind them and can take them back", async () => {
+  const game = setup();
+  const { editor } = game.paper;
+  game.type("Run.", " Jump far.");
+  await wait(1000);
+  game.rest("far.");
+  editor.commands.setTextSelection(editor.state.selection.head - " far.".length);
+  game.others("Gameplay", "Run. **Jump far.**");
+  editor.view.dispatch(editor.state.tr.insertText(" very"));
+  await wait(1000);
+  expect(game.stored()[0]).toBe("Gameplay: Run. **Jump very far.**");
+  for (let step = 0; step < 2; step++) editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()[0]).toBe("Gameplay: Run.");
+});
+
 test("a heading is written anew in peace, and its part stays the one that others write in", async () => {
   const game = setup([section("Gameplay", "Run."), section("Audio", "Drums.")]);
   const { editor } = game.paper;
