@@ -275,6 +275,30 @@ test("a clip that was paid for comes when it is wanted again, also over one that
   expect(game.server.count("POST /videos")).toBe(2);
 });
 
+test("a clip that comes late doesn't replace what an undo went back to", async () => {
+  await using game = await gameWith(["walk"]);
+  const { changes } = game.session;
+  const film = async (description: string) => {
+    await game.session.edit({ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk", description });
+    return errors(await animate(game, "walk"));
+  };
+  expect(await film("Proudly")).toEqual([]);
+  const first = animation(game, "walk").sheet?.id;
+  game.onceBefore("cutClipParts", () => {
+    disk.full = /images/;
+  });
+  expect(await film("Slowly")).toEqual(["The disk is full."]);
+  disk.full = null;
+  expect(await film("Limping")).toEqual([]);
+  const newest = animation(game, "walk").sheet?.id;
+  await changes.undo(changes.list()[0]?.id ?? "");
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  const { sheet, versions } = animation(game, "walk");
+  expect(sheet?.id).toBe(first);
+  expect(versions.filter((one) => ![first, newest].includes(one.sheet?.id))).toHaveLength(1);
+});
+
 test("a clip of all sides that comes late, where there is a newer one, is one of the earlier ones", async () => {
   const style = { ...smallGame.style, camera: "top-down" };
   await using game = await gameWith(["walk"], { kind: "character" }, { style });

@@ -9,7 +9,7 @@ import { referenceImages } from "../objects/references.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
-import { isOutdone, OUTDONE } from "../road/paid-jobs.ts";
+import { ASKED_NOW, isOutdone, OUTDONE } from "../road/paid-jobs.ts";
 
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
@@ -19,8 +19,8 @@ const CAST_ASKED = 4;
 
 export const COVER = onePicture<{ title: string }>(
   "cover",
-  (host, { title }, { id, createdAt }, isLate) =>
-    useCover(host, { image: id, source: "generated", createdAt, title }, isLate),
+  (host, { title }, { id, createdAt }, coming) =>
+    useCover(host, { image: id, source: "generated", createdAt, title }, coming),
   COVER_THUMB,
 );
 
@@ -65,12 +65,12 @@ async function coverReferences(host: ArtHost): Promise<{ references: string[]; p
 }
 
 /** Makes it the cover; the one before it can be put back. One that comes too late is that itself, where there is none yet. */
-async function useCover({ session }: ArtHost, cover: Cover, isLate = false): Promise<Done> {
+async function useCover({ session }: ArtHost, cover: Cover, coming = ASKED_NOW): Promise<Done> {
   const current = session.file.cover;
   if (current?.image === cover.image) return { ok: true };
   const { previous, ...before } = current ?? {};
   const dated = (one?: Cover) => one && { id: one.image, createdAt: one.createdAt };
-  const isOld = isOutdone({ id: cover.image, createdAt: cover.createdAt }, [dated(current), dated(previous)], isLate);
+  const isOld = isOutdone({ id: cover.image, createdAt: cover.createdAt }, [dated(current), dated(previous)], coming);
   if (isOld && previous) return previous.image === cover.image ? { ok: true } : OUTDONE;
   const next = !current ? cover : isOld ? { ...current, previous: cover } : { ...cover, previous: before as Cover };
   await session.saveFile({ touch: false, cover: next });

@@ -31,13 +31,13 @@ type ShotAnswer = SnapshotAnswer["shots"][number];
 
 export const SNAPSHOT_SHOT = onePicture<{ snapshot: string } & Required<Shot>>(
   "snapshot shot",
-  (host, to, image, isLate) =>
+  (host, to, image, coming) =>
     host.edit((live) => {
       const snapshot = byId(live.style.snapshots).get(to.snapshot);
       if (!snapshot) return REMOVED_MEANWHILE;
       const shot: SnapshotShot = { kind: to.kind, caption: to.caption, image };
       const before = snapshot.shots.find(({ kind }) => kind === to.kind);
-      if (isOutdone(image, [before?.image], isLate)) return OUTDONE;
+      if (isOutdone(image, [before?.image], coming)) return OUTDONE;
       const shots = before ? snapshot.shots.map((old) => (old === before ? shot : old)) : [...snapshot.shots, shot];
       return { type: "snapshot.upsert", snapshot: { ...snapshot, shots } };
     }),

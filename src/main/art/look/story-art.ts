@@ -20,7 +20,7 @@ import { referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makeOne, makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
-import { isOutdone } from "../road/paid-jobs.ts";
+import { ASKED_NOW, isOutdone } from "../road/paid-jobs.ts";
 
 const BUSY = { ok: false, error: "it's busy already" } as const;
 
@@ -48,8 +48,8 @@ function isLore(entry: Character | LoreEntry): entry is LoreEntry {
 /** Earlier studios noted no id. */
 type Entry = ElementRef & { id?: string };
 
-export const STORY_CONCEPT = onePicture<Entry>("story concept", (host, to, concept, isLate) =>
-  host.edit((live) => conceptEdit(live, to, concept, isLate)),
+export const STORY_CONCEPT = onePicture<Entry>("story concept", (host, to, concept, coming) =>
+  host.edit((live) => conceptEdit(live, to, concept, coming)),
 );
 
 /** The very one that it was drawn for: another may have got its key since, or it another key. */
@@ -59,10 +59,10 @@ function entryOf(design: Design, { id, ...ref }: Entry): Character | LoreEntry |
 }
 
 /** Gives the entry new concept art; the one before it is kept among its earlier ones. */
-function conceptEdit(design: Design, to: Entry, concept: ImageRef, isLate = false): Edit | Failure {
+function conceptEdit(design: Design, to: Entry, concept: ImageRef, coming = ASKED_NOW): Edit | Failure {
   const entry = entryOf(design, to);
   if (!entry) return REMOVED_MEANWHILE;
-  const drawn = isOutdone(concept, [entry.concept, ...entry.concepts], isLate)
+  const drawn = isOutdone(concept, [entry.concept, ...entry.concepts], coming)
     ? { ...entry, concepts: kept(concept, entry.concepts, entry.concept) }
     : { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
   return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };

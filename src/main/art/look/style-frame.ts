@@ -17,12 +17,12 @@ const WIDTH = 520;
 const HEIGHT = Math.round((WIDTH * 9) / 16);
 const PALETTE_COLOURS = 8;
 
-export const STYLE_FRAME = onePicture<null>("style frame", async (host, _, image, isLate) => {
+export const STYLE_FRAME = onePicture<null>("style frame", async (host, _, image, coming) => {
   const { moodboard } = host.design.style;
   if (moodboard.some((pin) => pin.image.id === image.id)) return { ok: true };
   const frames = moodboard.filter(({ frame }) => frame).map((pin) => pin.image);
   const { frame, note, ...pin } = framePin(host, image);
-  const leads = !isOutdone(image, frames, isLate);
+  const leads = !isOutdone(image, frames, coming);
   const pinned = await host.edit({ type: "mood.pin", pins: [leads ? { ...pin, frame, note } : { ...pin, note: "" }] });
   if (pinned.ok && leads) await paletteFromFrame(host, image.id);
   return pinned;

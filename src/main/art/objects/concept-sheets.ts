@@ -16,11 +16,11 @@ import { draw, drawOne, onePicture } from "../road/drawing.ts";
 import { isOutdone } from "../road/paid-jobs.ts";
 import { referenceImages } from "./references.ts";
 
-export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet, isLate) =>
+export const CONCEPT_SHEET = onePicture<string>("concept sheet", (host, id, sheet, coming) =>
   host.edit((live) => {
     const object = byId(live.board).get(id);
     if (!object) return REMOVED_MEANWHILE;
-    if (!isOutdone(sheet, [object.sheet, ...object.sheetVersions], isLate)) return { type: "node.sheet", id, sheet };
+    if (!isOutdone(sheet, [object.sheet, ...object.sheetVersions], coming)) return { type: "node.sheet", id, sheet };
     return { type: "node.update", id, patch: { sheetVersions: kept(sheet, object.sheetVersions, object.sheet) } };
   }),
 );

@@ -14,7 +14,7 @@ import { piecesPrompt } from "../../prompts/pieces.ts";
 import { promptOf } from "../../prompts/words.ts";
 import { type ArtHost, REMOVED_BEFORE } from "../road/art-host.ts";
 import { generate } from "../road/drawing.ts";
-import { payFor } from "../road/paid-jobs.ts";
+import { type Coming, payFor } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { knownColours, setDrawnImage } from "./prepare-object.ts";
 import { besideThePlayer, framed, referenceImages } from "./references.ts";
@@ -123,25 +123,19 @@ async function attachPieces(
     if (offShape !== undefined && offShape > Math.log(SHAPE_SLACK)) {
       const error = `its piece on the sheet came back ${width}x${height} px, not ${footprint?.w}:${footprint?.h}: the sheet missed it (another piece took its place); draw it again on its own`;
       outcomes.set(id, spent(error));
-    } else outcomes.set(id, await attachPiece(host, id, image, piece, job.isLate));
+    } else outcomes.set(id, await attachPiece(host, id, image, piece, job));
   }
   return outcomes;
 }
 
 /** One piece that can't be kept takes no other along. */
-async function attachPiece(
-  host: ArtHost,
-  id: string,
-  image: ImageRef,
-  png: Uint8Array,
-  isLate: boolean,
-): Promise<Made> {
+async function attachPiece(host: ArtHost, id: string, image: ImageRef, png: Uint8Array, coming: Coming): Promise<Made> {
   const object = byId(host.design.board).get(id);
   const isThere = object && [object.image, ...object.versions].some((picture) => picture?.id === image.id);
-  if (isLate && isThere) return { ok: true }; // the user may have gone back to an earlier picture since
+  if (coming.isLate && isThere) return { ok: true }; // the user may have gone back to an earlier picture since
   try {
     await host.storeImage(png, image.id);
-    return await setDrawnImage(host, id, image, isLate);
+    return await setDrawnImage(host, id, image, coming);
   } catch (error) {
     return fail(inPlainWords(error));
   }

@@ -27,7 +27,7 @@ import type { Prepared, PreparedFigure } from "../../imaging/prepare.ts";
 import type { CutSpec } from "../../imaging/sheets/compose.ts";
 import { isOnKey } from "../../prompts/words.ts";
 import { type ArtHost, pngSize, REMOVED_MEANWHILE, type Variant } from "../road/art-host.ts";
-import { isOutdone } from "../road/paid-jobs.ts";
+import { ASKED_NOW, type Coming, isOutdone } from "../road/paid-jobs.ts";
 
 /** The fields of an object that say how its picture is cut. */
 export const ART_FIELDS = ["size", "cells", "format", "kind", "footprint", "tiling"] as const;
@@ -197,10 +197,10 @@ const STALE = fail("stale");
 const SAME = fail("same");
 
 /**
- * Makes a stored picture the object's. The one before it is kept among its earlier ones. `isLate` puts it there itself when
- * the object has got a newer picture by now.
+ * Makes a stored picture the object's. The one before it is kept among its earlier ones. One that comes too late is put
+ * there itself.
  */
-export async function setObjectImage(host: ArtHost, id: string, picture: ImageRef, isLate = false): Promise<Done> {
+export async function setObjectImage(host: ArtHost, id: string, picture: ImageRef, coming = ASKED_NOW): Promise<Done> {
   for (;;) {
     const { design } = host;
     const object = byId(design.board).get(id);
@@ -214,7 +214,7 @@ export async function setObjectImage(host: ArtHost, id: string, picture: ImageRe
       if (!now) return fail(`no object with id ${id}`);
       if (artKey(live, now) !== artKey(design, object)) return STALE;
       const { sprite, views, ...drawn } = picture;
-      const patch = conceptPatch(now, { ...drawn, ...asset }, isLate);
+      const patch = conceptPatch(now, { ...drawn, ...asset }, coming);
       return { type: "node.update", id, patch: { ...patch, ...(patch.image && grip && { grip }) } };
     });
     if (result === STALE) continue;
@@ -223,8 +223,8 @@ export async function setObjectImage(host: ArtHost, id: string, picture: ImageRe
 }
 
 /** The same with a picture that is paid for. */
-export async function setDrawnImage(host: ArtHost, id: string, picture: ImageRef, isLate: boolean): Promise<Done> {
-  const result = await setObjectImage(host, id, picture, isLate);
+export async function setDrawnImage(host: ArtHost, id: string, picture: ImageRef, coming: Coming): Promise<Done> {
+  const result = await setObjectImage(host, id, picture, coming);
   return result.ok || byId(host.design.board).has(id) ? result : REMOVED_MEANWHILE;
 }
 
@@ -232,9 +232,9 @@ export async function setDrawnImage(host: ArtHost, id: string, picture: ImageRef
 function conceptPatch(
   { image, versions }: BoardNode,
   picture: ImageRef,
-  isLate = false,
+  coming = ASKED_NOW,
 ): Pick<BoardNode, "versions"> & { image?: ImageRef } {
-  if (isOutdone(picture, [image, ...versions], isLate)) return { versions: kept(picture, versions, image) };
+  if (isOutdone(picture, [image, ...versions], coming)) return { versions: kept(picture, versions, image) };
   return { image: picture, versions: kept(image, versions, picture) };
 }
 

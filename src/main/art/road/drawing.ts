@@ -9,7 +9,7 @@ import { artCall, artQuality } from "../../../shared/planning/prices.ts";
 import { generateImage, type ImageRequest, NO_PICTURE } from "../../models/pictures.ts";
 import { NO_ART } from "../../models/sending.ts";
 import type { ArtHost } from "./art-host.ts";
-import { payForOne } from "./paid-jobs.ts";
+import { type Coming, payForOne } from "./paid-jobs.ts";
 import type { Made, PaidJob, Pipeline } from "./receipts.ts";
 
 export type DrawingOptions = {
@@ -93,7 +93,7 @@ export async function storeDrawn(
 }
 
 /** Where a drawing goes: what its pipeline says, and how it gets there. */
-type Attach<To> = (host: ArtHost, to: To, image: ImageRef, isLate: boolean) => Promise<Done>;
+type Attach<To> = (host: ArtHost, to: To, image: ImageRef, coming: Coming) => Promise<Done>;
 
 /** A pipeline whose jobs draw one picture each. What `attach` refuses stays paid for. */
 export function onePicture<To>(name: string, attach: Attach<To>, thumbSide?: number): Pipeline<Drawn & { to: To }> {
@@ -101,7 +101,7 @@ export function onePicture<To>(name: string, attach: Attach<To>, thumbSide?: num
     name,
     async finish(host, { to, ...drawn }, job) {
       const image = await storeDrawn(host, job, drawn, thumbSide);
-      const result = await attach(host, to, image, job.isLate);
+      const result = await attach(host, to, image, job);
       return result.ok ? { ok: true, image } : result;
     },
   };

@@ -8,7 +8,7 @@ import { lookFrame } from "../../../shared/look/look-in-use.ts";
 import { readJson, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
-import { generateCover } from "../look/cover.ts";
+import { generateCover, previousCover } from "../look/cover.ts";
 import { redrawShot } from "../look/snapshots.ts";
 import { generateStoryConcept } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
@@ -32,6 +32,8 @@ afterEach(() => {
 const VIAL = "n_vial";
 const draw = (game: ArtGame, ...ids: string[]) => generateObjectImages(game.host, ids.length > 0 ? ids : [VIAL]);
 const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields } as Edit);
+
+const undo = ({ session: { changes } }: ArtGame) => changes.undo(changes.list()[0]?.id ?? "");
 
 /** The studio ends there and then; what it was doing never gets any further. */
 function killedBefore(game: ArtGame, job: string): Promise<void> {
@@ -369,6 +371,8 @@ const LOOK = { id: "snap_ink", name: "Ink", createdAt: "2026", shots: [{ kind: "
 type Redrawn = {
   ask(game: ArtGame, words: string): Promise<unknown>;
   now(game: ArtGame): string | undefined;
+  /** Goes back to the one before, where an undo doesn't. */
+  back?(game: ArtGame): Promise<unknown>;
   /** How many earlier ones there are. */
   earlier(game: ArtGame): number | undefined;
 };
@@ -399,6 +403,7 @@ const REDRAWN: Record<string, Redrawn> = {
   "a cover": {
     ask: (game, idea) => generateCover(game.host, idea),
     now: ({ session }) => session.file.cover?.image,
+    back: (game) => previousCover(game.host),
     earlier: ({ session }) => Number(session.file.cover?.previous !== undefined),
   },
   "an object's picture": {
@@ -439,6 +444,28 @@ test.each(Object.entries(REDRAWN))(
   },
 );
 
+test.each(["concept art", "the game's screenshot"])(
+  "%s that comes late replaces nothing that an undo went back to",
+  async (name) => {
+    const { ask, now, earlier } = REDRAWN[name] as Redrawn;
+    const characters = [{ id: "ch_keeper", key: "keeper", name: "Keeper" }];
+    await using game = await ArtGame.with({ ...smallGame, characters });
+    expect(await ask(game, "First")).toMatchObject({ ok: true });
+    const first = now(game);
+    game.onceBefore("storedPicture", () => {
+      disk.full = /images/;
+    });
+    expect(await ask(game, "Old")).toMatchObject({ ok: false });
+    disk.full = null;
+    expect(await ask(game, "Young")).toMatchObject({ ok: true });
+    await undo(game);
+    expect([now(game), earlier(game)]).toEqual([first, 0]);
+    await game.kill();
+    await soon(async () => expect(await game.files("paid")).toEqual([]));
+    expect([now(game), earlier(game)]).toEqual([first, 1]);
+  },
+);
+
 /** These have no earlier ones, or one at most. */
 const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
   "a picture of a look": {
@@ -463,7 +490,7 @@ const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
   },
 };
 
-describe.each(Object.entries(WAITING))("%s that comes late, where there is a newer one", (_, { ask, now }) => {
+describe.each(Object.entries(WAITING))("%s that comes late, where there is a newer one", (_, { ask, now, back }) => {
   const gameWithFirst = async () => {
     const game = await ArtGame.with({
       ...smallGame,
@@ -499,6 +526,19 @@ describe.each(Object.entries(WAITING))("%s that comes late, where there is a new
     expect(await ask(game, "Another old one")).toMatchObject({ ok: true });
     expect(now(game)).not.toBe(chosen);
     expect([paid(game), await game.files("paid")]).toEqual([4, []]);
+  });
+
+  test("waits, too, when the newer one was taken back", async () => {
+    await using game = await gameWithFirst();
+    const first = now(game);
+    await askInVain(game, "Old");
+    expect(await ask(game, "Newest")).toMatchObject({ ok: true });
+    await (back ?? undo)(game);
+    expect(now(game)).toBe(first);
+    await openAgain(game);
+    expect(now(game)).toBe(first);
+    expect(await ask(game, "Old")).toMatchObject({ ok: true });
+    expect([paid(game), await game.files("paid")]).toEqual([3, []]);
   });
 
   test("waits, too, when that comes as late", async () => {

@@ -14,22 +14,30 @@
 import { setTimeout as wait } from "node:timers/promises";
 import type { Design } from "../../../shared/design/design.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
-import { subjectOf } from "../../../shared/planning/generating.ts";
+import { jobKey, subjectOf } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type Job, makeAll } from "./claims.ts";
-import { hashOf, type Made, PaidJob, type Pipeline, paidIn, readLeft } from "./receipts.ts";
+import { hashOf, type Made, PaidJob, type Pipeline, paidIn, type Receipt, readLeft } from "./receipts.ts";
 
 const BUSY_MS = 100;
 
 type Dated = { id: string; createdAt: string };
 
+/** How art comes into the game: by itself, long after it was asked for, or as whatever is asked for now. */
+export type Coming = Pick<PaidJob, "isLate" | "isOvertaken">;
+export const ASKED_NOW: Coming = { isLate: false, isOvertaken: false };
+
 /**
  * Whether art comes so late that the thing has got something newer since. `there` is all that it has, since the user may have
- * gone back to something older. What is outdone was paid for, too: it joins the earlier ones.
+ * gone back to something older; what an undo has taken away since isn't among it, but noted with the job. What is outdone was paid for, too: it joins the earlier ones.
  */
-export function isOutdone(made: Dated, there: readonly (Dated | undefined)[], isLate: boolean): boolean {
-  return isLate && there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt);
+export function isOutdone(
+  made: Dated,
+  there: readonly (Dated | undefined)[],
+  { isLate, isOvertaken }: Coming,
+): boolean {
+  return isLate && (isOvertaken || there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt));
 }
 
 /** For things that keep no earlier ones: what is outdone waits, however long, for whoever has the same made anew. */
@@ -69,7 +77,7 @@ export async function payFor<Data>(
   const keys = [...hashes.keys()].filter((key) => !answers.has(key));
   if (keys.length === 0) return answers;
   const job = begun ?? newJob(host, pipeline, keys, hashes);
-  const made = await ended(job, async () => {
+  const made = await ended(host, job, async () => {
     await job.keep(await make(job, keys));
     return finish(host, job);
   });
@@ -113,7 +121,7 @@ function newJob(
 }
 
 function bringIn(host: ArtHost, job: PaidJob): Promise<ReadonlyMap<string, Made>> {
-  return ended(job, () => finish(host, job));
+  return ended(host, job, () => finish(host, job));
 }
 
 function finish(host: ArtHost, job: PaidJob): Promise<Made | ReadonlyMap<string, Made>> {
@@ -124,8 +132,29 @@ function finish(host: ArtHost, job: PaidJob): Promise<Made | ReadonlyMap<string,
   return origin.author.kind === "user" ? session.runAs({ ...origin, batch: job.file }, work) : work();
 }
 
+/** Each moment that is painted has a key of its own, and all of them are the game's screenshot. */
+function thingOf(key: string): string {
+  const frame = jobKey.styleFrame("");
+  return key.startsWith(frame) ? frame : key;
+}
+
+/** Notes with whatever was asked for earlier, and still waits, that something newer has come. */
+async function overtake(host: ArtHost, job: PaidJob, come: readonly string[]): Promise<void> {
+  const { ids, startedAt } = job.receipt;
+  const isIn = ({ ids: own }: Receipt, key: string) =>
+    come.some((one) => thingOf(one) === thingOf(key) && ids[one] === own[key]);
+  for (const other of paidIn(host)) {
+    const { receipt, atWork } = other;
+    const isNewer = job.isLate && receipt.startedAt > startedAt;
+    if (atWork || isNewer || !receipt.keys.every((key) => isIn(receipt, key))) continue;
+    receipt.isOvertaken = true;
+    await other.save();
+  }
+}
+
 /** Does the last of the work on a job, and tells of those things that it was taken up for. */
 async function ended(
+  host: ArtHost,
   job: PaidJob,
   work: () => Promise<Made | ReadonlyMap<string, Made>>,
 ): Promise<ReadonlyMap<string, Made>> {
@@ -135,6 +164,8 @@ async function ended(
     const all =
       made instanceof Map ? (made as ReadonlyMap<string, Made>) : new Map(keys.map((key) => [key, made as Made]));
     const settled = [...all].flatMap(([key, one]) => (one.ok || one.isSpent ? [key] : []));
+    const come = settled.filter((key) => all.get(key)?.ok);
+    await overtake(host, job, come); // before its own record goes
     await job.leave(settled, { isOutdone: [...all.values()].includes(OUTDONE) });
     const asked = [...all].filter(([key]) => keys.includes(key));
     return new Map(asked.map(([key, { isSpent: _, ...one }]) => [key, one as Made]));

@@ -74,6 +74,8 @@ const Receipt = z.object({
   tries: z.number().default(0),
   /** The game has something newer: it waits for whoever asks for this again. */
   isOutdone: z.boolean().optional(),
+  /** Something newer has come for all that it is for. An undo may have taken that back: the design doesn't tell. */
+  isOvertaken: z.boolean().optional(),
   /** Since when whatever plays its clip ends over it. */
   unplayedSince: z.string().optional(),
 });
@@ -168,6 +170,7 @@ export class PaidJob {
     this.keys = keys;
     this.isLate = how.isLate ?? false;
     this.isWantedAnew = how.isWantedAnew ?? false;
+    if (!this.isLate) this.receipt.isOvertaken = undefined; // it is what is wanted now
     this.atWork = new Promise((stop) => {
       this.#stopWork = stop;
     });
@@ -182,6 +185,10 @@ export class PaidJob {
   sameAs(asked: ReadonlyMap<string, string>): string[] {
     const { receipt } = this;
     return receipt.keys.filter((key) => asked.has(key) && asked.get(key) === receipt.asked[key]);
+  }
+
+  get isOvertaken(): boolean {
+    return this.receipt.isOvertaken ?? false;
   }
 
   /** All is paid for that finishing needs. */

@@ -36,8 +36,8 @@ export const SOUND: Pipeline<MadeSound> = {
     const result = await host.edit((live) => {
       const sound = byId(live.sounds).get(id);
       if (!sound) return REMOVED_MEANWHILE;
-      const isOwn = sound.file !== before && sound.file !== file;
-      if (isOwn && !job.isWantedAnew) return OUTDONE;
+      const isOutdone = job.isOvertaken || sound.file !== before;
+      if (isOutdone && sound.file !== file && !job.isWantedAnew) return OUTDONE;
       return { type: "sound.upsert", sound: { ...sound, source: "generated", file } };
     });
     return result.ok ? { ok: true } : result;

@@ -19,7 +19,7 @@ import { framed, referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makePaid, runAll } from "../road/claims.ts";
 import { type Drawn, draw, storeDrawn } from "../road/drawing.ts";
-import { isOutdone, OUTDONE, payForOne } from "../road/paid-jobs.ts";
+import { type Coming, isOutdone, OUTDONE, payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { queueTerrainLooks, terrainCut, terrainTileSize } from "./terrain-looks.ts";
 
@@ -86,7 +86,7 @@ export const TERRAIN: Pipeline<Terrain> = {
         if (JSON.stringify([terrainCut(live, now), terrainTileSize(live.style)]) !== JSON.stringify([cut, tile])) {
           return STALE;
         }
-        return terrainEdit(now, sheet, own, job.isLate);
+        return terrainEdit(now, sheet, own, job);
       });
       if (result === STALE) continue;
       if (!result.ok) return result;
@@ -98,9 +98,9 @@ export const TERRAIN: Pipeline<Terrain> = {
 /** The game is to be cut for another way by now. */
 const STALE = fail("stale");
 
-function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, isLate: boolean): Edit | Failure {
+function terrainEdit(object: BoardNode, sheet: TerrainSheetRef, own: ImageRef, coming: Coming): Edit | Failure {
   const { id, image, terrain } = object;
-  if (isOutdone(sheet, [terrain?.sheet], isLate)) return OUTDONE;
+  if (isOutdone(sheet, [terrain?.sheet], coming)) return OUTDONE;
   const spec: TerrainSpec = { ...terrain, layout: "blob47", sheet };
   const needsPicture = !image || isInterior(image);
   return { type: "node.update", id, patch: { terrain: spec, ...(needsPicture && { image: own }) } };
