@@ -150,7 +150,7 @@ test("in the list of what is to do, two presses in a row pay for the two things 
   await waitFor(page, "Done");
   await press(page, "Enter");
   expect(await focused()).toContain("Lamp\nDone");
-  expect((await state()).generating).toEqual([]);
+  await expect.poll(async () => (await state()).generating).toEqual([]);
   await tabTo(page, "Open Bell");
   await press(page, "Tab");
   await press(page, "Enter");

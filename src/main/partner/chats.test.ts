@@ -158,7 +158,7 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
     await agents.plan({ say: "Still Ada." });
     const { shown, over } = say("And now?");
     await over;
-    expect(told(shown.reply)).toEqual(["Still Ada."]);
+    expect(told(shown.reply), JSON.stringify(shown.end)).toEqual(["Still Ada."]);
     const heard = await lastHeard();
     expect(heard?.resumed).toBeUndefined();
     expect(heard?.text).toContain(

@@ -115,7 +115,6 @@ function Usage({ status }: { status: AccountStatus }) {
 const day = new Intl.DateTimeFormat("en-US", { month: "short", day: "numeric" });
 
 function PlanUsage({ plan, overflow }: { plan: AccountPlan; overflow: boolean }) {
-  const [changing, setChanging] = useState(false);
   const { name, live, periodEnd, ending, monthWorth } = plan;
   return (
     <>
@@ -151,12 +150,7 @@ function PlanUsage({ plan, overflow }: { plan: AccountPlan; overflow: boolean })
         label="Keep going on credits when a limit is reached"
         title="Past a limit, art is paid with your credits until the limit starts over"
         checked={overflow}
-        onChange={async (on) => {
-          if (changing) return; // it isn't disabled meanwhile: it would lose the focus
-          setChanging(true);
-          await account.setOverflow(on);
-          setChanging(false);
-        }}
+        onChange={account.setOverflow}
       />
     </>
   );

@@ -99,10 +99,8 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
       <Checkbox
         label="Let AI apps on this computer connect"
         checked={enabled}
-        // Not disabled meanwhile: it would lose the focus.
-        onChange={(on) => {
-          if (busy !== "switch") return run("switch", async () => take(await plumora.mcp.setEnabled(on)));
-        }}
+        // Not disabled meanwhile: it would lose the focus. Each press counts, in its turn.
+        onChange={(on) => run("switch", async () => take(await plumora.mcp.setEnabled(on)))}
       />
       {problem && (
         <p role="alert" className={styles.note} data-tone="bad">
