@@ -157,6 +157,30 @@ test("a double click on the toolbar draws one line", async () => {
   expect(await page.$$eval("[contenteditable] hr", (lines) => lines.length)).toBe(1);
 });
 
+test("the line that the user is in stays in its place when others make the document a long one", async () => {
+  const { page } = studio;
+  await page.setViewport({ width: 1480, height: 920 });
+  // Long enough with one more part that the browser leaves out what nobody sees. How high those are, is a guess.
+  const body = `${"Run over hills. ".repeat(37)}\n\n`.repeat(3);
+  const id = await openDocument(
+    page,
+    Array.from({ length: 30 }, (_, n) => ({ title: `Part ${n + 1}`, body })),
+  );
+  const line = "[contenteditable] > section:nth-child(20) p:nth-of-type(2)";
+  await page.$eval(line, (line) => line.scrollIntoView({ block: "center", behavior: "instant" }));
+  await settled(page);
+  await clickOn(page, line);
+  const place = () => page.evaluate(() => getSelection()?.focusNode?.parentElement?.getBoundingClientRect().top ?? 0);
+  const before = await place();
+  const known = await page.$$eval("[contenteditable] h1", (all) => all.map((one) => one.dataset.section ?? ""));
+  const more = { title: "More", body: `${"Run over hills. ".repeat(41)}\n\n`.repeat(20) };
+  const edit = { type: "concept.set", sections: [more, ...known.map((id) => ({ id }))], known } as const;
+  await page.evaluate(async (id, edit) => void (await plumora.project.edit(id, edit)), id, edit);
+  await page.waitForSelector("[contenteditable] > section[data-far]");
+  await new Promise((over) => setTimeout(over, 300)); // the browser leaves parts out some frames later
+  expect(Math.abs((await place()) - before)).toBeLessThan(3);
+});
+
 test("whoever looks into the mechanics comes back to where the document was", async () => {
   const { page } = studio;
   await page.setViewport({ width: 1480, height: 920 });

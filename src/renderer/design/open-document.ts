@@ -31,6 +31,9 @@ const LONGEST_UNSAVED_MS = 1000;
 /** So long after its end the editor has taken in what an input method wrote. */
 const COMPOSED_MS = 50;
 
+/** After so long a page that others have changed is drawn. */
+const DRAWN_MS = 200;
+
 const MOST_FORMATTED = 500;
 
 export type OpenDocument = ReturnType<typeof startDocument>;
@@ -309,7 +312,19 @@ function dispatchInPlace({ view, isFocused, isInitialized }: Editor, changes: Tr
   const before = place === undefined ? 0 : topOf(place);
   view.dispatch(changes);
   if (!box || place === undefined) return;
-  box.scrollTop += topOf(isAtCursor ? view.state.selection.head : changes.mapping.map(place)) - before;
+  const now = isAtCursor ? view.state.selection.head : changes.mapping.map(place);
+  const hold = () => box.scrollBy(0, topOf(now) - before);
+  hold();
+  // How high a part of a long document is, the browser may only guess, and does so once it has drawn the page.
+  const { state } = view;
+  let { scrollTop } = box;
+  const drawn = new ResizeObserver(() => {
+    if (view.isDestroyed || view.state !== state || box.scrollTop !== scrollTop) return drawn.disconnect();
+    hold();
+    scrollTop = box.scrollTop;
+  });
+  setTimeout(() => drawn.disconnect(), DRAWN_MS);
+  drawn.observe(view.dom);
 }
 
 /** Only what the user has changed is sent: others may write elsewhere before it arrives. */
