@@ -17,14 +17,17 @@ export async function settled(page: Page): Promise<void> {
   })`);
 }
 
-/** Moves by Tab until what has the focus is called `name`, as someone without a mouse does. */
+/** Moves by Tab until what has the focus is called `name`, as someone without a mouse does, who sees that it is there. */
 export async function tabTo(page: Page, name: string): Promise<void> {
-  const focused = `(({ ariaLabel, textContent, title, labels }) =>
-    [ariaLabel, textContent, title, labels?.[0]?.innerText.split("\\n")[0]])(document.activeElement)`;
+  const namesOf = `(({ ariaLabel, textContent, title, labels }) =>
+    [ariaLabel, textContent, title, labels?.[0]?.innerText.split("\\n")[0]].map((known) => known?.trim()))`;
+  const reached = "button, a, input, textarea, select, [tabindex], [contenteditable]";
+  const isThere = `[...document.querySelectorAll("${reached}")].some((one) => ${namesOf}(one).includes(${JSON.stringify(name)}))`;
+  await page.waitForFunction(isThere, { polling: 20 });
   const tried: unknown[] = [];
   for (let n = 0; n < 40; n++) {
-    const names = (await page.evaluate(focused)) as string[];
-    if (names.some((known) => known?.trim() === name)) return;
+    const names = (await page.evaluate(`${namesOf}(document.activeElement)`)) as string[];
+    if (names.includes(name)) return;
     tried.push(names);
     await page.keyboard.press("Tab");
   }

@@ -39,6 +39,7 @@ test("no page breaks a public accessibility rule, in a large window or a small o
         if (step.startsWith("Control+")) await page.waitForSelector("nav [role=tab]");
         await (step.startsWith("Control+") ? press(page, step) : click(page, step));
       }
+      await page.waitForSelector("h1");
       await settled(page);
       await page.screenshot({ path: `test/.artifacts/${name.replaceAll(" ", "-")}-${width}.png` });
       const { violations } = (await page.evaluate("axe.run()")) as AxeResults;

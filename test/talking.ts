@@ -27,7 +27,8 @@ export async function beginTalking(user: Folders, { builds = false } = {}): Prom
 export const COMPOSER = "Message to the Design partner";
 
 export async function say(page: Page, text: string): Promise<void> {
-  await page.focus(`[aria-label="${COMPOSER}"]`);
+  const composer = await page.waitForSelector(`[aria-label="${COMPOSER}"]:enabled`); // the AI may just be getting ready
+  await composer?.focus();
   await page.keyboard.type(text);
   await press(page, "Enter");
 }
