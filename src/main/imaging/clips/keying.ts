@@ -105,6 +105,7 @@ export function keyFrame(frame: Raster, time: number, keying: Keying): ClipFrame
   if (keying.liftShadow && !ground.isKey) liftShadow(part, colour);
   let figure = cutFrom(part, ground, { own, marker, glows: keying.glows });
   if (!ground.isKey) figure = clearGaps(figure, colour, keying);
+  if (picture !== frame) keepLight(figure, crop(picture, area), crop(frame, area));
   let hand: ClipFrame["hand"] = null;
   let skin: ClipFrame["skin"];
   if (marker !== undefined) {
@@ -118,4 +119,12 @@ export function keyFrame(frame: Raster, time: number, keying: Keying): ClipFrame
   const box = bounds(figure, 0);
   if (!box) return { picture: blank(0, 0), x: 0, y: 0, time, hand };
   return { picture: crop(figure, box), x: area.x + box.x, y: area.y + box.y, time, hand, skin };
+}
+
+/** Gives a figure its own light back where only making the white even changed it. Pale clothes would show the floor's line. */
+function keepLight(figure: Raster, even: Raster, frame: Raster): void {
+  const pixels = new Uint32Array(figure.data.buffer);
+  const lit = new Uint32Array(even.data.buffer);
+  const filmed = new Uint32Array(frame.data.buffer);
+  for (let pixel = 0; pixel < pixels.length; pixel++) if (pixels[pixel] === lit[pixel]) pixels[pixel] = filmed[pixel]!;
 }
