@@ -27,13 +27,13 @@ type GapOptions = {
 };
 
 /** Whether a pixel looks like the backdrop seen through a gap. `at` is the index of its first byte. */
-function gapColour(data: Uint8Array, at: number, colour: Rgb): boolean {
-  return isGrey(data, at) && distance(data, at, colour) < GAP_NEAR;
+function gapColour(data: Uint8Array, at: number, colour: Rgb, stray: number): boolean {
+  return isGrey(data, at, stray) && distance(data, at, colour) < GAP_NEAR + stray;
 }
 
-function isGrey(data: Uint8Array, at: number): boolean {
+function isGrey(data: Uint8Array, at: number, stray = 0): boolean {
   const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
-  return Math.max(red, green, blue) - Math.min(red, green, blue) <= GAP_GREY;
+  return Math.max(red, green, blue) - Math.min(red, green, blue) <= GAP_GREY + stray;
 }
 
 /**
@@ -74,22 +74,25 @@ export function clearGaps(cutOut: Raster, colour: Rgb, { own, ownPatch = 0 }: Ga
   return out;
 }
 
-/** The largest patch of a colour in a figure, as a share of the figure. Those that reach below its upper part don't count. */
-export function largestPatch(cutOut: Raster, colour: Rgb, upperPart = 1): number {
-  const { patches, solid } = patchesOf(cutOut, colour);
+/**
+ * The largest patch of a colour in a figure, as a share of the figure. Those that reach below its upper part don't count.
+ * `stray` is how much further than usual a colour may be off.
+ */
+export function largestPatch(cutOut: Raster, colour: Rgb, { upperPart = 1, stray = 0 } = {}): number {
+  const { patches, solid } = patchesOf(cutOut, colour, stray);
   const end = upperPart * cutOut.height * cutOut.width;
   const own = patches.filter((patch) => upperPart === 1 || patch.every((pixel) => pixel < end));
   return own.reduce((most, { length }) => Math.max(most, length), 0) / Math.max(1, solid);
 }
 
-function patchesOf(picture: Raster, colour: Rgb): { patches: Int32Array[]; solid: number } {
+function patchesOf(picture: Raster, colour: Rgb, stray = 0): { patches: Int32Array[]; solid: number } {
   const { width, height, data } = picture;
   const seen = new Uint8Array(width * height);
   const queue = new Int32Array(width * height);
   const patches: Int32Array[] = [];
   let solid = 0;
   const accept = (pixel: number) => {
-    if (seen[pixel] === 1 || data[pixel * 4 + 3]! < SOLID || !gapColour(data, pixel * 4, colour)) return false;
+    if (seen[pixel] === 1 || data[pixel * 4 + 3]! < SOLID || !gapColour(data, pixel * 4, colour, stray)) return false;
     seen[pixel] = 1;
     return true;
   };
