@@ -210,6 +210,8 @@ class Talk {
       reply.push(turnChunk(chunk, continues));
     };
     const send = (known: string) => this.#agent.run.turn({ text: `${known}${text}`, pictures }, hear, reply.signal);
+    // Whoever goes home just after they have sent a message ends what waits for a first one.
+    if (this.#agent.run.dead) this.#agent = await runFor(this.#deps, project, reply.chat.threadId);
     let result = await send(continues === 0 ? this.#unseen() : "");
     if (result.lost && !this.#isAnew) {
       this.#isAnew = true;

@@ -105,6 +105,20 @@ describe.each(ENGINE_IDS)("%s", (engine) => {
     expect(await thread()).toEqual([expect.objectContaining({ role: "user" }), shown.reply]);
   });
 
+  test("answers a user who goes home just after they have sent a message", async () => {
+    await agents.plan({ say: "A wolf, then." });
+    const { chatRuns } = studio.deps;
+    const get = chatRuns.get.bind(chatRuns);
+    vi.spyOn(chatRuns, "get").mockImplementationOnce((key, options) => {
+      const run = get(key, options);
+      chatRuns.closeUnused();
+      return run;
+    });
+    const { shown, over } = say("Make a wolf");
+    await over;
+    expect(told(shown.reply)).toEqual(["A wolf, then."]);
+  });
+
   test("hears what the user says meanwhile", async () => {
     await agents.plan({ call: "find", input: { query: "wolf" } }, { say: "No wolf." }, { say: "Blue, then." });
     const { shown, over } = say("Any wolf?", { at: "input-available", do: () => steer("Make it blue") });
