@@ -164,7 +164,9 @@ describe.skipIf(process.platform === "win32")("a conversation that is interrupte
     await page.waitForFunction(
       "document.querySelector('[role=log]').textContent.includes('Stopped before it finished.')",
     );
-    await page.waitForSelector("::-p-xpath(//label[contains(., 'Let AI apps')]) >>> input:enabled:not(:checked)");
+    await page.waitForSelector(
+      "::-p-xpath(//label[contains(., 'Let AI apps')]) >>> input:not(:checked, [aria-busy=true])",
+    );
     expect(await agents.heard()).toHaveLength(2);
     await settled(page); // what it says has changed the page around it
     await clickOn(page, "::-p-text(Let AI apps on this computer connect)");

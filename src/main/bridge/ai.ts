@@ -50,7 +50,9 @@ export function registerAi(deps: Deps): void {
   }
 
   bridge.handle("mcp:info", [], info);
-  bridge.handle("mcp:setEnabled", [boolean("the connection")], async (enabled) => {
+  /** The tail of its switches: what ends with the connection must not take along what the next one begins. */
+  let switched: Promise<unknown> = Promise.resolve();
+  const setEnabled = async (enabled: boolean) => {
     await settings.setMcpEnabled(enabled);
     if (enabled) {
       await start();
@@ -61,6 +63,11 @@ export function registerAi(deps: Deps): void {
       await rm(connectionFiles(paths.userData).info, { force: true });
     }
     return info();
+  };
+  bridge.handle("mcp:setEnabled", [boolean("the connection")], (enabled) => {
+    const done = switched.then(() => setEnabled(enabled));
+    switched = done.catch(() => {}); // its caller hears of it
+    return done;
   });
   bridge.handle("mcp:newToken", [], async () => {
     await settings.newMcpToken();

@@ -99,6 +99,7 @@ export function ConnectApps({ mcp }: { mcp: McpStatus | undefined }) {
       <Checkbox
         label="Let AI apps on this computer connect"
         checked={enabled}
+        aria-busy={busy === "switch"}
         // Not disabled meanwhile: it would lose the focus. Each press counts, in its turn.
         onChange={(on) => run("switch", async () => take(await plumora.mcp.setEnabled(on)))}
       />
