@@ -30,7 +30,8 @@ export const ASKED_NOW: Coming = { isLate: false, isOvertaken: false };
 
 /**
  * Whether art comes so late that the thing has got something newer since. `there` is all that it has, since the user may have
- * gone back to something older; what an undo has taken away since isn't among it, but noted with the job. What is outdone was paid for, too: it joins the earlier ones.
+ * gone back to something older. An undo can have taken the newer one away again: then only the job tells. What is outdone was
+ * paid for, too: it joins the earlier ones.
  */
 export function isOutdone(
   made: Dated,
