@@ -272,9 +272,10 @@ export async function keepCopy(path: string, word: string): Promise<string> {
  * false when the content must be written anew.
  */
 async function replaceFile(path: string, content: Content, { mode, beforeReplacing }: WriteOptions): Promise<boolean> {
-  const target = await realpath(path).catch(() => path); // a link stays one
+  const real = await quickly.realpath(path).catch(() => null);
+  const target = real ?? path; // a link stays one
   const folder = dirname(target);
-  await refuseDataWayOut(path, folder);
+  if (real !== path) await refuseDataWayOut(path, folder); // else no link is on the way
   const temporary = `${target}.${randomBytes(6).toString("hex")}.tmp`; // another studio may write the same file
   const file = await open(temporary, "w", mode).catch(async (error) => {
     if (!isMissing(error)) throw error;
