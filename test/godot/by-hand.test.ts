@@ -68,6 +68,7 @@ test("what somebody made in the engine's editor is in the game or kept, whoever 
   const { dir, session, content, build, put, play } = await openFox();
   const data = join(games.folder, "by hand");
   vi.stubEnv("XDG_DATA_HOME", data);
+  const window = join(data, "godot", "app_userdata", "Fox", "window.txt");
   const read = (path: string) => readFile(join(dir, path), "utf8");
   const pad =
     'Object(InputEventJoypadButton,"resource_local_to_scene":false,"device":-1,"button_index":1,"script":null)';
@@ -88,7 +89,10 @@ test("what somebody made in the engine's editor is in the game or kept, whoever 
   };
   const updates: Record<string, () => Promise<unknown>> = {
     "Update game": () => content.update(),
-    "Play in window": () => play(),
+    "Play in window": async () => {
+      await play();
+      await expect.poll(() => readFile(window, "utf8").catch(() => "")).toBe("3"); // it reads its files once it has begun
+    },
     "an AI's run": async () => {
       const { errors, output } = await build.runExternal({ seconds: 0.5 });
       expect(errors).toEqual([]);
@@ -113,8 +117,6 @@ test("what somebody made in the engine's editor is in the game or kept, whoever 
     expect(session.build.keptCopies?.slice(-copies.length).toSorted(), name).toEqual(copies.toSorted());
   }
   expect((await (await build.ensureExternalWorkspace()).check()).errors).toEqual([]);
-  const window = join(data, "godot", "app_userdata", "Fox", "window.txt");
-  await expect.poll(() => readFile(window, "utf8").catch(() => "")).toBe("3");
   await session.close();
 });
 
