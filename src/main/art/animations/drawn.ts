@@ -109,7 +109,7 @@ async function draw(host: ArtHost, job: PaidJob, objectId: string, view: View): 
 export const DRAWN: Pipeline<Drawn> = {
   name: "drawn animation",
   async finish(host, drawn, job) {
-    const { isOvertaken } = job;
+    const { isOvertaken } = job.coming();
     if ("unusable" in drawn) return spent(drawn.unusable);
     const { object: id, view, counts } = drawn;
     const sheet = { ...drawn.sheet, createdAt: job.dateOf(drawn.sheet.createdAt) };

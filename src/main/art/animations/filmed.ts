@@ -219,7 +219,7 @@ export const FILM: Pipeline<Film> = {
       const best = await bestTake(host, object, animation, view.facing, takes);
       if ("error" in best) return spent(best.error);
       const cut = await writeCut(host, best.cut, { id: film.sheet, createdAt, base, model });
-      const frames = { ...cut, isOvertaken: job.isOvertaken };
+      const frames = { ...cut, isOvertaken: job.coming().isOvertaken };
       const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
       if (!done) continue; // it was resized meanwhile, say
       const [result = REMOVED_MEANWHILE] = done;

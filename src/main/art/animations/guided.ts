@@ -215,12 +215,11 @@ export const GUIDED: Pipeline<Guided> = {
     const asked = views.filter((view) => job.keys.includes(keyOf(object, view)));
     const settled = job.isLate ? asked : views;
     const all = new Map<string, Made>(settled.map((view) => [keyOf(object, view), spent(NOT_IN_CLIP.error)]));
-    const { isOvertaken } = job;
     const isClosed = () => host.session.refusalBeside !== null;
     try {
       const pngs = await host.session.workshop.clips.decode(data, record.plan.fps);
-      const made = { id: clip, record, pngs, object, createdAt: job.dateOf(createdAt), views: asked, isOvertaken };
-      const cut = await cutGuided(host, made);
+      const made = { id: clip, record, pngs, object, createdAt: job.dateOf(createdAt), views: asked };
+      const cut = await cutGuided(host, made, (view) => job.coming(keyOf(object, view)).isOvertaken);
       for (const [i, view] of asked.entries()) {
         const done = cut[i] ?? NOT_IN_CLIP;
         all.set(keyOf(object, view), done.ok || done === REMOVED_MEANWHILE || isClosed() ? done : spent(done.error));
@@ -239,12 +238,15 @@ type GuidedClip = {
   object: string;
   createdAt: string;
   views: readonly GuidedView[];
-  isOvertaken?: boolean;
 };
 
 /** Cuts views out of a clip and brings them into the design; what isn't used is noted in the clip's record. */
-async function cutGuided(host: ArtHost, clip: GuidedClip): Promise<Done[]> {
-  const { id, record, pngs, object: objectId, createdAt, views, isOvertaken = false } = clip;
+async function cutGuided(
+  host: ArtHost,
+  clip: GuidedClip,
+  isOvertaken: (view: GuidedView) => boolean = () => false,
+): Promise<Done[]> {
+  const { id, record, pngs, object: objectId, createdAt, views } = clip;
   const { base, facings, plan } = record;
   const parts = facings.length;
   for (;;) {
@@ -281,7 +283,7 @@ async function cutGuided(host: ArtHost, clip: GuidedClip): Promise<Done[]> {
       const piece = cut.range && { guide: { part: one.part, parts, ...cut.range } };
       const about = { id: view.sheet, createdAt, base, model: GUIDED_MODEL, clip: id, ...piece };
       const { animation, facing } = view;
-      frames.push({ view, animation, facing, isOvertaken, ...(await writeCut(host, cut, about)) });
+      frames.push({ view, animation, facing, isOvertaken: isOvertaken(view), ...(await writeCut(host, cut, about)) });
     }
     const done = frames.length > 0 ? await attachFrames(host, { design, object }, frames, { fps: plan.fps }) : [];
     if (!done) continue; // it was resized meanwhile, say

@@ -123,7 +123,7 @@ async function attachPieces(
     if (offShape !== undefined && offShape > Math.log(SHAPE_SLACK)) {
       const error = `its piece on the sheet came back ${width}x${height} px, not ${footprint?.w}:${footprint?.h}: the sheet missed it (another piece took its place); draw it again on its own`;
       outcomes.set(id, spent(error));
-    } else outcomes.set(id, await attachPiece(host, id, image, piece, job));
+    } else outcomes.set(id, await attachPiece(host, id, image, piece, job.coming(id)));
   }
   return outcomes;
 }

@@ -55,7 +55,7 @@ export const RIG_PARTS: Pipeline<Sheet> = {
     if (!pieces) return spent(NOT_APART); // it would be the same at every try
     const asked = byId(host.design.board).get(id);
     if (!asked) return REMOVED_MEANWHILE;
-    if (isOutdone(image, [asked.rig?.sheet], job)) return OUTDONE;
+    if (isOutdone(image, [asked.rig?.sheet], job.coming())) return OUTDONE;
     const views = await viewImages(host, host.design, asked);
     const cut = (await host.readImage(from, "cut")) ?? (await host.readOrThrow(from));
     const fresh: Record<Facing, Map<string, RigPartImage>> = { side: new Map(), down: new Map(), up: new Map() };

@@ -101,7 +101,7 @@ export function onePicture<To>(name: string, attach: Attach<To>, thumbSide?: num
     name,
     async finish(host, { to, ...drawn }, job) {
       const image = await storeDrawn(host, job, drawn, thumbSide);
-      const result = await attach(host, to, image, job);
+      const result = await attach(host, to, image, job.coming());
       return result.ok ? { ok: true, image } : result;
     },
   };

@@ -30,6 +30,8 @@ afterEach(() => {
 });
 
 const VIAL = "n_vial";
+const LAMPS = ["lamp", "net"].map((key) => ({ id: `n_${key}`, key, name: key, kind: "prop" }));
+const [LAMP, NET] = ["n_lamp", "n_net"] as const;
 const draw = (game: ArtGame, ...ids: string[]) => generateObjectImages(game.host, ids.length > 0 ? ids : [VIAL]);
 const edit = (game: ArtGame, type: string, fields: object) => game.session.edit({ type, id: VIAL, ...fields } as Edit);
 
@@ -46,16 +48,19 @@ function killedBefore(game: ArtGame, job: string): Promise<void> {
   });
 }
 
-/** What is left of paid work is that old when the game is opened next. */
-function openedAfter35Days(game: ArtGame): void {
+/** The record of paid work says this when the game is opened next. */
+function openedWith(game: ArtGame, noted: object): void {
   const opening = vi.spyOn(game, "open").mockImplementation(async () => {
     opening.mockRestore();
     const [receipt = ""] = (await game.files("paid")).filter((file) => file.endsWith(".json"));
     const path = dataPath(game.dir, "paid", receipt);
-    const startedAt = new Date(Date.now() - 35 * 24 * 3_600_000).toISOString();
-    await writeJson(path, { ...((await readJson(path)) as object), startedAt });
+    await writeJson(path, { ...((await readJson(path)) as object), ...noted });
     await game.open();
   });
+}
+
+function openedAfter35Days(game: ArtGame): void {
+  openedWith(game, { startedAt: new Date(Date.now() - 35 * 24 * 3_600_000).toISOString() });
 }
 
 type Case = {
@@ -466,6 +471,33 @@ test.each(["concept art", "the game's screenshot"])(
   },
 );
 
+test.each<[string, object, string[]]>([
+  ["only what was redrawn", {}, [LAMP]],
+  ["all of it, as an earlier studio noted", { overtaken: undefined, isOvertaken: true }, [LAMP, NET]],
+])("a sheet that comes late leaves alone what an undo went back to: %s", async (_, noted, left) => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS });
+  const ask = async (description: string, ...ids: string[]) => {
+    for (const id of ids) await game.session.edit({ type: "node.update", id, patch: { description } });
+    return (await draw(game, ...ids)).map(({ ok }) => ok);
+  };
+  expect(await ask("First", LAMP, NET)).toEqual([true, true]);
+  const first = game.design.board.map(({ image }) => image?.id);
+  game.onceBefore("storedPicture", () => {
+    disk.full = /images/;
+  });
+  expect(await ask("Old", LAMP, NET)).toEqual([false, false]);
+  disk.full = null;
+  expect(await ask("Young", LAMP)).toEqual([true]);
+  await undo(game);
+  openedWith(game, noted);
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  const { board } = game.design;
+  expect(board.flatMap(({ id, image }) => (first.includes(image?.id) ? [id] : []))).toEqual(left);
+  expect(board.map(({ versions }) => versions.length)).toEqual([1, 1]);
+  expect(game.server.count("POST /images")).toBe(3);
+});
+
 /** These have no earlier ones, or one at most. */
 const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
   "a picture of a look": {
@@ -700,9 +732,6 @@ test("a look that couldn't be stored is painted anew for another camera", async 
   expect(await generateStyleFrame(game.host, "The harbor")).toMatchObject({ ok: true });
   expect(game.server.count("POST /images")).toBe(2);
 });
-
-const LAMPS = ["lamp", "net"].map((key) => ({ id: `n_${key}`, key, name: key, kind: "prop" }));
-const [LAMP, NET] = ["n_lamp", "n_net"] as const;
 
 /** What may happen to a lamp's picture before the lamp is asked for again. */
 const AGAIN: Record<string, { paid: number; left?: number; act(game: ArtGame): Promise<unknown> }> = {

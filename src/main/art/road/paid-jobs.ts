@@ -18,14 +18,14 @@ import { jobKey, subjectOf } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type Job, makeAll } from "./claims.ts";
-import { hashOf, type Made, PaidJob, type Pipeline, paidIn, type Receipt, readLeft } from "./receipts.ts";
+import { hashOf, type Made, PaidJob, type Pipeline, paidIn, readLeft } from "./receipts.ts";
 
 const BUSY_MS = 100;
 
 type Dated = { id: string; createdAt: string };
 
 /** How art comes into the game: by itself, long after it was asked for, or as whatever is asked for now. */
-export type Coming = Pick<PaidJob, "isLate" | "isOvertaken">;
+export type Coming = ReturnType<PaidJob["coming"]>;
 export const ASKED_NOW: Coming = { isLate: false, isOvertaken: false };
 
 /**
@@ -116,6 +116,7 @@ function newJob(
     ),
     made: [],
     tries: 0,
+    overtaken: [],
   });
   job.take(host, keys);
   return job;
@@ -142,13 +143,15 @@ function thingOf(key: string): string {
 /** Notes with whatever was asked for earlier, and still waits, that something newer has come. */
 async function overtake(host: ArtHost, job: PaidJob, come: readonly string[]): Promise<void> {
   const { ids, startedAt } = job.receipt;
-  const isIn = ({ ids: own }: Receipt, key: string) =>
-    come.some((one) => thingOf(one) === thingOf(key) && ids[one] === own[key]);
   for (const other of paidIn(host)) {
     const { receipt, atWork } = other;
-    const isNewer = job.isLate && receipt.startedAt > startedAt;
-    if (atWork || isNewer || !receipt.keys.every((key) => isIn(receipt, key))) continue;
-    receipt.isOvertaken = true;
+    if (job.isLate && receipt.startedAt > startedAt) continue;
+    const waiting = atWork ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
+    const overtaken = waiting.filter((key) =>
+      come.some((one) => thingOf(one) === thingOf(key) && ids[one] === receipt.ids[key]),
+    );
+    if (overtaken.length === 0) continue;
+    receipt.overtaken = [...new Set([...receipt.overtaken, ...overtaken])];
     await other.save();
   }
 }

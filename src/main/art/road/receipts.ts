@@ -46,7 +46,7 @@ export type Pipeline<Data> = {
   finish(host: ArtHost, data: Data, job: PaidJob): Promise<Made | ReadonlyMap<string, Made>>;
 };
 
-const Receipt = z.object({
+const StoredReceipt = z.object({
   pipeline: z.string(),
   author: Author,
   startedAt: z.string(),
@@ -74,11 +74,16 @@ const Receipt = z.object({
   tries: z.number().default(0),
   /** The game has something newer: it waits for whoever asks for this again. */
   isOutdone: z.boolean().optional(),
-  /** Something newer has come for all that it is for. An undo may have taken that back: the design doesn't tell. */
+  /** The things that have got something newer since. An undo may have taken that back: the design doesn't tell. */
+  overtaken: z.array(z.string()).default([]),
+  /** The same of all its things, as earlier studios noted it. */
   isOvertaken: z.boolean().optional(),
   /** Since when whatever plays its clip ends over it. */
   unplayedSince: z.string().optional(),
 });
+const Receipt = StoredReceipt.transform(({ isOvertaken, ...receipt }) =>
+  isOvertaken ? { ...receipt, overtaken: receipt.keys } : receipt,
+);
 export type Receipt = z.infer<typeof Receipt>;
 
 function causesOf(error: unknown): Error[] {
@@ -170,7 +175,8 @@ export class PaidJob {
     this.keys = keys;
     this.isLate = how.isLate ?? false;
     this.isWantedAnew = how.isWantedAnew ?? false;
-    if (!this.isLate) this.receipt.isOvertaken = undefined; // it is what is wanted now
+    const { receipt } = this;
+    if (!this.isLate) receipt.overtaken = receipt.overtaken.filter((key) => !keys.includes(key)); // wanted again
     this.atWork = new Promise((stop) => {
       this.#stopWork = stop;
     });
@@ -187,8 +193,9 @@ export class PaidJob {
     return receipt.keys.filter((key) => asked.has(key) && asked.get(key) === receipt.asked[key]);
   }
 
-  get isOvertaken(): boolean {
-    return this.receipt.isOvertaken ?? false;
+  /** How one of its things comes into the game. Most jobs have just one. */
+  coming(key = this.keys[0] as string) {
+    return { isLate: this.isLate, isOvertaken: this.receipt.overtaken.includes(key) };
   }
 
   /** All is paid for that finishing needs. */

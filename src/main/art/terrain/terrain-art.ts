@@ -86,7 +86,7 @@ export const TERRAIN: Pipeline<Terrain> = {
         if (JSON.stringify([terrainCut(live, now), terrainTileSize(live.style)]) !== JSON.stringify([cut, tile])) {
           return STALE;
         }
-        return terrainEdit(now, sheet, own, job);
+        return terrainEdit(now, sheet, own, job.coming());
       });
       if (result === STALE) continue;
       if (!result.ok) return result;
