@@ -5,8 +5,10 @@ import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import type { ImageRef } from "../../../shared/design/records/image.ts";
 import { type Failure, fail } from "../../../shared/edits/edit.ts";
+import { jobKey } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import { type ArtHost, uploaded } from "../road/art-host.ts";
+import { overtake } from "../road/paid-jobs.ts";
 import { setObjectImage } from "./prepare-object.ts";
 
 /** The most style references that an object has of its own. */
@@ -29,7 +31,11 @@ export async function upload(host: ArtHost, picture: Uint8Array, target: UploadT
 }
 
 async function place(host: ArtHost, target: UploadTarget, image: ImageRef): Promise<Done> {
-  if ("objectId" in target) return setObjectImage(host, target.objectId, image);
+  if ("objectId" in target) {
+    const done = await setObjectImage(host, target.objectId, image);
+    if (done.ok) await overtake(host, [jobKey.concept(target.objectId)]);
+    return done;
+  }
   if ("style" in target) return host.edit({ type: "style.addReference", image });
   if (!("objectStyle" in target)) return { ok: true };
   const id = target.objectStyle;

@@ -8,13 +8,16 @@ import { lookFrame } from "../../../shared/look/look-in-use.ts";
 import { readJson, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
+import { sine, sound as soundOf } from "../../sound/testing/sounds.ts";
+import { encodePcmWav } from "../../sound/wav.ts";
 import { generateCover, previousCover } from "../look/cover.ts";
 import { redrawShot } from "../look/snapshots.ts";
 import { generateStoryConcept } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
 import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
-import { makeSounds } from "../sounds/sounds.ts";
+import { upload } from "../objects/uploads.ts";
+import { makeSounds, uploadSound } from "../sounds/sounds.ts";
 import { generateTerrainArt } from "../terrain/terrain-art.ts";
 import { ArtGame, soon } from "../testing/art-game.ts";
 import { REMOVED_MEANWHILE } from "./art-host.ts";
@@ -371,6 +374,7 @@ test("the concept art of someone who was removed waits for them, whoever has got
 });
 
 const KEEPER = { kind: "character", key: "keeper" } as const;
+const WIND = { id: "snd_wind", key: "wind", name: "Wind", kind: "ambience" };
 const LOOK = { id: "snap_ink", name: "Ink", createdAt: "2026", shots: [{ kind: "title" }] };
 
 type Redrawn = {
@@ -498,6 +502,34 @@ test.each<[string, object, string[]]>([
   expect(game.server.count("POST /images")).toBe(3);
 });
 
+test("what comes late replaces nothing that the user went back to from a picture or a sound of their own", async () => {
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS, sounds: [WIND] });
+  const ask = async (words: string) => {
+    await edit(game, "node.update", { id: LAMP, patch: { description: words } });
+    await game.session.edit({ type: "sound.upsert", sound: { ...game.design.sounds[0], prompt: words } } as Edit);
+    game.server.next("POST /sounds", madeSound(0.1, words.length / 10));
+    return [...(await draw(game, LAMP)), ...(await makeSounds(game.host, ["wind"]))].map(({ ok }) => ok);
+  };
+  const now = () => [game.design.board[0]?.image?.id, game.design.sounds[0]?.file];
+  expect(await ask("First")).toEqual([true, true]);
+  const first = now();
+  disk.full = /images|sounds/;
+  expect(await ask("Another")).toEqual([false, false]);
+  disk.full = null;
+  const paid = game.server.received.length;
+  const own = await readFile(dataPath(game.dir, "images", `${first[0]}.png`));
+  expect(await upload(game.host, own, { objectId: LAMP })).toMatchObject({ ok: true });
+  await undo(game);
+  const wind = encodePcmWav(soundOf(0.2, sine(440, -6)));
+  expect(await uploadSound(game.host, WIND.id, wind, "wind.wav")).toEqual({ ok: true });
+  await undo(game);
+  expect(now()).toEqual(first);
+  await game.kill();
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  expect(now()).toEqual(first);
+  expect(game.server.received.length).toBe(paid);
+});
+
 /** These have no earlier ones, or one at most. */
 const WAITING: Record<string, Omit<Redrawn, "earlier">> = {
   "a picture of a look": {
@@ -527,7 +559,7 @@ describe.each(Object.entries(WAITING))("%s that comes late, where there is a new
     const game = await ArtGame.with({
       ...smallGame,
       board: [{ id: "n_rock", key: "rock", name: "Rock", kind: "tile" }],
-      sounds: [{ id: "snd_wind", key: "wind", name: "Wind", kind: "ambience" }],
+      sounds: [WIND],
       style: { ...smallGame.style, snapshots: [LOOK] },
     });
     expect(await ask(game, "First")).toMatchObject({ ok: true });

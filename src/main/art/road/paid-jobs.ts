@@ -18,7 +18,7 @@ import { jobKey, subjectOf } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
 import type { ArtHost } from "./art-host.ts";
 import { type Job, makeAll } from "./claims.ts";
-import { hashOf, type Made, PaidJob, type Pipeline, paidIn, readLeft } from "./receipts.ts";
+import { hashOf, type Made, PaidJob, type Pipeline, paidIn, type Receipt, readLeft } from "./receipts.ts";
 
 const BUSY_MS = 100;
 
@@ -96,6 +96,11 @@ export async function payForOne<Data>(
   return (await payFor(host, pipeline, { [key]: like }, make)).get(key) as Made;
 }
 
+function idsOf(design: Design, keys: readonly string[]): Receipt["ids"] {
+  const ids = keys.map((key) => [key, subjectOf(design, key)?.id]);
+  return Object.fromEntries(ids.filter(([, id]) => id !== undefined));
+}
+
 function newJob(
   host: ArtHost,
   pipeline: Pipeline<never>,
@@ -108,12 +113,7 @@ function newJob(
     startedAt: new Date().toISOString(),
     keys: [...keys],
     asked: Object.fromEntries(keys.map((key) => [key, hashes.get(key) as string])),
-    ids: Object.fromEntries(
-      keys.flatMap((key) => {
-        const id = subjectOf(host.design, key)?.id;
-        return id === undefined ? [] : [[key, id]];
-      }),
-    ),
+    ids: idsOf(host.design, keys),
     made: [],
     tries: 0,
     overtaken: [],
@@ -140,12 +140,16 @@ function thingOf(key: string): string {
   return key.startsWith(frame) ? frame : key;
 }
 
-/** Notes with whatever was asked for earlier, and still waits, that something newer has come. */
-async function overtake(host: ArtHost, job: PaidJob, come: readonly string[]): Promise<void> {
-  const { ids, startedAt } = job.receipt;
+/** Notes with whatever was asked for before that, and still waits, that these things have got something newer. */
+export async function overtake(
+  host: ArtHost,
+  come: readonly string[],
+  ids = idsOf(host.design, come),
+  before?: string,
+): Promise<void> {
   for (const other of paidIn(host)) {
     const { receipt, atWork } = other;
-    if (job.isLate && receipt.startedAt > startedAt) continue;
+    if (before !== undefined && receipt.startedAt > before) continue;
     const waiting = atWork ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
     const overtaken = waiting.filter((key) =>
       come.some((one) => thingOf(one) === thingOf(key) && ids[one] === receipt.ids[key]),
@@ -169,7 +173,8 @@ async function ended(
       made instanceof Map ? (made as ReadonlyMap<string, Made>) : new Map(keys.map((key) => [key, made as Made]));
     const settled = [...all].flatMap(([key, one]) => (one.ok || one.isSpent ? [key] : []));
     const come = settled.filter((key) => all.get(key)?.ok);
-    await overtake(host, job, come); // before its own record goes
+    const { ids, startedAt } = job.receipt;
+    await overtake(host, come, ids, job.isLate ? startedAt : undefined); // before its own record goes
     await job.leave(settled, { isOutdone: [...all.values()].includes(OUTDONE) });
     const asked = [...all].filter(([key]) => keys.includes(key));
     return new Map(asked.map(([key, { isSpent: _, ...one }]) => [key, one as Made]));

@@ -15,7 +15,7 @@ import type { SoundUse } from "../../sound/finish.ts";
 import { audioFileKind, gameAudioProblem } from "../../sound/game-audio.ts";
 import { type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { type Asked, makePaid, runAll } from "../road/claims.ts";
-import { OUTDONE, payForOne } from "../road/paid-jobs.ts";
+import { OUTDONE, overtake, payForOne } from "../road/paid-jobs.ts";
 import { type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 
 const MAX_UPLOAD_MB = 50;
@@ -141,7 +141,9 @@ export async function uploadSound(host: ArtHost, id: string, bytes: Uint8Array, 
   try {
     const file = await keepSoundFile(host, id, "", bytes, audioFileKind(bytes) ?? "wav");
     const result = await host.edit((live) => uploadEdit(live, id, file));
-    return result.ok ? { ok: true } : result;
+    if (!result.ok) return result;
+    await overtake(host, [jobKey.sound(id)]);
+    return { ok: true };
   } catch (error) {
     return fail(inPlainWords(error));
   }
