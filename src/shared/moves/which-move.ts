@@ -89,13 +89,16 @@ const WORDS: readonly [Move, RegExp][] = [
   // Together these words say something else than each by itself.
   ["gesture", whole("cast(?:s|ing)? (?:(?:the|an?|his|her|its|their) )?(?:fishing )?(?:line|rod|net|hook|lure)")],
   ["gesture", whole("(?:fish|fishing|line|net) cast(?:s|ing)?|air dash|jump scare")],
-  ["gesture", whole("roll(?:s|ing)? (?:over|(?:the |his |her )?(?:dice|eyes))")],
+  ["gesture", whole("roll(?:s|ing)? (?:over|(?:(?:an?|the|his|her) )?(?:dice|die|eyes))|(?:dice|die) rolls?")],
   ["busy", whole("roll(?:s|ing)? (?:(?:an?|the) )?(?:dough|ball|barrel|boulder|log)|(?:bench|leg) press")],
   ["gesture", whole("str(?:ikes?|iking) (?:an? )?(?:\\w+ )?pose")],
   ["busy", whole("(?:push|press|pull|sit) ups|jump(?:s|ing)? (?:rope|jacks?)|charg(?:e|es|ing) (?:up|shot|beam)")],
   ["kick", whole("shoot(?:s|ing)? (?:(?:an?|the) )?(?:hoops?|baskets?|balls?|puck|goals?)")],
   ["shoot", whole("open(?:s|ing)? fire")],
   ["attack", whole("(?:sword|axe|pickaxe|hammer|club|staff) hits?")],
+  ["chop", whole("us(?:es?|ing) (?:(?:an?|the) )?(?:axe|pickaxe|hammer|hoe|scythe|sickle)")],
+  ["cast", whole("(?:magic|spell) attacks?|attacks? (?:magic|spell)")],
+  ["shoot", whole("(?:ranged|bow|gun|pistol|rifle) attacks?|attacks? (?:ranged|bow|gun|pistol|rifle)")],
   ["smash", whole("(?:hit(?:s|ting)?|grab(?:s|bing)?) (?:(?:an?|the) )?(?:enemy|opponent|target)")],
   ["jump", whole("(?:air|aerial)(?= (?:attack|strike|slash|punch|shot|shoot))")],
   ["smash", whole("hit(?:s|ting)? (?:(?:an?|the) )?(?:balls?|drums?|gong|anvil|nails?|bell)")],
@@ -119,7 +122,7 @@ const WORDS: readonly [Move, RegExp][] = [
   [
     "get_up",
     whole(
-      "(?:get|stand|wake)s? up|(?:sit|lie)s? down|falls? (?:down|asleep)|falling asleep|knock(?:ed)? ?(?:down|out)",
+      "(?:get|stand|wake)s? ?up|(?:sit|lie|kneel)s? ?down|falls? (?:down|asleep)|fall(?:ing)? (?:over|apart|asleep)|knock(?:ed)? ?(?:down|out)",
     ),
   ],
   ["rest", verbs("sit|kneel|lie|sleep")],
@@ -151,7 +154,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["swim", verbs("swim")],
   ["dance", verbs("dance")],
   ["talk", verbs("talk|speak")],
-  ["pick_up", verbs("pick|grab|collect|loot")],
+  ["pick_up", verbs("pick|pickup|grab|collect|loot")],
   ["interact", verbs("interact|press")],
   ["open", verbs("open")],
   ["drop", verbs("drop|descend")],
@@ -175,15 +178,13 @@ const WORDS: readonly [Move, RegExp][] = [
   ["fly", whole("flies")],
   ["busy", verbs("hold|carry|lift|raise")],
 ];
-/** What somebody holds tells what they do where nothing else does. One may also sit by a fire, or be on fire. */
+/** Before "fire", these make it one that burns: what is done to it, where somebody is, and whose it is. */
+const AT_FIRES =
+  "(?:light|set|start|catch|mak|build|stok|feed|tend|fight|dous|extinguish)(?:e|s|es|ing)?|at|by|near|on|out|over|through|the|a|camp|torch|candle";
+/** What somebody holds tells what they do where nothing else does. */
 const THINGS: typeof WORDS = [
   ["cast", whole("spells?|magic")],
-  [
-    "shoot",
-    whole(
-      "guns?|pistols?|(?<!\\b(?:at|by|near|on|out|the|a|catch|light|set|make|build|stoke|extinguish|camp|torch|candle) )fires?|fired|firing",
-    ),
-  ],
+  ["shoot", whole(`guns?|pistols?|shots?|(?<!\\b(?:${AT_FIRES}) )fires?|fired|firing`)],
   ["attack", whole("swords?")],
   ["interact", verbs("use")],
 ];
@@ -193,6 +194,8 @@ const OF_THINGS: ReadonlySet<Move> = new Set(["shoot", "hurt", "roar"]);
 /** Said in a description ("stands still, waving"), these are mostly of something else. */
 const REST = verbs("idle|stance|stand|breath|breathe|wait|rest");
 const IDLE = verbs("idle|stance");
+/** Whatever trips over, takes off, passes out or blows away does so once, and no facing is called that. */
+const ONCE = /\w (?:over|off|out|away)$/i;
 
 /** Tells no other move: the way that somebody faces, a number, how far or fast. */
 const HOW =
@@ -243,6 +246,7 @@ export function movesNamed(name: string): NamedMoves {
     (says(IDLE) && (one === "hurt" || factsOf(one).strikes)) || (says(GOES_ON) && OF_THINGS.has(one));
   const all = movesTold(text).filter((one) => !isOther(one));
   if (says(REST)) all.push("idle");
+  if (all.length === 0 && says(ONCE)) all.push("change");
   if (says(GOES_ON)) all.push("burn");
   const [move] = all;
   const isSame = (one: Move) => one === move || (move && factsOf(one).jump && factsOf(move).jump);
