@@ -147,6 +147,37 @@ describe("an AI that writes a text", () => {
     expect(texts()[1]).toBe(`Worn dark old wood. My own words.\n\n${look}`);
   });
 
+  test("keeps what the user has written in an animation and a sound since it wrote or read them", async () => {
+    await using studio = await smallStudio({ light: toldGame });
+    const game = await studio.deps.sessions.session("light");
+    const write = async (text: string) => [
+      told(await studio.call("write_sounds", { sounds: [{ key: "flame", prompt: text }] })),
+      told(await studio.call("set_animation", { objectId: "n_vial", name: "Flame", description: text })),
+    ];
+    const texts = () => [
+      game.design.sounds.find(({ key }) => key === "flame")?.prompt,
+      game.design.board.find(({ id }) => id === "n_vial")?.animations.at(-1)?.description,
+    ];
+    const users = async (text: string) => {
+      await game.edit({ type: "sound.upsert", sound: { key: "flame", name: "Flame", prompt: text } });
+      await game.edit({ type: "animation.upsert", nodeId: "n_vial", name: "flame", description: text });
+    };
+    const kept = [
+      /^Wrote 1 sound: .* flame: Somebody had written/,
+      /^Set the "Flame" animation\. Somebody had written/,
+    ];
+    await write("It leans left.");
+    await users("It leans left. My own words.");
+    expect(await write("It leans far left.")).toEqual(kept.map((words) => expect.stringMatching(words)));
+    expect(texts()).toEqual(Array(2).fill("It leans far left. My own words."));
+
+    await users("It sways.");
+    for (const ref of ["flame", "n_vial"]) await studio.call("get_entity", { ref });
+    await users("It sways. My own words.");
+    await write("It sways slowly.");
+    expect(texts()).toEqual(Array(2).fill("It sways slowly. My own words."));
+  });
+
   test("means the part of the document that it has read, whatever the user calls it by now", async () => {
     await using studio = await smallStudio({ light: smallGame });
     const game = await studio.deps.sessions.session("light");

@@ -136,6 +136,16 @@ test("what others write while the user writes stays, also in a document that som
   expect(game.world.edits).toBe(3); // one came too late, and was made anew
 });
 
+test("a line that others take out and bring back stands once, also below a heading that the user has put above it", async () => {
+  const game = setup();
+  game.others("Audio", "Drums.\n\nFlutes.");
+  game.type("Drums.", "\n# Soft\nHarps.");
+  game.others("Audio", "Drums.");
+  game.others("Audio", "Drums.\n\nFlutes.");
+  await wait(5000);
+  expect(game.stored()).toEqual(["Gameplay: Run.", "Audio: Drums.", "Soft: Harps.\n\nFlutes."]);
+});
+
 test("a part that is new is stored once, however often the writer leaves the document while answers are slow", async () => {
   const game = setup();
   game.world.slow = 300;

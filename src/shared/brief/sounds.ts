@@ -6,7 +6,8 @@ import { UPLOAD_FILE } from "../edits/sounds.ts";
 import type { Detail } from "./brief.ts";
 
 const DEFAULT_PITCH = 0.08;
-const PROMPT_SHOWN = 160;
+/** Of a longer description, the game told in words has the beginning. */
+export const PROMPT_SHOWN = 160;
 
 export function audioSection({ sounds }: Design, detail: Detail): string {
   if (sounds.length === 0) return "";

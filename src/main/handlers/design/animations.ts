@@ -1,4 +1,5 @@
 /** An object's animations as they are asked for. Nothing is drawn here. */
+import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { Animation } from "../../../shared/design/records/animation.ts";
 import { filmedSteps } from "../../../shared/moves/presets.ts";
@@ -8,6 +9,7 @@ import { byName, toolError } from "../../../shared/tools/tool.ts";
 import { loopsUnasked } from "../../prompts/clips.ts";
 import { applied } from "../call/edit-game.ts";
 import { noObject } from "../call/find-object.ts";
+import { rewrite } from "../call/texts-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const DEFAULT_FRAMES = Animation.shape.frames.parse(undefined);
@@ -15,8 +17,9 @@ const DEFAULT_FRAMES = Animation.shape.frames.parse(undefined);
 type Asked = Pick<ToolInput<"set_animation">, "name" | "description" | "loop" | "userWording">;
 
 export const ANIMATION_HANDLERS: Pick<ToolHandlers, "set_animation" | "remove_animation"> = {
-  set_animation({ objectId, userWording, ...fields }, { game }) {
-    const object = byId(game.design.board).get(objectId);
+  set_animation({ objectId, userWording, ...fields }, call) {
+    const find = ({ board }: Design) => byId(board).get(objectId);
+    const object = find(call.game.design);
     if (!object) return toolError(noObject(objectId));
     const { name, description, loop, holds, events = [] } = fields;
     const existing = byName(object.animations, name);
@@ -34,11 +37,16 @@ export const ANIMATION_HANDLERS: Pick<ToolHandlers, "set_animation" | "remove_an
       return toolError(`The ${late.type} event is on frame ${late.frame}, but ${has}.`);
     }
     const added = existing ? {} : { loop: loopsUnasked(fields) };
-    return applied(
-      game,
-      { type: "animation.upsert", nodeId: objectId, ...added, ...fields },
-      `Set the "${name}" animation.`,
-    );
+    return rewrite(call, {
+      find,
+      edit(_, join) {
+        const own = { animations: [fields] };
+        return { type: "animation.upsert", nodeId: objectId, ...added, ...join(own, own).animations[0], name };
+      },
+      answer: () => `Set the "${name}" animation.`,
+      reader: "get_entity",
+      isAlwaysMade: true,
+    });
   },
 
   remove_animation({ objectId, name }, { game }) {

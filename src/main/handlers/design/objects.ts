@@ -66,8 +66,9 @@ export const OBJECTS_HANDLERS: Pick<
         return toolError(`${object.name}: ${result.error}${before && ` (added before it: ${before})`}`);
       }
       const { id = "" } = result;
-      await noteTexts(game, caller, [{ ...object, id }]);
-      added.push({ name: object.name, id, key: byId(result.design.board).get(id)?.key });
+      const made = byId(result.design.board).get(id);
+      if (made) await noteTexts(game, caller, [made]);
+      added.push({ name: object.name, id, key: made?.key });
     }
     // The Story has written them under the same names, and their art is drawn from what it says. The window offers to tie
     // what can't be tied here.

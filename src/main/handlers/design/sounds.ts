@@ -1,15 +1,18 @@
 /** The list of the game's sounds. Their audio is made by `generate_sounds`, or uploaded by the user. */
 
+import type { Design } from "../../../shared/design/design.ts";
 import { byKey } from "../../../shared/design/lookup.ts";
 import { nameFromKey, type Sound } from "../../../shared/design/records/sound.ts";
 import { type ToolProblem, toolError } from "../../../shared/tools/tool.ts";
 import { counted } from "../../../shared/words.ts";
+import { rewrite } from "../call/texts-read.ts";
 import type { ToolHandlers } from "../handler.ts";
 
 const MAX_SOUND_PROBLEMS = 10;
 
 export const AUDIO_HANDLERS: Pick<ToolHandlers, "write_sounds"> = {
-  async write_sounds({ sounds }, { game }) {
+  async write_sounds({ sounds }, call) {
+    const { game } = call;
     const ids: string[] = [];
     const warnings: string[] = [];
     const failures: string[] = [];
@@ -17,25 +20,32 @@ export const AUDIO_HANDLERS: Pick<ToolHandlers, "write_sounds"> = {
     const toMake: string[] = [];
     const needAudio: string[] = [];
     const silent: Sound[] = [];
+    const notes: string[] = [];
     for (const row of sounds) {
       const { key, prompt } = row;
       const before = byKey(game.design.sounds).get(key);
-      const result = await game.edit(({ sounds: live }) => {
-        return {
+      const find = ({ sounds: live }: Design) => byKey(live).get(key);
+      const output = await rewrite(call, {
+        find,
+        edit: (design, join) => ({
           type: "sound.upsert",
-          sound: { ...(byKey(live).get(key) ?? { id: "", name: nameFromKey(key) }), ...row },
-        };
+          sound: { ...(find(design) ?? { id: "", name: nameFromKey(key) }), ...join(row, row) },
+        }),
+        answer: () => "",
+        reader: "read_content",
+        isAlwaysMade: true,
       });
-      if (!result.ok) {
-        failures.push(`${key}: ${result.error}`);
+      if (!output.ok) {
+        failures.push(`${key}: ${output.error}`);
         continue;
       }
-      ids.push(result.id ?? key);
-      warnings.push(...(result.warnings ?? []));
-      const now = byKey(game.design.sounds).get(key);
+      const now = find(game.design);
+      ids.push(now?.id ?? key);
+      warnings.push(...(output.warnings ?? []));
+      if (output.text) notes.push(`${key}:${output.text}`);
       if (!now) continue; // taken away again by somebody else
       const made = hasAudio(now);
-      const isNew = prompt !== undefined && prompt !== before?.prompt;
+      const isNew = prompt !== undefined && now.prompt !== before?.prompt;
       if (now.prompt && (isNew || !made)) toMake.push(key);
       else if (!made) needAudio.push(key);
       if (!made) silent.push(now);
@@ -47,6 +57,7 @@ export const AUDIO_HANDLERS: Pick<ToolHandlers, "write_sounds"> = {
       `Wrote ${counted(written.length, "sound")}${list}.`,
       ...(toMake.length > 0 ? [`To make from their descriptions: generate_sounds with ${toMake.join(", ")}.`] : []),
       ...(needAudio.length > 0 ? [needText(needAudio)] : []),
+      ...notes,
     ].join(" ");
     if (failures.length > 0) return toolError(`${text} These failed:\n${failures.join("\n")}`);
     if (silent.length > 0) {
