@@ -27,7 +27,7 @@ const STATES = ["starting", "running", "ending"] as const;
 type Answer = { state: (typeof STATES)[number]; shown: boolean };
 
 const ASK_AGAIN_MS = 20;
-const ANSWER_LIMIT_MS = 5000;
+const ANSWER_LIMIT_MS = 3000;
 const BEAT_MS = 20_000;
 /** A mark from another computer that is older than this was left by a studio that is gone. */
 const BEAT_LIMIT_MS = 60_000;
@@ -135,7 +135,7 @@ async function isFresh(folder: string, other: string, mine: string): Promise<boo
 }
 
 /** Null when no studio is there; "silent" when one is that doesn't answer: it hangs or was suspended. */
-async function ask(name: string, isHere: boolean): Promise<Answer | "silent" | null> {
+async function ask(name: string, isHere: boolean, isSecond = false): Promise<Answer | "silent" | null> {
   const [secret, port, pid] = name.split("-");
   if (isHere && !isRunning(Number(pid))) return null; // another program may have its port by now, and never answer
   try {
@@ -143,6 +143,7 @@ async function ask(name: string, isHere: boolean): Promise<Answer | "silent" | n
     const said = (await answer.json()) as Answer | null;
     return said && STATES.includes(said.state) ? said : null; // another program has the port
   } catch (error) {
-    return isHere && (error as Error).name === "TimeoutError" ? "silent" : null;
+    if (!isHere || (error as Error).name !== "TimeoutError") return null;
+    return isSecond ? "silent" : ask(name, isHere, true); // this computer itself may have stood still
   }
 }
