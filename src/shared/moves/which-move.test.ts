@@ -23,7 +23,7 @@ const PLAIN: Partial<Record<Move, string>> = {
   busy: "climb charge_up jump_rope push_ups roll_dough",
   smash: "uppercut hit_ball hit_enemy",
   kick: "shoot_hoop",
-  shoot: "open_fire bow_attack attack_ranged",
+  shoot: "open_fire bow_attack attack_ranged bow_shot",
   interact: "push_button lockpick",
   cast: "magic_attack",
   chop: "use_axe",
@@ -51,7 +51,7 @@ const OTHERS: Partial<Record<Move | "none", string>> = {
   jump: "jump_attack air_attack wall_jump",
   drop: "drop_item",
   burn: "fire_flicker",
-  shoot: "cannon_fire bow_shot",
+  shoot: "cannon_fire",
 };
 
 const cases = (names: object, isPlain: boolean) =>

@@ -98,7 +98,7 @@ const WORDS: readonly [Move, RegExp][] = [
   ["attack", whole("(?:sword|axe|pickaxe|hammer|club|staff) hits?")],
   ["chop", whole("us(?:es?|ing) (?:(?:an?|the) )?(?:axe|pickaxe|hammer|hoe|scythe|sickle)")],
   ["cast", whole("(?:magic|spell) attacks?|attacks? (?:magic|spell)")],
-  ["shoot", whole("(?:ranged|bow|gun|pistol|rifle) attacks?|attacks? (?:ranged|bow|gun|pistol|rifle)")],
+  ["shoot", whole("(?:ranged|bow|gun|pistol|rifle) (?:attack|shot)s?|attacks? (?:ranged|bow|gun|pistol|rifle)")],
   ["smash", whole("(?:hit(?:s|ting)?|grab(?:s|bing)?) (?:(?:an?|the) )?(?:enemy|opponent|target)")],
   ["jump", whole("(?:air|aerial)(?= (?:attack|strike|slash|punch|shot|shoot))")],
   ["smash", whole("hit(?:s|ting)? (?:(?:an?|the) )?(?:balls?|drums?|gong|anvil|nails?|bell)")],
@@ -184,7 +184,7 @@ const AT_FIRES =
 /** What somebody holds tells what they do where nothing else does. */
 const THINGS: typeof WORDS = [
   ["cast", whole("spells?|magic")],
-  ["shoot", whole(`guns?|pistols?|shots?|(?<!\\b(?:${AT_FIRES}) )fires?|fired|firing`)],
+  ["shoot", whole(`guns?|pistols?|(?<!\\b(?:${AT_FIRES}) )fires?|fired|firing`)],
   ["attack", whole("swords?")],
   ["interact", verbs("use")],
 ];
