@@ -326,6 +326,34 @@ test("a clip of all sides that comes late, where there is a newer one, is one of
   expect([others, ids.filter((id) => id && ![sheet, side, up].some((one) => one?.id === id)).length]).toEqual([[], 3]);
 });
 
+test("three clips that come late, one for each side, are one of the earlier ones together", async () => {
+  const style = { ...smallGame.style, camera: "top-down" };
+  await using game = await gameWith(["walk"], {}, { style });
+  game.onceBefore("cutClipParts", () => {
+    disk.full = /images/;
+  });
+  expect(errors(await animate(game, "walk"))).toEqual(Array(3).fill("The disk is full."));
+  disk.full = null;
+  const edit = {
+    type: "animation.upsert",
+    nodeId: OBJECT,
+    id: "a_walk",
+    name: "walk",
+    description: "Proudly",
+  } as const;
+  await game.session.edit(edit);
+  expect(errors(await animate(game, "walk"))).toEqual([]);
+  const { sheet, side, up } = animation(game, "walk");
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(animation(game, "walk")).toMatchObject({ sheet, side, up });
+  const newest = [sheet, side, up].map((one) => one?.id);
+  const late = animation(game, "walk").versions.map((one) =>
+    [one.sheet, one.side, one.up].filter((old) => !newest.includes(old?.id)),
+  );
+  expect(late.map(({ length }) => length)).toEqual([3]);
+});
+
 describe("a jump's clip", () => {
   test("shows the fall and the landing, too, as the price says", async () => {
     await using game = await gameWith(["jump", "fall", "land"]);

@@ -5,7 +5,12 @@ import type { Done } from "../../../shared/bridge.ts";
 import type { Design } from "../../../shared/design/design.ts";
 import { byId } from "../../../shared/design/lookup.ts";
 import { sheetFor } from "../../../shared/design/node-facts.ts";
-import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import type {
+  Animation,
+  AnimationVersion,
+  AnimEvent,
+  SpriteSheetRef,
+} from "../../../shared/design/records/animation.ts";
 import type { BoardNode } from "../../../shared/design/records/node.ts";
 import { FACINGS } from "../../../shared/design/records/primitives.ts";
 import { patched } from "../../../shared/design/write.ts";
@@ -122,8 +127,12 @@ function framesEdits(nodeId: string, animation: Animation, frames: readonly NewF
   const keep: Edit = { type: "animation.keep", nodeId, id };
   const edits: Edit[] = [];
   if (outdone.length > 0) {
+    // All sides together are one of the earlier ones, also where each has a clip of its own and comes by itself.
+    const begun = animation.versions.findIndex((version) => lacks(version, outdone));
+    const restore = (version: number): Edit => ({ type: "animation.restore", nodeId, id, version });
     const back = outdone.map(({ now, ...one }) => sheetEdit({ ...one, sheet: now }));
-    edits.push(...outdone.map(sheetEdit), keep, ...back); // all sides together are one of the earlier ones
+    if (begun < 0) edits.push(...outdone.map(sheetEdit), keep, ...back);
+    else edits.push(restore(begun), ...outdone.map(sheetEdit), restore(0));
   }
   if (isLost) edits.push(keep);
   const slots = shown.map(({ facing, sheet }) => [facing === "down" ? "sheet" : facing, sheet]);
@@ -131,6 +140,14 @@ function framesEdits(nodeId: string, animation: Animation, frames: readonly NewF
   after.events = movedEvents(animation, after, shown);
   if (isDeepStrictEqual(after, animation)) return edits;
   return [...edits, ...shown.map(sheetEdit), { type: "animation.upsert", nodeId, id, name, fps, events: after.events }];
+}
+
+/** Whether earlier frames show other sides of the same request, and what is there now in place of these. */
+function lacks(version: AnimationVersion, frames: readonly (NewFrames & { now: SpriteSheetRef })[]): boolean {
+  return (
+    FACINGS.some((facing) => sheetFor(version, facing)?.createdAt === frames[0]?.sheet.createdAt) &&
+    frames.every(({ facing, now }) => sheetFor(version, facing)?.id === now.id)
+  );
 }
 
 /**

@@ -68,9 +68,13 @@ export async function generateVideoAnimations(
     clipsToFilm(object, asked).map(({ animation, facing }) => keyOf(objectId, { animation: animation.id, facing })),
   );
   const done = new Map<View, Done>();
+  const createdAt = new Date().toISOString(); // by it, the sides of one request are known
   const make = async (view: View) => {
     const key = keyOf(objectId, view);
-    done.set(view, await run({ keys: [key], run: () => filmed(host, objectId, view, key, paid.has(key)) }));
+    done.set(
+      view,
+      await run({ keys: [key], run: () => filmed(host, objectId, view, { key, mayPay: paid.has(key), createdAt }) }),
+    );
   };
   const isLater = (view: View) => partOf(view) === "descent" || partOf(view) === "landing";
   await batch(
@@ -81,7 +85,12 @@ export async function generateVideoAnimations(
   return views.map((view) => done.get(view) as Done);
 }
 
-async function filmed(host: ArtHost, objectId: string, view: View, key: string, mayPay: boolean): Promise<Done> {
+async function filmed(
+  host: ArtHost,
+  objectId: string,
+  view: View,
+  { key, mayPay, createdAt }: { key: string; mayPay: boolean; createdAt: string },
+): Promise<Done> {
   try {
     if (!(await host.session.workshop.clips.canDecode())) return NO_DECODER;
     const { object, image, animation } = found(host, objectId, view);
@@ -93,7 +102,7 @@ async function filmed(host: ArtHost, objectId: string, view: View, key: string, 
       if (!mayPay) return isFilmed ? NO_CLIP : NO_JUMP;
     }
     const like = [image.id, ...askedOf(animation)];
-    return await payForOne(host, FILM, key, like, (job) => film(host, job, objectId, view));
+    return await payForOne(host, FILM, key, like, (job) => film(host, job, objectId, view, createdAt));
   } catch (error) {
     return fail(inPlainWords(error));
   }
@@ -156,7 +165,7 @@ type Film = {
   createdAt: string;
 };
 
-async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): Promise<Film> {
+async function film(host: ArtHost, job: PaidJob, objectId: string, view: View, createdAt: string): Promise<Film> {
   const { design, object, image, animation } = found(host, objectId, view);
   const paying = await host.paying();
   if (!paying) throw new Error(NO_ART);
@@ -186,7 +195,7 @@ async function film(host: ArtHost, job: PaidJob, objectId: string, view: View): 
     model: models.video,
     takes: Array.from({ length: VIDEO_TAKES }, (_, take) => take),
     sheet: newId("img_"),
-    createdAt: new Date().toISOString(),
+    createdAt,
   };
   await host.writeImages(all.sheet, { "": png });
   await job.keep(all); // a clip that is ordered is fetched, should the studio end now
