@@ -308,6 +308,21 @@ describe("figures drawn on the key", () => {
   });
 
   test.each([
+    ["soft", 0.8, "60 8"],
+    ["nearly black", 0.8, "6"],
+    ["sharp", 0.65, "0.1"],
+  ])("a %s shadow goes also from under thin legs, which part it", async (_, opacity, blur) => {
+    const stool = `<path d="M400 430L330 930M600 430L670 930M500 440V900M300 430H700" fill="none" stroke="#5a4030" stroke-width="14"/>`;
+    const shadow = `<filter id="soft" x="-50%" y="-300%" width="200%" height="700%"><feGaussianBlur stdDeviation="${blur}"/></filter>
+      <ellipse cx="500" cy="920" rx="250" ry="28" opacity="${opacity}" filter="url(#soft)"/>`;
+    const [{ figure }, { picture }] = [await drawn(stool, 768), await drawn(shadow + stool, 768)];
+    const cutOut = removeBackground(picture) as Raster;
+    show(cutOut);
+    const { lost, recoloured, left } = faults(figure, cutOut);
+    expect(Math.max(lost, recoloured, left)).toBeLessThan(1);
+  });
+
+  test.each([
     ["a witch without an outline", witch("#8a2a90"), 768],
     ["one in the key's own hue", witch("#901490"), 1300],
     ["boots, scarf and sleeves", scarved("#8a2a90"), 1300],

@@ -36,3 +36,15 @@ export function edgeBand(
   });
   return band;
 }
+
+/** Whether a pixel's colour is the backdrop's with less light on it. `least` is the light, and `most` how far off it may be. */
+export function isShaded(data: Uint8Array, behind: Uint8Array, pixel: number, least = 0.3, most = 16): boolean {
+  const at = pixel * 4;
+  const [r, g, b] = [data[at]!, data[at + 1]!, data[at + 2]!];
+  const [R, G, B] = [behind[at]!, behind[at + 1]!, behind[at + 2]!];
+  const length = Math.max(1, R * R + G * G + B * B);
+  const light = (r * R + g * G + b * B) / length;
+  const off = Math.hypot(r - light * R, g - light * G, b - light * B);
+  // In the dark all hues are close.
+  return light > least && off < most * Math.min(1, light / 0.3) && (1 - light) * Math.sqrt(length) > 1.5 * off;
+}
