@@ -33,8 +33,8 @@ const EDGE = 16;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
 const LOADED_LOOK_MS = 20;
-/** A browser that is known has left its first, empty page long before. */
-const BY_ITSELF_MS = 3000;
+/** A browser that is known has left its first, empty page long before. Counted, not timed: a busy computer answers later, too. */
+const BY_ITSELF_LOOKS = 150;
 const LOOK_MS = 3000;
 /** As long as browsers keep a cookie. */
 const KNOWN_S = 400 * 24 * 3600;
@@ -127,13 +127,13 @@ async function pageLoaded(session: CDPSession, studio: string, cookie: Listening
   const expression = `location.origin === "${studio}"
     ? performance.getEntriesByType("navigation")[0].domContentLoadedEventEnd > 0 && "loaded"
     : location.protocol === "about:" ? "nowhere" : "elsewhere"`;
-  const since = Date.now();
-  for (let isLed = false; !session.detached; await wait(LOADED_LOOK_MS)) {
+  let isLed = false;
+  for (let looks = 1; !session.detached; looks++, await wait(LOADED_LOOK_MS)) {
     // It fails when the page makes way for the next one meanwhile.
     const answer = await session.send("Runtime.evaluate", { expression }).catch(() => null);
     const place = answer?.result.value;
     if (place === "loaded") break;
-    const isLost = place === "elsewhere" || (place === "nowhere" && Date.now() - since > BY_ITSELF_MS);
+    const isLost = place === "elsewhere" || (place === "nowhere" && looks > BY_ITSELF_LOOKS);
     if (!isLost || isLed) continue;
     await setCookie(session, cookie, studio);
     const { errorText } = await session.send("Page.navigate", { url: `${studio}/` });
