@@ -73,7 +73,7 @@ export function findGround(picture: Raster): Ground | null {
   const isKey = span > 100 || (span > 60 && keyHue >= 285 && keyHue <= 345);
   if (piece.share < (isKey ? LEAST_KEY : LEAST_PLAIN)) return null;
 
-  const noise = piece.cells.map((cell) => spreads[cell]!).sort((a, b) => a - b)[piece.cells.length >> 1]!;
+  const noise = Float32Array.from(piece.cells, (cell) => spreads[cell]!).sort()[piece.cells.length >> 1]!;
   const every = Math.ceil(piece.cells.length / SAMPLES);
   const samples = piece.cells.filter((cell, n) => n % every === 0 || isBorder(cell));
   const nodes = surfaceThrough(cells, samples, isBorder);
@@ -102,13 +102,23 @@ function cellsOf({ width, height, data }: Raster): Cells {
   const means = new Float32Array(across * down * 3);
   const spreads = new Float32Array(across * down);
   const every = Math.max(1, side >> 2);
-  for (let cell = 0; cell < spreads.length; cell++) {
-    const [left, top] = [(cell % across) * side, Math.floor(cell / across) * side];
-    let [count, r, g, b, squares] = [0, 0, 0, 0, 0];
-    for (let y = top; y < Math.min(height, top + side); y += every) {
-      for (let x = left; x < Math.min(width, left + side); x += every) {
+  // Without lists, and in a function of its own, this takes a fifth of the time.
+  const look = (cell: number) => {
+    const left = (cell % across) * side;
+    const top = Math.floor(cell / across) * side;
+    const right = Math.min(width, left + side);
+    const bottom = Math.min(height, top + side);
+    let count = 0;
+    let r = 0;
+    let g = 0;
+    let b = 0;
+    let squares = 0;
+    for (let y = top; y < bottom; y += every) {
+      for (let x = left; x < right; x += every) {
         const at = (y * width + x) * 4;
-        const [red, green, blue] = [data[at]!, data[at + 1]!, data[at + 2]!];
+        const red = data[at]!;
+        const green = data[at + 1]!;
+        const blue = data[at + 2]!;
         count++;
         r += red;
         g += green;
@@ -116,9 +126,12 @@ function cellsOf({ width, height, data }: Raster): Cells {
         squares += red * red + green * green + blue * blue;
       }
     }
-    means.set([r / count, g / count, b / count], cell * 3);
+    means[cell * 3] = r / count;
+    means[cell * 3 + 1] = g / count;
+    means[cell * 3 + 2] = b / count;
     spreads[cell] = Math.sqrt(Math.max(0, squares / count - (r * r + g * g + b * b) / (count * count)));
-  }
+  };
+  for (let cell = 0; cell < spreads.length; cell++) look(cell);
   return { across, down, side, means, spreads };
 }
 
@@ -127,7 +140,11 @@ const PARTED = 36;
 
 /** The slowly changing colour that covers most of the border, and how much of it. */
 function largestPiece({ across, means, spreads }: Cells, isBorder: (cell: number) => boolean) {
-  const apart = (a: number, b: number) => Math.hypot(...[0, 1, 2].map((c) => means[a * 3 + c]! - means[b * 3 + c]!));
+  const apart = (a: number, b: number) => {
+    let sum = 0;
+    for (let c = 0; c < 3; c++) sum += (means[a * 3 + c]! - means[b * 3 + c]!) ** 2;
+    return Math.sqrt(sum);
+  };
   const seen = new Uint8Array(spreads.length);
   const pieces: { cells: number[]; covered: number }[] = [];
   let border = 0;
@@ -176,36 +193,51 @@ function surfaceThrough(
     terms.set([1, x, y, x * x, x * y, y * y], cell * TERMS);
   }
   const nodes = new Float32Array(means.length);
+  const atBorder = samples.filter(isBorder);
   for (let c = 0; c < 3; c++) {
-    const start = means[samples.find(isBorder)! * 3 + c]!;
-    let fit = [start, 0, 0, 0, 0, 0];
-    const valueAt = (cell: number) => {
-      let value = 0;
-      for (let i = 0; i < TERMS; i++) value += terms[cell * TERMS + i]! * fit[i]!;
-      return value;
-    };
-    for (let round = 0; round < 6; round++) {
-      const sums = fit.map((_, i) => Float64Array.from({ length: TERMS + 1 }, (_, j) => (i === j && i > 0 ? 1 : 0)));
-      for (const cell of samples) {
-        const value = means[cell * 3 + c]!;
-        const weight = round > 0 ? 1 / (1 + ((value - valueAt(cell)) / OFF) ** 2) ** 2 : isBorder(cell) ? 1 : 0;
-        for (let i = 0; i < TERMS; i++) {
-          const row = sums[i]!;
-          const own = weight * terms[cell * TERMS + i]!;
-          for (let j = 0; j < TERMS; j++) row[j]! += own * terms[cell * TERMS + j]!;
-          row[TERMS]! += own * (value - start);
-        }
-      }
-      fit = solve(sums);
-      fit[0]! += start;
-    }
-    for (let cell = 0; cell < across * down; cell++) nodes[cell * 3 + c] = valueAt(cell);
+    const start = means[atBorder[0]! * 3 + c]!;
+    const offsetOf = (cell: number) => means[cell * 3 + c]! - start;
+    let fit = solve(equations(terms, atBorder, offsetOf));
+    for (let round = 1; round < 6; round++) fit = solve(equations(terms, samples, offsetOf, fit));
+    for (let cell = 0; cell < across * down; cell++) nodes[cell * 3 + c] = start + valueAt(terms, cell, fit);
   }
   return nodes;
 }
 
+function valueAt(terms: Float64Array, cell: number, fit: Float64Array): number {
+  let value = 0;
+  for (let i = 0; i < TERMS; i++) value += terms[cell * TERMS + i]! * fit[i]!;
+  return value;
+}
+
+/** What the terms' shares must fulfil to come nearest to the samples. What is far off the last fit counts for little. */
+function equations(
+  terms: Float64Array,
+  samples: readonly number[],
+  offsetOf: (cell: number) => number,
+  last?: Float64Array,
+): Float64Array[] {
+  const rows = Array.from({ length: TERMS }, (_, i) => {
+    const row = new Float64Array(TERMS + 1);
+    if (i > 0) row[i] = 1;
+    return row;
+  });
+  for (const cell of samples) {
+    const value = offsetOf(cell);
+    const off = last ? (value - valueAt(terms, cell, last)) / OFF : 0;
+    const weight = 1 / (1 + off * off) ** 2;
+    for (let i = 0; i < TERMS; i++) {
+      const row = rows[i]!;
+      const own = weight * terms[cell * TERMS + i]!;
+      for (let j = 0; j < TERMS; j++) row[j]! += own * terms[cell * TERMS + j]!;
+      row[TERMS]! += own * value;
+    }
+  }
+  return rows;
+}
+
 /** Solves a few equations, whose last column is what they come to. */
-function solve(rows: Float64Array[]): number[] {
+function solve(rows: Float64Array[]): Float64Array {
   const count = rows.length;
   for (let i = 0; i < count; i++) {
     const pivot = rows[i]!;
@@ -215,7 +247,7 @@ function solve(rows: Float64Array[]): number[] {
       for (let j = i; j <= count; j++) rows[other]![j]! -= times * pivot[j]!;
     }
   }
-  return rows.map((row, i) => (row[i] === 0 ? 0 : row[count]! / row[i]!));
+  return Float64Array.from(rows, (row, i) => (row[i] === 0 ? 0 : row[count]! / row[i]!));
 }
 
 /** A colour for every pixel, from those in the middles of the cells. */
