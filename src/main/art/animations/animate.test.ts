@@ -64,7 +64,7 @@ async function killedWhileFilmed(game: Game, meanwhile = (receipt: string) => re
     const [file = ""] = (await game.files("paid")).filter((name) => name.endsWith(".json"));
     const path = dataPath(game.dir, "paid", file);
     const receipt = await readFile(path, "utf8");
-    expect(receipt).toContain("clip-1");
+    expect(receipt).toContain('"clip-');
     await writeFile(path, meanwhile(receipt));
   });
   await game.kill();
@@ -297,6 +297,74 @@ test("a clip that comes late doesn't replace what an undo went back to", async (
   const { sheet, versions } = animation(game, "walk");
   expect(sheet?.id).toBe(first);
   expect(versions.filter((one) => ![first, newest].includes(one.sheet?.id))).toHaveLength(1);
+});
+
+test.each([
+  ["a fall that was cut out of the jump's clip", "fall", "jump", "creature"],
+  ["a move that was in another one's clip", "recoil", "hurt", "character"],
+])("a clip that comes late doesn't replace what an undo went back to from %s", async (_, name, other, kind) => {
+  await using game = await gameWith([name, other], { kind });
+  const { changes } = game.session;
+  expect(errors(await animate(game, name))).toEqual([]);
+  const first = animation(game, name).sheet?.id;
+  game.server.next("GET /videos/:id/content", (response, request) => {
+    disk.full = /images|videos/;
+    return game.films.content(response, request);
+  });
+  expect(errors(await animate(game, name))).toEqual(["The disk is full."]);
+  disk.full = null;
+  for (let times = 0; times < 2; times++) expect(errors(await animate(game, other))).toEqual([]);
+  const paid = game.server.received.filter(({ route }) => route.startsWith("POST")).length;
+  changes.closeAll();
+  expect(errors(await animate(game, name))).toEqual([]);
+  expect(animation(game, name).sheet?.id).not.toBe(first);
+  await changes.undo(changes.list()[0]?.id ?? "");
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(animation(game, name).sheet?.id).toBe(first);
+  expect(game.server.received.filter(({ route }) => route.startsWith("POST"))).toHaveLength(paid);
+});
+
+test("a clip that is still being made when the game is opened replaces nothing that an undo goes back to by then", async () => {
+  await using game = await gameWith(["walk"]);
+  await animate(game, "walk");
+  const shown = () => animation(game, "walk").sheet?.id;
+  const first = shown();
+  await killedWhileFilmed(game, (receipt) => {
+    game.payer = "kai";
+    return receipt;
+  });
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  game.payer = "mira";
+  await game.session.edit({
+    ...{ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk" },
+    description: "Proudly",
+  });
+  game.onceBefore("cutClipParts", () => {
+    disk.full = /images/;
+  });
+  expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
+  disk.full = null;
+  let isMade = false;
+  game.server.always("GET /videos/:id", (response, request) =>
+    json(200, { status: isMade ? "completed" : "running" })(response, request),
+  );
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toHaveLength(1));
+  expect(shown()).not.toBe(first);
+  await game.session.changes.undo(game.session.changes.list()[0]?.id ?? "");
+  isMade = true;
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(shown()).toBe(first);
+});
+
+test("a clip that is asked for now is shown, though the computer's clock was ahead when the one before was made", async () => {
+  await using game = await gameWith(["walk"]);
+  await animate(game, "walk");
+  const sheet = { ...(animation(game, "walk").sheet as SpriteSheetRef), createdAt: "2999-01-01T00:00:00.000Z" };
+  await game.session.edit({ type: "animation.sheet", nodeId: OBJECT, id: "a_walk", facing: "down", sheet });
+  expect(errors(await animate(game, "walk"))).toEqual([]);
+  expect(animation(game, "walk").sheet?.id).not.toBe(sheet.id);
 });
 
 test("a clip of all sides that comes late, where there is a newer one, is one of the earlier ones", async () => {

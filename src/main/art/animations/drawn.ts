@@ -109,7 +109,6 @@ async function draw(host: ArtHost, job: PaidJob, objectId: string, view: View): 
 export const DRAWN: Pipeline<Drawn> = {
   name: "drawn animation",
   async finish(host, drawn, job) {
-    const { isOvertaken } = job.coming();
     if ("unusable" in drawn) return spent(drawn.unusable);
     const { object: id, view, counts } = drawn;
     const sheet = { ...drawn.sheet, createdAt: job.dateOf(drawn.sheet.createdAt) };
@@ -121,7 +120,7 @@ export const DRAWN: Pipeline<Drawn> = {
       const made = await cutStrips(host, object, animation, { view, sheet, counts });
       if (made === NO_FRAMES) return spent(NO_FRAMES.error);
       if ("error" in made) return made;
-      const done = await attachFrames(host, { design, object }, [{ ...view, sheet: made, isOvertaken }]);
+      const done = await attachFrames(host, { design, object }, [{ ...view, sheet: made, coming: job.coming() }]);
       if (done) return done[0] ?? REMOVED_MEANWHILE; // or it was resized meanwhile, say
     }
   },

@@ -18,7 +18,7 @@ import { isActor } from "../../prompts/objects.ts";
 import { pixelOf, sheetColours, soleView } from "../objects/prepare-object.ts";
 import { type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { batch, type Run } from "../road/claims.ts";
-import { payForOne } from "../road/paid-jobs.ts";
+import { overtake, payForOne } from "../road/paid-jobs.ts";
 import { type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, writeCut } from "./attach-frames.ts";
 import {
@@ -228,8 +228,8 @@ export const FILM: Pipeline<Film> = {
       const best = await bestTake(host, object, animation, view.facing, takes);
       if ("error" in best) return spent(best.error);
       const cut = await writeCut(host, best.cut, { id: film.sheet, createdAt, base, model });
-      const frames = { ...cut, isOvertaken: job.coming().isOvertaken };
-      const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
+      const frames = { ...view, ...cut, coming: job.coming() };
+      const done = await attachFrames(host, { design, object }, [frames], { fps: VIDEO_FPS });
       if (!done) continue; // it was resized meanwhile, say
       const [result = REMOVED_MEANWHILE] = done;
       if (result.ok) await keepClip(host, film.sheet, best.mp4);
@@ -329,6 +329,9 @@ async function cutFromJump(host: ArtHost, objectId: string, view: View, isNew: b
       ...(guide && { guide }),
     });
     const done = await attachFrames(host, { design, object }, [{ ...view, ...frames }], { fps: VIDEO_FPS });
-    if (done) return done[0] ?? REMOVED_MEANWHILE;
+    if (!done) continue; // it was resized meanwhile, say
+    const [result = REMOVED_MEANWHILE] = done;
+    if (result.ok) await overtake(host, [keyOf(objectId, view)]);
+    return result;
   }
 }

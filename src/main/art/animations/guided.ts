@@ -18,7 +18,7 @@ import { NO_ART } from "../../models/sending.ts";
 import { pixelOf } from "../objects/prepare-object.ts";
 import { type ArtHost, REMOVED_BEFORE, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import type { Run } from "../road/claims.ts";
-import { payFor } from "../road/paid-jobs.ts";
+import { ASKED_NOW, type Coming, overtake, payFor } from "../road/paid-jobs.ts";
 import { isOwnFault, type Made, type PaidJob, type Pipeline, spent } from "../road/receipts.ts";
 import { attachFrames, type NewFrames, writeCut } from "./attach-frames.ts";
 import { cutOf, cutParts, faultOf, NO_FIGURE, type View, type Wanted } from "./cut-clips.ts";
@@ -156,7 +156,14 @@ async function cutKept(
   if (!mp4) return null;
   try {
     const pngs = await host.session.workshop.clips.decode(mp4, clip.record.plan.fps);
-    return await cutGuided(host, { ...clip, pngs, object: objectId, createdAt: new Date().toISOString(), views });
+    const createdAt = new Date().toISOString();
+    const done = await cutGuided(host, { ...clip, pngs, object: objectId, createdAt, views });
+    const come = views.filter((_, i) => done[i]?.ok);
+    await overtake(
+      host,
+      come.map((view) => keyOf(objectId, view)),
+    );
+    return done;
   } catch (error) {
     if (host.session.refusalBeside === null) {
       if (isOwnFault(error, clip.record))
@@ -219,7 +226,7 @@ export const GUIDED: Pipeline<Guided> = {
     try {
       const pngs = await host.session.workshop.clips.decode(data, record.plan.fps);
       const made = { id: clip, record, pngs, object, createdAt: job.dateOf(createdAt), views: asked };
-      const cut = await cutGuided(host, made, (view) => job.coming(keyOf(object, view)).isOvertaken);
+      const cut = await cutGuided(host, made, (view) => job.coming(keyOf(object, view)));
       for (const [i, view] of asked.entries()) {
         const done = cut[i] ?? NOT_IN_CLIP;
         all.set(keyOf(object, view), done.ok || done === REMOVED_MEANWHILE || isClosed() ? done : spent(done.error));
@@ -244,7 +251,7 @@ type GuidedClip = {
 async function cutGuided(
   host: ArtHost,
   clip: GuidedClip,
-  isOvertaken: (view: GuidedView) => boolean = () => false,
+  comingOf: (view: GuidedView) => Coming = () => ASKED_NOW,
 ): Promise<Done[]> {
   const { id, record, pngs, object: objectId, createdAt, views } = clip;
   const { base, facings, plan } = record;
@@ -283,7 +290,7 @@ async function cutGuided(
       const piece = cut.range && { guide: { part: one.part, parts, ...cut.range } };
       const about = { id: view.sheet, createdAt, base, model: GUIDED_MODEL, clip: id, ...piece };
       const { animation, facing } = view;
-      frames.push({ view, animation, facing, isOvertaken: isOvertaken(view), ...(await writeCut(host, cut, about)) });
+      frames.push({ view, animation, facing, coming: comingOf(view), ...(await writeCut(host, cut, about)) });
     }
     const done = frames.length > 0 ? await attachFrames(host, { design, object }, frames, { fps: plan.fps }) : [];
     if (!done) continue; // it was resized meanwhile, say

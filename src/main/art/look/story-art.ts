@@ -20,7 +20,7 @@ import { referenceImages } from "../objects/references.ts";
 import { ANY_PICTURE, type ArtHost, REMOVED_MEANWHILE } from "../road/art-host.ts";
 import { makeOne, makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
-import { ASKED_NOW, isOutdone } from "../road/paid-jobs.ts";
+import { ASKED_NOW, isOutdone, overtake } from "../road/paid-jobs.ts";
 
 const BUSY = { ok: false, error: "it's busy already" } as const;
 
@@ -66,6 +66,21 @@ function conceptEdit(design: Design, to: Entry, concept: ImageRef, coming = ASKE
     ? { ...entry, concepts: kept(concept, entry.concepts, entry.concept) }
     : { ...entry, concept, concepts: kept(entry.concept, entry.concepts, concept) };
   return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };
+}
+
+/** The window gives an entry the user's own picture by an edit: what was paid for before that is outdone. */
+export async function overtakeConcepts(host: ArtHost, { before, after }: Record<"before" | "after", Design>) {
+  const given = (kind: ElementRef["kind"], old: readonly (Character | LoreEntry)[], now: typeof old) =>
+    old === now
+      ? []
+      : now
+          .filter(({ id, concept }) => {
+            const was = byId(old).get(id);
+            return was && concept?.source === "uploaded" && concept.id !== was.concept?.id;
+          })
+          .map(({ key }) => jobKey.story({ kind, key }));
+  const come = [...given("character", before.characters, after.characters), ...given("lore", before.lore, after.lore)];
+  if (come.length > 0) await overtake(host, come);
 }
 
 export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Promise<Done> {
@@ -186,6 +201,7 @@ async function sendAsObject(
       const update: Edit = { type: "node.update", id: existing.id, patch: { ...origin, ...drawn } };
       return { type: "batch", edits: [...cast(live, ref, existing.id), update] };
     });
+    if (result.ok && hasSheet) await overtake(host, [jobKey.sheet(existing.id)]);
     return result.ok ? { ok: true, added: [existing.name], objectId: existing.id } : result;
   }
   const description = storyText(entry).slice(0, STORY_LENGTH);

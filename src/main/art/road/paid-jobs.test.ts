@@ -12,7 +12,7 @@ import { sine, sound as soundOf } from "../../sound/testing/sounds.ts";
 import { encodePcmWav } from "../../sound/wav.ts";
 import { generateCover, previousCover } from "../look/cover.ts";
 import { redrawShot } from "../look/snapshots.ts";
-import { generateStoryConcept } from "../look/story-art.ts";
+import { generateStoryConcept, sendToLibrary } from "../look/story-art.ts";
 import { generateStyleFrame } from "../look/style-frame.ts";
 import { drawConceptSheet } from "../objects/concept-sheets.ts";
 import { generateObjectImages } from "../objects/object-pictures.ts";
@@ -453,27 +453,80 @@ test.each(Object.entries(REDRAWN))(
   },
 );
 
-test.each(["concept art", "the game's screenshot"])(
-  "%s that comes late replaces nothing that an undo went back to",
-  async (name) => {
-    const { ask, now, earlier } = REDRAWN[name] as Redrawn;
-    const characters = [{ id: "ch_keeper", key: "keeper", name: "Keeper" }];
-    await using game = await ArtGame.with({ ...smallGame, characters });
-    expect(await ask(game, "First")).toMatchObject({ ok: true });
-    const first = now(game);
-    game.onceBefore("storedPicture", () => {
-      disk.full = /images/;
-    });
-    expect(await ask(game, "Old")).toMatchObject({ ok: false });
-    disk.full = null;
-    expect(await ask(game, "Young")).toMatchObject({ ok: true });
-    await undo(game);
-    expect([now(game), earlier(game)]).toEqual([first, 0]);
-    await game.kill();
-    await soon(async () => expect(await game.files("paid")).toEqual([]));
-    expect([now(game), earlier(game)]).toEqual([first, 1]);
-  },
-);
+const redrawn = (_: ArtGame, ask: (words: string) => Promise<unknown>) => ask("Young");
+
+test.each<[string, string, typeof redrawn]>([
+  ["concept art", "another drawing", redrawn],
+  ["the game's screenshot", "another drawing", redrawn],
+  [
+    "concept art",
+    "another drawing, which a full disk didn't let be noted",
+    async (game, ask) => {
+      game.onceBefore("storedPicture", () => {
+        disk.full = /paid/;
+      });
+      const drawn = await ask("Young");
+      disk.full = null;
+      return drawn;
+    },
+  ],
+  [
+    "concept art",
+    "the user's own picture",
+    (game) => {
+      const concept = { ...picture("img_own"), source: "uploaded" };
+      const character = { ...game.design.characters[0], concept };
+      return game.session.edit({ type: "character.upsert", character } as Edit);
+    },
+  ],
+  ["a concept sheet", "the Story's picture", (game) => sendToLibrary(game.host, KEEPER)],
+])("%s that comes late replaces nothing that an undo went back to from %s", async (name, _, bring) => {
+  const { ask, now, earlier } = REDRAWN[name] as Redrawn;
+  const characters = [{ id: "ch_keeper", key: "keeper", name: "Keeper", object: "n_keeper" }];
+  await using game = await ArtGame.with({ ...smallGame, characters });
+  expect(await ask(game, "First")).toMatchObject({ ok: true });
+  const [first, before] = [now(game), earlier(game) ?? 0];
+  game.onceBefore("storedPicture", () => {
+    disk.full = /images/;
+  });
+  expect(await ask(game, "Old")).toMatchObject({ ok: false });
+  disk.full = null;
+  game.session.changes.closeAll();
+  expect(await bring(game, (words) => ask(game, words))).toMatchObject({ ok: true });
+  await undo(game);
+  expect([now(game), earlier(game)]).toEqual([first, before]);
+  await game.session.unsaved();
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect([now(game), earlier(game)]).toEqual([first, before + 1]);
+});
+
+test("what comes late is shown where an undo has left nothing: nobody would find it among the earlier ones", async () => {
+  const characters = [{ id: "ch_keeper", key: "mira", name: "Mira", looks: "Small" }];
+  await using game = await ArtGame.with({ ...smallGame, characters, sounds: [{ ...WIND, prompt: "Old" }] });
+  const ask = async () => [
+    await generateStoryConcept(game.host, { kind: "character", key: "mira" }),
+    ...(await makeSounds(game.host, ["wind"])),
+  ];
+  const now = () => [game.design.characters[0]?.concept?.id, game.design.sounds[0]?.file];
+  disk.full = /images|sounds/;
+  expect(await ask()).toMatchObject([{ ok: false }, { ok: false }]);
+  disk.full = null;
+  await game.session.edit({
+    type: "character.upsert",
+    character: { ...game.design.characters[0], looks: "Tall" },
+  } as Edit);
+  await game.session.edit({ type: "sound.upsert", sound: { ...game.design.sounds[0], prompt: "Young" } } as Edit);
+  expect(await ask()).toMatchObject([{ ok: true }, { ok: true }]);
+  const young = now();
+  const { changes } = game.session;
+  for (const { id } of changes.list().slice(0, 2)) await changes.undo(id);
+  expect(now()).toEqual([undefined, undefined]);
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(now()).toEqual([expect.any(String), expect.any(String)]);
+  expect(now()).not.toEqual(young);
+});
 
 test.each<[string, object, string[]]>([
   ["only what was redrawn", {}, [LAMP]],

@@ -29,16 +29,17 @@ export type Coming = ReturnType<PaidJob["coming"]>;
 export const ASKED_NOW: Coming = { isLate: false, isOvertaken: false };
 
 /**
- * Whether art comes so late that the thing has got something newer since. `there` is all that it has, since the user may have
- * gone back to something older. An undo can have taken the newer one away again: then only the job tells. What is outdone was
- * paid for, too: it joins the earlier ones.
+ * Whether art comes so late that the thing has got something newer since. `there` is all that it has, what it shows first,
+ * since the user may have gone back to something older. An undo can have taken the newer one away again: then only the job
+ * tells. What is outdone was paid for, too: it joins the earlier ones. Where there is nothing, it replaces nothing.
  */
 export function isOutdone(
   made: Dated,
   there: readonly (Dated | undefined)[],
   { isLate, isOvertaken }: Coming,
 ): boolean {
-  return isLate && (isOvertaken || there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt));
+  if (!isLate || !there[0]) return false;
+  return isOvertaken || there.some((one) => one && one.id !== made.id && one.createdAt > made.createdAt);
 }
 
 /** For things that keep no earlier ones: what is outdone waits, however long, for whoever has the same made anew. */
@@ -141,16 +142,13 @@ function thingOf(key: string): string {
 }
 
 /** Notes with whatever was asked for before that, and still waits, that these things have got something newer. */
-export async function overtake(
-  host: ArtHost,
-  come: readonly string[],
-  ids = idsOf(host.design, come),
-  before?: string,
-): Promise<void> {
+export async function overtake(host: ArtHost, come: readonly string[], by?: PaidJob): Promise<void> {
+  const ids = by?.receipt.ids ?? idsOf(host.design, come);
   for (const other of paidIn(host)) {
-    const { receipt, atWork } = other;
-    if (before !== undefined && receipt.startedAt > before) continue;
-    const waiting = atWork ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
+    const { receipt, atWork, isLate } = other;
+    if (other === by || (by?.isLate && receipt.startedAt > by.receipt.startedAt)) continue;
+    // What is asked for now isn't late. A clip that an earlier studio ordered is, and can take hours.
+    const waiting = atWork && !isLate ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
     const overtaken = waiting.filter((key) =>
       come.some((one) => thingOf(one) === thingOf(key) && ids[one] === receipt.ids[key]),
     );
@@ -173,8 +171,7 @@ async function ended(
       made instanceof Map ? (made as ReadonlyMap<string, Made>) : new Map(keys.map((key) => [key, made as Made]));
     const settled = [...all].flatMap(([key, one]) => (one.ok || one.isSpent ? [key] : []));
     const come = settled.filter((key) => all.get(key)?.ok);
-    const { ids, startedAt } = job.receipt;
-    await overtake(host, come, ids, job.isLate ? startedAt : undefined); // before its own record goes
+    await overtake(host, come, job); // before its own record goes
     await job.leave(settled, { isOutdone: [...all.values()].includes(OUTDONE) });
     const asked = [...all].filter(([key]) => keys.includes(key));
     return new Map(asked.map(([key, { isSpent: _, ...one }]) => [key, one as Made]));

@@ -147,6 +147,8 @@ export class PaidJob {
   #saved: Promise<void> = Promise.resolve();
   /** Why the disk hasn't got all that has come, as a sentence; it is tried again. */
   notSaved: string | null = null;
+  /** The record on the disk is an older one. The next edit writes it, as it does what has come. */
+  isStale = false;
   #again: NodeJS.Timeout | undefined;
   #isGone = false;
   /** What went wrong on the account's side, or on the way there. */
@@ -344,9 +346,11 @@ export class PaidJob {
       const orders = this.#unnoted;
       await writeJson(`${this.file}.json`, this.receipt).then(
         () => {
+          this.isStale = false;
           for (const at of orders) this.#coming.delete(at);
         },
         (error) => {
+          this.isStale = true;
           failure = error;
         },
       );
@@ -430,7 +434,7 @@ export function paidIn(host: ArtHost): PaidJob[] {
 
 /** Tries once more to write what is in memory only. */
 export async function savePaid(host: ArtHost): Promise<void> {
-  await Promise.all(paidIn(host).map((job) => job.isUnwritten && job.save()));
+  await Promise.all(paidIn(host).map((job) => (job.isUnwritten || job.isStale) && job.save()));
 }
 
 /** Reads what was left in a game that has just been opened. What somebody is still at work on isn't among it. */
