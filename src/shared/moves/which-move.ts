@@ -84,6 +84,9 @@ function whole(words: string): RegExp {
   return new RegExp(`(?<![\\p{L}\\p{N}_])(?:${words})(?![\\p{L}\\p{N}_])`, "giu");
 }
 
+/** What gathers power; who charges otherwise runs. */
+const CHARGED = "beam|laser|cannon|gun|weapon|spell|magic|energy|power";
+
 /** The first that is said decides: "hurt_run" is a way of being hurt. */
 const WORDS: readonly [Move, RegExp][] = [
   // Together these words say something else than each by itself.
@@ -92,7 +95,11 @@ const WORDS: readonly [Move, RegExp][] = [
   ["gesture", whole("roll(?:s|ing)? (?:over|(?:(?:an?|the|his|her) )?(?:dice|die|eyes))|(?:dice|die) rolls?")],
   ["busy", whole("roll(?:s|ing)? (?:(?:an?|the) )?(?:dough|ball|barrel|boulder|log)|(?:bench|leg) press")],
   ["gesture", whole("str(?:ikes?|iking) (?:an? )?(?:\\w+ )?pose")],
-  ["busy", whole("(?:push|press|pull|sit) ups|jump(?:s|ing)? (?:rope|jacks?)|charg(?:e|es|ing) (?:up|shot|beam)")],
+  ["busy", whole("(?:push|press|pull|sit) ups|jump(?:s|ing)? (?:rope|jacks?)")],
+  ["busy", whole(`charg(?:e|es|ing) (?:up|shot|${CHARGED})|(?:${CHARGED}) charg(?:e|ing)`)],
+  ["burn", whole("(?:ship|engine|rocket|jet|booster) thrust|(?:thruster|engine|exhaust|jet) fire")],
+  ["cast", whole("rais(?:es?|ing) (?:the )?(?:dead|undead|skeletons?|zombies?)")],
+  ["hurt", whole("(?:guard|block) (?:break|broken)")],
   ["kick", whole("shoot(?:s|ing)? (?:(?:an?|the) )?(?:hoops?|baskets?|balls?|puck|goals?)")],
   ["shoot", whole("open(?:s|ing)? fire")],
   ["attack", whole("(?:sword|axe|pickaxe|hammer|club|staff) hits?")],
@@ -117,12 +124,15 @@ const WORDS: readonly [Move, RegExp][] = [
     "hold_on",
     whole("ledge climb|climb ledge|(?:ledge|edge|wall) grab(?:s|bing)?|grab(?:s|bing)? (?:the )?(?:ledge|edge|wall)"),
   ],
-  ["breathe_fire", whole("fire breath(?:ing)?|(?:breathe|spit)s? fire")],
+  [
+    "breathe_fire",
+    whole("(?:fire|flame|ice|frost|poison|acid|lightning|dragon) breath(?:ing)?|breath attack|(?:breathe|spit)s? fire"),
+  ],
   ["kick", verbs("kick|dropkick|bite|throw|headbutt")],
   [
     "get_up",
     whole(
-      "(?:get|stand|wake)s? ?up|(?:sit|lie|kneel)s? ?down|falls? (?:down|asleep)|fall(?:ing)? (?:over|apart|asleep)|knock(?:ed)? ?(?:down|out)",
+      "(?:get|stand|wake)s? ?up|(?:sit|lie|kneel)s? ?down|falls? (?:down|asleep)|fall(?:ing)? (?:over|off|apart|asleep)|knock(?:ed)? ?(?:down|out)",
     ),
   ],
   ["rest", verbs("sit|kneel|lie|sleep")],
@@ -137,10 +147,10 @@ const WORDS: readonly [Move, RegExp][] = [
   ["land", verbs("land")],
   ["fall", verbs("fall|airborne|in[_ ]air|midair")],
   ["jump", verbs("jump|leap|hop")],
-  ["cast", verbs("cast|spellcast")],
+  ["cast", verbs("cast|spellcast|summon|conjure")],
   ["shoot", verbs("shoot|aim")],
   ["punch", verbs("punch|jab")],
-  ["attack", verbs("attack|strike|slash|swing")],
+  ["attack", verbs("attack|counterattack|strike|slash|swing")],
   ["chop", verbs("stab|backstab|chop|thrust")],
   ["sneak", verbs("sneak|creep|crouch walk|crouch run|crouch move|duck walk")],
   ["sneak", whole("crouch(?:ed|ing) walk(?:ing)?")],
@@ -166,11 +176,11 @@ const WORDS: readonly [Move, RegExp][] = [
   [
     "change",
     verbs(
-      "spawn|respawn|despawn|revive|disappear|fade|dissolve|hatch|crumble|bloom|draw|unsheathe|sheathe|holster|equip",
+      "spawn|respawn|despawn|revive|disappear|fade|dissolve|hatch|crumble|bloom|grow|shrink|melt|draw|unsheathe|sheathe|holster|equip",
     ),
   ],
   ["change", whole("explosion|impact|splash|blast|muzzle flash")],
-  ["gesture", verbs("reload|backflip|frontflip|cartwheel")],
+  ["gesture", verbs("reload|backflip|back flip|frontflip|front flip|cartwheel")],
   ["charge", verbs("charge")],
   ["crawl", verbs("crawl|skitter|scuttle")],
   ["hover", verbs("hover|float")],
@@ -211,7 +221,7 @@ function spoken(name: string): string {
 
 /** A lid that swings open strikes nobody, nor does who swings on a rope or swings their legs. */
 const SWAYS =
-  /\b(?:rope|vine|lantern|lamp|sign|pendulum|bell) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
+  /\b(?:rope|vine|grapple|monkey bar|lantern|lamp|sign|pendulum|bell) sw[iu]ng\w*|\bsw[iu]ng\w*(?= (?:open|shut|(?:(?:his|her|its|their) )?(?:legs|feet)|(?:(?:on|from) )?(?:an? |the )?(?:rope|vine))\b)/gi;
 /** Who pushes or builds with blocks has no guard up, nor does who salutes the guard. */
 const NOUNS =
   /(?<=\b(?:push|pull|place|put|lift|carry|drop|throw|stack|hold|break|build)(?:e?s|ing)? )blocks?\b|(?<=\b(?:an?|the|another) (?:\w+ )?)(?:blocks?|guards?)\b/gi;
