@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { json } from "../../../../test/generation-server.ts";
 import { toMake } from "../../../shared/brief/sounds.ts";
+import type { Sound } from "../../../shared/design/records/sound.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { sine, sound as soundOf } from "../../sound/testing/sounds.ts";
 import { encodePcmWav, wavInfo } from "../../sound/wav.ts";
@@ -59,6 +60,21 @@ test("what the user has recorded is never made over, unless they ask for that", 
   expect(await makeSounds(game.host, ["door"])).toMatchObject([{ ok: true }]);
   expect(game.design.sounds[0]).toMatchObject({ source: "generated" });
   expect(game.server.count("POST /sounds")).toBe(1);
+});
+
+test("a sound that becomes dearer while it waits for its turn isn't paid for", async () => {
+  const keys = ["hum", "door", "bell", "step", "wind", "rain"];
+  await using game = await withSounds(...keys.map((key) => sound(key, { seconds: 2 })));
+  game.onceBefore("finishSound", async () => {
+    const [wind, rain] = game.design.sounds.slice(4) as [Sound, Sound];
+    await game.session.edit({ type: "sound.upsert", sound: { ...wind, kind: "music" } });
+    await game.session.edit({ type: "sound.upsert", sound: { ...rain, seconds: 1 } });
+  });
+  const made = await makeSounds(game.host, keys);
+  expect(made.flatMap(({ id, ...one }) => (one.ok ? [] : [[id, one.error]]))).toEqual([
+    ["wind", expect.stringContaining("would cost more now")],
+  ]);
+  expect([game.server.count("POST /sounds"), game.server.count("POST /music")]).toEqual([5, 0]);
 });
 
 test("sound that can't be read is told, and asked for anew the next time", async () => {
