@@ -226,7 +226,7 @@ async function awaitClip(
     }));
     if (answer && isGone(answer)) throw new NoClip(failureOf(answer, "video").message);
     if (answer && NOT_YOU.has(answer.status)) throw refusalOf(answer);
-    const status = answer?.body.status;
+    const status = answer?.ok ? answer.body.status : undefined; // what stands in an error is of the way there
     if (answer && (status === "failed" || status === "cancelled")) throw new NoClip(whyNoClip(answer));
     if (answer && status === "completed") {
       const data = await download(request, `${address}/content?index=0`).catch((error) => {
@@ -234,7 +234,7 @@ async function awaitClip(
       });
       return { data, costUsd: costOf(answer.body), model };
     }
-    const isPending = answer?.ok && status !== undefined;
+    const isPending = status !== undefined;
     if (isPending && overdue === "pending") throw new NoClip(TOO_LONG);
     // Only after it was asked once more, since the clip may have come in the last moment.
     if (waited() > timeoutMs) {

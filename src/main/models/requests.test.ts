@@ -198,6 +198,7 @@ describe("a clip that is being made", () => {
     ["the account is busy with everything", STATUS, problem(503), NEVER],
     ["nobody is signed in", STATUS, problem(401), NEVER],
     ["a proxy keeps it back", STATUS, page(403), NEVER],
+    ["a proxy has failed to ask for it", STATUS, json(502, { status: "failed" }), NEVER],
     ["a proxy keeps the download back", CONTENT, page(403), NEVER],
   ])("is given up, where for days %s: %s", async (_what, route, reply, when) => {
     server.always(route, reply);
