@@ -305,13 +305,18 @@ test("others' words that gave way to the user's are at hand", async () => {
   expect([texts(), other()]).toEqual([["Jump is W.", "Jump is W."], "Jump is J."]);
 });
 
-test("an input method's word stays in the field, whatever others write", async () => {
-  const { draft, others } = openJoining("灯台。");
+test("an input method's word stays in the field, whatever others write, and is saved once it is whole", async () => {
+  const { draft, others, texts } = openJoining("灯台。");
   draft.compose(true);
   others("古い灯台。");
   expect(draft.getState().text).toBe("灯台。");
+  draft.type("灯台。うm");
+  await vi.advanceTimersByTimeAsync(1500);
+  expect(texts()[0]).toBe("古い灯台。");
+  draft.type("灯台。海。");
   draft.compose(false);
-  expect(draft.getState().text).toBe("古い灯台。");
+  await vi.advanceTimersByTimeAsync(2500);
+  expect(texts()).toEqual(Array(2).fill("古い灯台。海。"));
 });
 
 test("more than a few words that Escape has thrown away are at hand, also the next time", async () => {
