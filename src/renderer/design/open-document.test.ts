@@ -375,6 +375,18 @@ test("a step back brings nothing that the history has brought back already", asy
   expect(game.stored()).toEqual(["Gameplay: Run.\n\nJump.\n\nClimb."]);
 });
 
+test("a step back brings no line that the history has brought back already in place of the user's", async () => {
+  const before = "Foxes run.\n\nWolves bite by day.";
+  const game = setup([section("Gameplay", before)]);
+  game.remove("Wolves bite");
+  game.type("Foxes run.", "\nBears sleep all winter.");
+  await wait(1000);
+  game.others("Gameplay", before);
+  game.paper.editor.commands.undo();
+  await wait(1000);
+  expect(game.stored()).toEqual([`Gameplay: ${before}`]);
+});
+
 test.each([
   ["elsewhere", "\nJump.", "Jump.\n\nRun."],
   ["behind what is new there", "\nJump.\nClimb.", "Run.\n\nRain.\n\nJump.\n\nClimb."],

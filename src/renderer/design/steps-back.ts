@@ -41,8 +41,8 @@ export const stepsBack = () =>
       const isForth = redoDepth(after) < forth;
       // Only what came after the step was taken can have put back the same.
       const since = others.getState(after)?.filter((theirs) => (isForth ? theirs.forth >= forth : theirs.back >= back));
-      for (const range of insertedBy(changes)) dropDoubles(tr, doc, range, since ?? []);
-      bringBack(tr, before, ranges, new Mapping(changes.flatMap(({ mapping }) => mapping.maps)));
+      const brought = bringBack(tr, before, ranges, new Mapping(changes.flatMap(({ mapping }) => mapping.maps)));
+      for (const range of insertedBy(changes)) dropDoubles(tr, doc, range, since ?? [], brought);
       return tr.docChanged ? tr : null;
     },
   });
@@ -87,9 +87,15 @@ function insertedBy(changes: readonly Transaction[]): Range[] {
 
 /**
  * Somebody has put back already what the user's step has put back now, in the same part: perhaps elsewhere, or they have gone on
- * with it. Theirs stays.
+ * with it. Theirs stays, also where it was `brought` back just now.
  */
-function dropDoubles(tr: Transaction, doc: Node, { from, to }: Range, ranges: readonly Range[]): void {
+function dropDoubles(
+  tr: Transaction,
+  doc: Node,
+  { from, to }: Range,
+  ranges: readonly Range[],
+  brought: readonly string[],
+): void {
   const lines: Range[] = [];
   const [first, last] = [doc.resolve(from).index(0), doc.resolve(to).index(0)];
   doc.forEach((part, start, at) => {
@@ -110,7 +116,7 @@ function dropDoubles(tr: Transaction, doc: Node, { from, to }: Range, ranges: re
       return around.flatMap((one) => (one.from < one.to ? wordsIn(doc, one).trim() : []));
     });
   const known = lines.filter((line) => !isNew(line));
-  const theirs = known.flatMap(theirsIn);
+  const theirs = [...known.flatMap(theirsIn), ...brought];
   const line = known.find((line) => line.from <= from && to <= line.to);
   if (line) {
     if (theirsIn(line).some((words) => holds(words, wordsIn(doc, { from, to })))) drop(tr, { from, to });
@@ -122,7 +128,7 @@ function dropDoubles(tr: Transaction, doc: Node, { from, to }: Range, ranges: re
   }
 }
 
-const drop = (tr: Transaction, { from, to }: Range) => void tr.delete(tr.mapping.map(from), tr.mapping.map(to));
+const drop = (tr: Transaction, { from, to }: Range) => void tr.delete(tr.mapping.map(from, 1), tr.mapping.map(to, -1));
 
 /** Whether a text has these words, and not just as a part of others. */
 function holds(text: string, some: string): boolean {
@@ -141,9 +147,10 @@ function wholeLine(doc: Node, { from, to }: Range): Range {
   return { from: $from.before(depth), to: $from.after(depth) };
 }
 
-/** What others wrote in words that a step took away: it stays, with its line where that went, too. */
-function bringBack(tr: Transaction, { doc }: EditorState, ranges: readonly Range[], mapping: Mapping): void {
+/** What others wrote in words that a step took away: it stays, with its line where that went, too. Gives those lines. */
+function bringBack(tr: Transaction, { doc }: EditorState, ranges: readonly Range[], mapping: Mapping): string[] {
   const done = new Set<number>();
+  const lines: string[] = [];
   for (const { from, to } of ranges) {
     if (mapping.map(from, 1) < mapping.map(to, -1)) continue;
     const $from = doc.resolve(from);
@@ -151,8 +158,12 @@ function bringBack(tr: Transaction, { doc }: EditorState, ranges: readonly Range
     if (done.has(line)) continue;
     const isLineGone = $from.depth < 2 || mapping.mapResult(line, 1).deletedAfter;
     const slice = isLineGone ? doc.slice(line, $from.depth < 2 ? to : $from.after(2)) : doc.slice(from, to);
-    if (isLineGone) done.add(line);
+    if (isLineGone) {
+      done.add(line);
+      lines.push(slice.content.textBetween(0, slice.content.size, "\n").trim());
+    }
     const place = tr.mapping.map(mapping.map(isLineGone ? line : from));
     tr.replace(place, place, slice);
   }
+  return lines;
 }
