@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Edit } from "../../shared/edits/edit.ts";
 import type { EditOrigin } from "../../shared/history.ts";
+import { asLive, encode, LiveMemory } from "../../shared/wire/message.ts";
 import { disk } from "../games/testing/failing-disk.ts";
 import { AI, OpenGame, put, remove, USER } from "./testing/open-game.ts";
 
@@ -39,6 +40,17 @@ test("the user's edits of one thing are one step, an AI's edits are one while it
   expect(game.edit(AI, changed("b", "2"))).not.toBe(ai);
   game.changes.closeMcpWindows();
   expect(newest(1)).toEqual(["Claude: changed b"]);
+});
+
+test("the window is sent what an AI has changed once, and not with all that it changes next", () => {
+  const memory = new LiveMemory();
+  const sent = () => {
+    return encode({ kind: "push", channel: "", value: asLive("game", game.changes.state()) }, memory).join();
+  };
+  game.edit(AI, changed("a", "1"));
+  expect(sent()).toContain("node:a");
+  game.edit(AI, changed("b", "1"));
+  expect(sent()).toMatch(/^(?!.*node:a).*node:b/);
 });
 
 test("who works on one thing without a pause takes it back bit by bit", async () => {

@@ -82,7 +82,16 @@ function summarize(changeset: Changeset): Summary {
     ...(judged.length > 0 && { judged: Object.fromEntries(judged) }),
   };
   if (pending.length === 0) return { info, pendingKeys: [] };
-  const shown = pending.map(({ key, label, op, summary, overwroteUser, fields, owner }) => ({
+  const review = { changesetId: id, title, author, open, items: pending.map(asPending) };
+  return { info, review, pendingKeys: pending.map(({ key }) => key) };
+}
+
+const known = new WeakMap<ChangeItem, PendingReview["items"][number]>();
+
+/** The same one each time, or a long reply would send all that it has changed with every change. */
+function asPending(item: ChangeItem): PendingReview["items"][number] {
+  const { key, label, op, summary, overwroteUser, fields, owner } = item;
+  const shown = known.get(item) ?? {
     key,
     label,
     op,
@@ -90,9 +99,9 @@ function summarize(changeset: Changeset): Summary {
     overwroteUser,
     ...(fields && { fields }),
     ...(owner && { owner }),
-  }));
-  const review = { changesetId: id, title, author, open, items: shown };
-  return { info, review, pendingKeys: pending.map(({ key }) => key) };
+  };
+  known.set(item, shown);
+  return shown;
 }
 
 export function hasPending(changeset: Changeset): boolean {
