@@ -136,7 +136,13 @@ export class ModelCallError extends Error {
 }
 
 /** An error as a service writes it into its answer. */
-export type ErrorBody = { code?: unknown; message?: unknown; status?: unknown };
+export type ErrorBody = {
+  code?: unknown;
+  message?: unknown;
+  status?: unknown;
+  /** It came as a mere text, and not as a record. */
+  isText?: boolean;
+};
 
 /** An answer's error as the detail of a `ModelCallError`. A code says enough without a message. */
 export function errorText(error: ErrorBody | undefined, httpStatus: number): string {

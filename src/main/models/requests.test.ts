@@ -200,6 +200,8 @@ describe("a clip that is being made", () => {
     ["a proxy keeps it back", STATUS, page(403), NEVER],
     ["a proxy has failed to ask for it", STATUS, json(502, { status: "failed" }), NEVER],
     ["a proxy keeps the download back", CONTENT, page(403), NEVER],
+    ["a proxy knows nothing of it", STATUS, json(404, { error: "Not Found" }), NEVER],
+    ["a proxy knows nothing of the download", CONTENT, json(404, { error: "Not Found" }), NEVER],
   ])("is given up, where for days %s: %s", async (_what, route, reply, when) => {
     server.always(route, reply);
     const as = route === CONTENT ? "completed" : "pending";

@@ -124,7 +124,7 @@ export function bodyOf(answer: string): AnswerBody {
     const body: unknown = JSON.parse(answer);
     if (typeof body !== "object" || body === null) return {};
     const { error } = body as { error?: unknown };
-    return typeof error === "string" ? { ...body, error: { message: error } } : body;
+    return typeof error === "string" ? { ...body, error: { message: error, isText: true } } : body;
   } catch {
     return {};
   }
