@@ -76,6 +76,20 @@ test.each([
     "### Fox\n\nIt runs.",
     "All of them:\n\n### Fox\n\nIt runs.",
   ],
+  [
+    "they move the line that I go on with",
+    "The fox fears only dogs.\n\n- Sneak\n- Bite",
+    "The fox fears only dogs. It has cubs.\n\n- Sneak\n- Bite",
+    "- Sneak\n- Bite hard\n\nThe fox fears only dogs.",
+    "- Sneak\n- Bite hard\n\nThe fox fears only dogs. It has cubs.",
+  ],
+  [
+    "I move a table to which they add a row",
+    "All the enemies are here.\n\n| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |",
+    "| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |\n\nAll the enemies are here.",
+    "All the enemies are here.\n\n| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |\n| Bear | 9 |",
+    "| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |\n| Bear | 9 |\n\nAll the enemies are here.",
+  ],
   ["I drop a list's first item", "1. a\n2. b", "1. b", "1. a\n2. b\n3. c", "1. b\n3. c"],
   ["they go on with a list", "- a", "- a\n\nmine", "- a\n- theirs", "- a\n- theirs\n\nmine"],
   [
