@@ -13,13 +13,14 @@ import { FILM } from "./animations/filmed.ts";
 import { GUIDED } from "./animations/guided.ts";
 import { COVER } from "./look/cover.ts";
 import { SNAPSHOT_SHOT } from "./look/snapshots.ts";
-import { overtakeConcepts, STORY_CONCEPT } from "./look/story-art.ts";
+import { STORY_CONCEPT } from "./look/story-art.ts";
 import { STYLE_FRAME } from "./look/style-frame.ts";
 import { CONCEPT_SHEET } from "./objects/concept-sheets.ts";
 import { OBJECT_PICTURE } from "./objects/object-pictures.ts";
 import { PIECES } from "./objects/piece-sheets.ts";
 import { RIG_PARTS } from "./rigs/rig-parts.ts";
 import { type ArtHost, artHost } from "./road/art-host.ts";
+import { overtakeChosen } from "./road/chosen.ts";
 import { collectImages } from "./road/collect-pictures.ts";
 import { finishLeft, finishReturned } from "./road/paid-jobs.ts";
 import { hasLeft, savePaid } from "./road/receipts.ts";
@@ -60,7 +61,7 @@ export function keepArt(session: ProjectSession): Companion {
       const recut: EditOrigin = { author: origin.author, isRecut: true };
       if (stale.length > 0) void session.runAs(recut, () => queueReprocess(host, stale));
       void queueTerrainLooks(host);
-      void overtakeConcepts(host, change);
+      void overtakeChosen(host, change);
       void savePaid(host);
       // Only what is brought back: of the story, something new can have the key of what was removed.
       if (isRestoring(change.edits)) finishReturned(host, change);

@@ -299,6 +299,24 @@ test("a clip that comes late doesn't replace what an undo went back to", async (
   expect(versions.filter((one) => ![first, newest].includes(one.sheet?.id))).toHaveLength(1);
 });
 
+test("a clip that comes late doesn't replace the earlier frames that were picked while it waited", async () => {
+  await using game = await gameWith(["walk"]);
+  const shown = () => animation(game, "walk").sheet?.id;
+  await animate(game, "walk");
+  const first = shown();
+  await animate(game, "walk");
+  game.onceBefore("cutClipParts", () => {
+    disk.full = /images/;
+  });
+  expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
+  disk.full = null;
+  await game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_walk", version: 0 });
+  expect(shown()).toBe(first);
+  await game.kill();
+  await soon(async () => expect(await game.files("paid")).toEqual([]));
+  expect(shown()).toBe(first);
+});
+
 test.each([
   ["a fall that was cut out of the jump's clip", "fall", "jump", "creature"],
   ["a move that was in another one's clip", "recoil", "hurt", "character"],

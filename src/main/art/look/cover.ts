@@ -9,7 +9,7 @@ import { referenceImages } from "../objects/references.ts";
 import type { ArtHost } from "../road/art-host.ts";
 import { makeOnePaid } from "../road/claims.ts";
 import { draw, drawOne, lookOf, onePicture } from "../road/drawing.ts";
-import { ASKED_NOW, isOutdone, OUTDONE } from "../road/paid-jobs.ts";
+import { ASKED_NOW, isOutdone, OUTDONE, overtake } from "../road/paid-jobs.ts";
 
 /** Home shows covers larger than lists show art. */
 const COVER_THUMB = 720;
@@ -92,7 +92,9 @@ export async function previousCover(host: ArtHost): Promise<Done> {
   const previous = host.session.file.cover?.previous;
   if (!previous) return { ok: false, error: "there's no earlier cover" };
   try {
-    return await useCover(host, previous);
+    const done = await useCover(host, previous);
+    if (done.ok) await overtake(host, [jobKey.cover]);
+    return done;
   } catch (error) {
     return { ok: false, error: inPlainWords(error) };
   }

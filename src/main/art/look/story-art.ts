@@ -68,21 +68,6 @@ function conceptEdit(design: Design, to: Entry, concept: ImageRef, coming = ASKE
   return isLore(entry) ? { type: "lore.upsert", entry: drawn } : { type: "character.upsert", character: drawn };
 }
 
-/** The window gives an entry the user's own picture by an edit: what was paid for before that is outdone. */
-export async function overtakeConcepts(host: ArtHost, { before, after }: Record<"before" | "after", Design>) {
-  const given = (kind: ElementRef["kind"], old: readonly (Character | LoreEntry)[], now: typeof old) =>
-    old === now
-      ? []
-      : now
-          .filter(({ id, concept }) => {
-            const was = byId(old).get(id);
-            return was && concept?.source === "uploaded" && concept.id !== was.concept?.id;
-          })
-          .map(({ key }) => jobKey.story({ kind, key }));
-  const come = [...given("character", before.characters, after.characters), ...given("lore", before.lore, after.lore)];
-  if (come.length > 0) await overtake(host, come);
-}
-
 export async function generateStoryConcept(host: ArtHost, ref: ElementRef): Promise<Done> {
   const asked = (design: Design) => {
     const entry = elementOf(design, ref);

@@ -2,9 +2,12 @@ import { cp, readFile, rename, rm } from "node:fs/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import { breaksOff, madePicture, madeSound, problem } from "../../../../test/generation-server.ts";
 import { paint } from "../../../../test/painter.ts";
+import type { BoardNode } from "../../../shared/design/records/node.ts";
+import type { Character } from "../../../shared/design/records/story.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { lookFrame } from "../../../shared/look/look-in-use.ts";
+import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { readJson, writeJson } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
@@ -581,6 +584,55 @@ test("what comes late replaces nothing that the user went back to from a picture
   await soon(() => expect([...game.session.generating]).toEqual([]));
   expect(now()).toEqual(first);
   expect(game.server.received.length).toBe(paid);
+});
+
+test.each([
+  ["waits for a full disk", false],
+  ["is being drawn, and the studio is killed", true],
+])("an earlier picture stays where the user picks it while a paid one %s", async (_, isKilled) => {
+  const characters = [{ id: "ch_mira", key: "mira", name: "Mira", looks: "Small" }];
+  await using game = await ArtGame.with({ ...smallGame, board: LAMPS, characters });
+  const lamp = () => game.design.board[0] as BoardNode;
+  const mira = () => game.design.characters[0] as Character;
+  const ask = async (words: string) => {
+    await edit(game, "node.update", { id: LAMP, patch: { description: words } });
+    await game.session.edit({ type: "character.upsert", character: { ...mira(), looks: words } });
+    return Promise.all([
+      draw(game, LAMP).then(([drawn]) => drawn?.ok),
+      generateStoryConcept(game.host, { kind: "character", key: "mira" }).then(({ ok }) => ok),
+      generateCover(game.host, words).then(({ ok }) => ok),
+    ]);
+  };
+  const now = () => [lamp().image?.id, mira().concept?.id, game.session.file.cover?.image];
+  expect(await ask("First")).toEqual([true, true, true]);
+  const first = now();
+  expect(await ask("Second")).toEqual([true, true, true]);
+  if (isKilled) {
+    const all = new Promise<void>((come) => {
+      let waiting = 0;
+      game.beforePictures = (job) => {
+        if (job === "storedPicture" && ++waiting === first.length) come();
+        return job === "storedPicture" && new Promise(() => {});
+      };
+    });
+    void ask("Third");
+    await all;
+    game.beforePictures = () => {};
+  } else {
+    disk.full = /images/;
+    expect(await ask("Third")).toEqual([false, false, false]);
+    disk.full = null;
+  }
+  await game.session.edit(restoreConceptEdit(lamp(), first[0] ?? "") as Edit);
+  const { concept, concepts } = mira();
+  const picked = { ...mira(), concept: concepts[0], concepts: concept ? [concept] : [] };
+  await game.session.edit({ type: "character.upsert", character: picked });
+  expect(await previousCover(game.host)).toEqual({ ok: true });
+  expect(now()).toEqual(first);
+  await game.session.unsaved();
+  await game.kill();
+  await soon(() => expect([...game.session.generating]).toEqual([]));
+  expect(now()).toEqual(first);
 });
 
 /** These have no earlier ones, or one at most. */

@@ -147,8 +147,9 @@ export async function overtake(host: ArtHost, come: readonly string[], by?: Paid
   for (const other of paidIn(host)) {
     const { receipt, atWork, isLate } = other;
     if (other === by || (by?.isLate && receipt.startedAt > by.receipt.startedAt)) continue;
-    // What is asked for now isn't late. A clip that an earlier studio ordered is, and can take hours.
-    const waiting = atWork && !isLate ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
+    // What is asked for now isn't late, and only what is chosen by hand meanwhile is newer, should the studio be killed. A clip
+    // that an earlier studio ordered is late, and can take hours.
+    const waiting = by && atWork && !isLate ? receipt.keys.filter((key) => !other.keys.includes(key)) : receipt.keys;
     const overtaken = waiting.filter((key) =>
       come.some((one) => thingOf(one) === thingOf(key) && ids[one] === receipt.ids[key]),
     );

@@ -197,7 +197,7 @@ export class PaidJob {
 
   /** How one of its things comes into the game. Most jobs have just one. */
   coming(key = this.keys[0] as string) {
-    return { isLate: this.isLate, isOvertaken: this.receipt.overtaken.includes(key) };
+    return { isLate: this.isLate, isOvertaken: this.isLate && this.receipt.overtaken.includes(key) };
   }
 
   /** All is paid for that finishing needs. */

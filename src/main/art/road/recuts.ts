@@ -34,7 +34,7 @@ export function isRestoring(edits: readonly Edit[]): boolean {
   return edits.length === 0 || edits.flatMap(stepsOf).some(({ type }) => type === "entity.restore");
 }
 
-function stepsOf(edit: Edit): Edit[] {
+export function stepsOf(edit: Edit): Edit[] {
   return edit.type === "batch" ? edit.edits.flatMap(stepsOf) : [edit];
 }
 
