@@ -310,7 +310,8 @@ test("a clip that comes late doesn't replace the earlier frames that were picked
   });
   expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
   disk.full = null;
-  await game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_walk", version: 0 });
+  const version = animation(game, "walk").versions.findIndex(({ sheet }) => sheet?.id === first);
+  await game.session.edit({ type: "animation.restore", nodeId: OBJECT, id: "a_walk", version });
   expect(shown()).toBe(first);
   await game.kill();
   await soon(async () => expect(await game.files("paid")).toEqual([]));
