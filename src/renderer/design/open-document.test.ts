@@ -483,6 +483,20 @@ test("an empty line with the cursor in it stays one when others write the part a
   expect(game.stored()).toEqual(["Overview: A red fox.\n\nIn a den.\n\nMy words.", "World: Snow."]);
 });
 
+test("whoever pauses in a line that others move goes on in it", async () => {
+  const game = setup([section("Gameplay", "The fox hunts.\n\nThe wolf sleeps.\n\n- Sneak\n- Bite")]);
+  const { editor } = game.paper;
+  editor.isFocused = true;
+  game.type("The fox hunts.", " By day ");
+  game.rest("The fox hunts.");
+  await wait(2000);
+  game.others("Gameplay", "The wolf sleeps.\n\n- Sneak\n- Bite\n\nThe fox hunts. By day");
+  const { state, view } = editor;
+  view.dispatch(state.tr.insertText("and night."));
+  await wait(2000);
+  expect(game.stored()).toEqual(["Gameplay: The wolf sleeps.\n\n- Sneak\n- Bite\n\nThe fox hunts. By day and night."]);
+});
+
 test("what the user means by “this” goes with its section, and nothing that comes in later takes its place", () => {
   const game = setup([section("Gameplay", "Run.")]);
   const meant = () => game.game.getState().selected.map(({ label }) => label);
