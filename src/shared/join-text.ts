@@ -50,10 +50,16 @@ export function takeBack(left: string, found: string, now: string): string {
   const [base = [], before = [], live = []] = tokensIn([left, found, now].map(linesOf));
   const news = new Set(changesOf(before, live, []).flatMap(({ added }) => added));
   const old = (tokens: readonly Token[]) => tokens.filter((token) => !news.has(token));
+  const changes = changesOf(base, live, []);
+  const gone = grouped(
+    changes.flatMap(({ from, to }) => blocksOf(base.slice(from, to)).map((line) => [startOf(line), line])),
+  );
+  const isMoved = (block: readonly Token[]) => gone.get(startOf(block))?.some((line) => beginsWith(block, line));
+  const isHeld = (block: readonly Token[]) => sum(old(block)) > Math.min(SAME_LINE, sum(block) / 2) && !isMoved(block);
   const common: Token[] = [];
   let at = 0;
-  for (const { to, added } of changesOf(base, live, [])) {
-    const held = blocksOf(added).filter((block) => sum(old(block)) > Math.min(SAME_LINE, sum(block) / 2));
+  for (const { to, added } of changes) {
+    const held = blocksOf(added).filter(isHeld);
     common.push(...base.slice(at, to), ...old(held.flat()));
     at = to;
   }
