@@ -90,6 +90,13 @@ test.each([
     "All the enemies are here.\n\n| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |\n| Bear | 9 |",
     "| Enemy | Lives |\n| --- | --- |\n| Fox | 3 |\n| Bear | 9 |\n\nAll the enemies are here.",
   ],
+  [
+    "they move a line that I take out",
+    "The fox hunts.\n\nThe bear sleeps.\n\nThe wolf howls.",
+    "The fox hunts.\n\nThe bear sleeps.",
+    "The wolf howls.\n\nThe fox hunts.\n\nThe bear sleeps.",
+    "The fox hunts.\n\nThe bear sleeps.",
+  ],
   ["I drop a list's first item", "1. a\n2. b", "1. b", "1. a\n2. b\n3. c", "1. b\n3. c"],
   ["they go on with a list", "- a", "- a\n\nmine", "- a\n- theirs", "- a\n- theirs\n\nmine"],
   [

@@ -363,8 +363,11 @@ function moveAlong(base: readonly Token[], changes: readonly Change[], others: C
     if (!line[0]?.line || !isLineEnd(base, to) || sum(line) < SAME_LINE) continue;
     const place = places.get(startOf(line))?.find(({ block }) => sameWords(block, line));
     if (!place) continue;
-    const isWithin = (one: Change) =>
-      from < one.from && one.to <= to && (one.from < to || (one.added[0] && !one.added[0].line));
+    const isWithin = (one: Change) => {
+      if (one.from < from || one.to > to) return false;
+      if (one.from === one.to) return from < one.from && (one.from < to || !one.added[0]?.line);
+      return from < one.from || !one.added.some(({ line }) => line?.inner); // a table made of it stays whole
+    };
     const written = others.filter(isWithin);
     if (written.length === 0 || others.some((one) => one.from < to && from < one.to && !isWithin(one))) continue;
     const { change, block } = place;
