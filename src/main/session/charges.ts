@@ -1,10 +1,14 @@
 import { AsyncLocalStorage } from "node:async_hooks";
+import type { Design } from "../../shared/design/design.ts";
 import type { ModelRole } from "../../shared/paid-models.ts";
+import { centsOfJob } from "../../shared/planning/estimate.ts";
+import { subjectOf } from "../../shared/planning/generating.ts";
+import { aboutPrice, formatCents, isDearer } from "../../shared/planning/prices.ts";
 
 export type Models = Record<ModelRole, string>;
 
-/** What one piece of work has cost so far, in US dollars, and the models that it was priced with. */
-export type Charges = { usd: number; models?: Models };
+/** What one piece of work has cost so far, in US dollars, and the models and the design that it was priced with. */
+export type Charges = { usd: number; models?: Models; design?: Design };
 
 /** It follows a piece of work through every promise and timer that it starts, also past the answer to who asked for it. */
 const working = new AsyncLocalStorage<Charges>();
@@ -20,6 +24,16 @@ export function currentCharges(): Charges | undefined {
 /** The models to work with. Whoever agrees to a price gets what it is for, though others are picked meanwhile. */
 export function modelsFor({ models }: { models: Models }): Models {
   return working.getStore()?.models ?? models;
+}
+
+/** Why a job isn't paid for: whoever asked for it has agreed to less than it costs by now. */
+export function whyTooDear(now: Design, keys: readonly string[]): string | null {
+  const { design, models } = working.getStore() ?? {};
+  if (!design || keys.some((key) => subjectOf(design, key)?.id === undefined)) return null; // what came later had no price yet
+  const priceIn = (one: Design) => centsOfJob(one, keys, models?.image, models?.video);
+  const cents = priceIn(now);
+  if (!isDearer(formatCents(cents), formatCents(priceIn(design)))) return null;
+  return `it was changed meanwhile, and would cost ${aboutPrice(cents)} now: nothing was paid; make it again for the new price`;
 }
 
 /** Adds to what the work that is going on has cost. */

@@ -19,6 +19,7 @@ import {
   imageCents,
   painterModel,
   quickImageCents,
+  soundCents,
   videoAnimationCents,
 } from "./prices.ts";
 
@@ -78,6 +79,21 @@ export function estimate(design: Design, job: EstimateJob, model?: string, video
     case "breakdown":
       return { images: 0, cents: BREAKDOWN_CENTS, note: "" };
   }
+}
+
+/** What a running job costs, by the keys of what it makes. Several objects without a word behind their ids share a sheet. */
+export function centsOfJob(design: Design, keys: readonly string[], model?: string, videoModel?: string): number {
+  const parts = keys.map((key) => key.split(":"));
+  const [first = "", second, third] = parts[0] ?? [];
+  const sound = first === "sound" && byId(design.sounds).get(second ?? "");
+  if (sound) return soundCents(sound);
+  if (byId(design.board).has(first)) {
+    const animations = parts.flatMap(([, animation = ""]) => animation);
+    if (third !== undefined)
+      return estimate(design, { kind: "frames", id: first, animations }, model, videoModel).cents;
+    if (second === undefined && keys.length === 1) return estimateConcepts(design, [first], true, model).cents;
+  }
+  return imageCents(design.style, "key", model);
 }
 
 function estimateConcepts(design: Design, ids: readonly string[], alone = false, model?: string): Estimate {

@@ -250,6 +250,17 @@ test.each(Object.entries(CASES))("a clip is paid once: %s", async (_, { act, pai
   expect(game.server.count("POST /videos")).toBe(paid);
 });
 
+test("an animation that becomes dearer while its object's picture is drawn isn't filmed", async () => {
+  const animations = [{ id: "a_walk", name: "walk", loop: true }];
+  const board = [{ id: OBJECT, key: "mira", name: "Mira", kind: "character", animations }];
+  await using game = await ArtGame.with({ ...smallGame, board, characters: [] });
+  game.onceBefore("storedPicture", () =>
+    game.session.edit({ type: "node.update", id: OBJECT, patch: { kind: "creature" } }),
+  );
+  expect(errors(await animate(game))).toEqual([expect.stringContaining("would cost about 9 cents now")]);
+  expect(game.server.received.map(({ route }) => route)).toEqual(["POST /images"]);
+});
+
 test("a game that can't be changed pays for nothing", async () => {
   await using game = await gameWith(["walk"], {}, { schemaRev: 99 });
   expect(errors(await animate(game))[0]).toContain("it's open read-only");

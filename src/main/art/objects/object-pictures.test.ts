@@ -4,6 +4,7 @@ import { madePicture, problem, type Reply, silent } from "../../../../test/gener
 import { paint } from "../../../../test/painter.ts";
 import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
+import { QUORVEL_MEDIUM } from "../../../shared/paid-models.ts";
 import { restoreConceptEdit } from "../../../shared/planning/concepts.ts";
 import { disk } from "../../games/testing/failing-disk.ts";
 import { NOT_ON_A_CARD, ONE_FIGURE } from "../../prompts/words.ts";
@@ -49,6 +50,22 @@ test.each(REQUESTS)("draws %s, and all come out", async (_, objects, alone, draw
   expect(outcomes.filter(({ ok }) => !ok)).toEqual([]);
   expect(game.server.received.map(({ body }) => body.aspect_ratio).sort()).toEqual(drawn.toSorted());
   expect(game.design.board.every((object) => object.image?.sprite)).toBe(true);
+});
+
+test("what becomes dearer while it waits for its turn isn't paid for, and another artist draws nothing of it", async () => {
+  await using game = await gameOf(...PROPS(6));
+  const chosen = game.models;
+  game.models = { ...chosen, image: QUORVEL_MEDIUM };
+  game.onceBefore("storedPicture", async () => {
+    game.models = chosen;
+    await game.session.edit({ type: "node.update", id: "n_4", patch: { format: "background" } });
+  });
+  const made = await generateObjectImages(game.host, ids(game), { alone: true });
+  expect(made.filter(({ ok }) => !ok)).toEqual([
+    { id: "n_4", ok: false, error: expect.stringContaining("would cost about 7 cents now: nothing was paid") },
+  ]);
+  expect(game.server.received.map(({ body }) => body.quality)).toEqual(Array(5).fill("medium"));
+  expect(await generateObjectImages(game.host, ["n_4"])).toMatchObject([{ ok: true }]);
 });
 
 const HERO = { kind: "character", name: "Mira", description: "A ranger" };

@@ -3,6 +3,7 @@ import type { Design } from "../../../shared/design/design.ts";
 import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { generatingName } from "../../../shared/planning/generating.ts";
 import { inPlainWords } from "../../games/files.ts";
+import { currentCharges, withCharges } from "../../session/charges.ts";
 import type { ArtHost } from "./art-host.ts";
 import type { Made } from "./receipts.ts";
 
@@ -60,11 +61,15 @@ export async function makePaid(
     hasClaimed = resolve;
   });
   others.add(claimed);
+  const { design } = host;
   try {
-    const why = await host.paying().then((account) => (account ? null : signedOut), inPlainWords);
-    if (why !== null) return fail(why);
+    const paying = await host.paying().catch(inPlainWords);
+    if (!paying || typeof paying === "string") return fail(paying ?? signedOut);
     const wanted = asked(host.design);
-    return "error" in wanted ? wanted : makeUnrefused(host, wanted, busy, work);
+    if ("error" in wanted) return wanted;
+    const charges = currentCharges() ?? { usd: 0, models: paying.models };
+    charges.design ??= design; // whoever asks has agreed to what it costs as it is there
+    return withCharges(charges, () => makeUnrefused(host, wanted, busy, work));
   } finally {
     others.delete(claimed);
     hasClaimed();

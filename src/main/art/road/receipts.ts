@@ -14,6 +14,7 @@ import { Author } from "../../../shared/history.ts";
 import { PLAYER_ENDED } from "../../desktop/video.ts";
 import { exists, inPlainWords, isMissing, readJson, removeData, writeJson, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
+import { whyTooDear } from "../../session/charges.ts";
 import type { ArtHost } from "./art-host.ts";
 
 /** With less room on the disk, nothing is paid for. */
@@ -238,7 +239,8 @@ export class PaidJob {
     const at = this.#next++;
     const before = made[at]?.facts && (await this.bytes(at).catch(() => null));
     if (before) return { ...made[at]?.facts, data: before, at } as Paid & { at: number };
-    if (session.refusalBeside !== null) throw new Error(session.refusalBeside);
+    const refusal = session.refusalBeside ?? (at === 0 ? whyTooDear(session.design, keys) : null);
+    if (refusal !== null) throw new Error(refusal);
     made[at] = { data: dataOf?.(at) };
     await this.#checkRoom();
     if (session.isLeaving) {

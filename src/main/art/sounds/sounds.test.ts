@@ -72,7 +72,7 @@ test("a sound that becomes dearer while it waits for its turn isn't paid for", a
   });
   const made = await makeSounds(game.host, keys);
   expect(made.flatMap(({ id, ...one }) => (one.ok ? [] : [[id, one.error]]))).toEqual([
-    ["wind", expect.stringContaining("would cost more now")],
+    ["wind", expect.stringContaining("would cost about 8 cents now")],
   ]);
   expect([game.server.count("POST /sounds"), game.server.count("POST /music")]).toEqual([5, 0]);
 });

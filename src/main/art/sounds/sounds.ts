@@ -8,7 +8,6 @@ import type { Sound } from "../../../shared/design/records/sound.ts";
 import { madeSeconds, soundLoops } from "../../../shared/design/sound-facts.ts";
 import { type Edit, type Failure, fail } from "../../../shared/edits/edit.ts";
 import { jobKey } from "../../../shared/planning/generating.ts";
-import { soundCents } from "../../../shared/planning/prices.ts";
 import { inPlainWords, writeText } from "../../games/files.ts";
 import { dataPath } from "../../games/game-folder.ts";
 import { askedBpm, makeMusic, makeSound, musicPrompt, NO_SOUND } from "../../models/audio.ts";
@@ -23,7 +22,6 @@ const MAX_UPLOAD_MB = 50;
 const MAX_UPLOAD_BYTES = MAX_UPLOAD_MB * 1024 * 1024;
 
 const OWN_MEANWHILE = "it has got other audio meanwhile, which is kept";
-const DEARER = "it was changed meanwhile, and would cost more now: nothing was paid; make it again for the new price";
 
 /** What was paid for, and for which sound. `before` is the file that the sound had when it was asked for. */
 type MadeSound = { at: number; id: string; before: string | undefined; use: SoundUse };
@@ -54,8 +52,7 @@ function modelFor({ kind }: { kind: string }): string {
 export async function makeSounds(host: ArtHost, wanted: readonly string[]): Promise<SoundOutcome[]> {
   const names = [...new Set(wanted)];
   const costs = new Map<string, number>();
-  const priced = byKey(host.design.sounds); // whoever asks has agreed to that
-  let sounds = priced;
+  let sounds = byKey(host.design.sounds);
   const keyOf = (name: string) => jobKey.sound(sounds.get(name)?.id ?? `none:${name}`);
   const asked = (design: Design) => {
     sounds = byKey(design.sounds);
@@ -66,8 +63,7 @@ export async function makeSounds(host: ArtHost, wanted: readonly string[]): Prom
     const jobs = all.map((sound) => {
       const key = jobKey.sound(sound.id);
       const tell = (usd: number) => costs.set(sound.key, usd);
-      const most = soundCents(priced.get(sound.key) ?? sound);
-      return { keys: [key], run: async () => new Map([[key, await makeOneSound(host, sound, most, tell)]]) };
+      return { keys: [key], run: async () => new Map([[key, await makeOneSound(host, sound, tell)]]) };
     });
     return runAll(jobs, run);
   });
@@ -88,17 +84,11 @@ function whyNotMade(key: string, sound: Sound | undefined): Pick<Asked, "refusal
   return { edit: { type: "sound.upsert", sound: { ...sound, source: "generated", file } } };
 }
 
-async function makeOneSound(
-  host: ArtHost,
-  asked: Sound,
-  mostCents: number,
-  tellCost: (usd: number) => void,
-): Promise<Made> {
+async function makeOneSound(host: ArtHost, asked: Sound, tellCost: (usd: number) => void): Promise<Made> {
   // It may have waited for its turn: what it is by now counts.
   const sound = byId(host.design.sounds).get(asked.id);
   if (!sound) return fail("it was removed before it was made");
   if (sound.file !== asked.file) return fail(OWN_MEANWHILE);
-  if (soundCents(sound) > mostCents) return fail(DEARER);
   const { kind, file: before } = sound;
   const loop = soundLoops(sound);
   const isMusic = kind === "music";

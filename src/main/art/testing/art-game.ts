@@ -11,6 +11,7 @@ import { ProjectStore } from "../../games/project-store.ts";
 import type { PicturePool } from "../../imaging/pool.ts";
 import { picturesHere } from "../../imaging/testing/pictures-here.ts";
 import type { TextModel } from "../../models/planner.ts";
+import { modelsFor } from "../../session/charges.ts";
 import { OpenSessions } from "../../session/open-sessions.ts";
 import type { ProjectSession } from "../../session/project-session.ts";
 import { keepArt, keepCover } from "../keep-art.ts";
@@ -27,6 +28,8 @@ export class ArtGame implements AsyncDisposable {
   /** Whether somebody is signed in, and who. */
   signedIn = true;
   payer = "mira";
+  /** What the user has picked. */
+  models = resolveModels({});
   /** The user's own AI. */
   textModel: TextModel | null = null;
   session!: ProjectSession;
@@ -66,7 +69,6 @@ export class ArtGame implements AsyncDisposable {
 
   /** Opens the game as a studio does that knows nothing of an earlier one. */
   async open(): Promise<void> {
-    const models = resolveModels({});
     const root = this.#roots.at(-1) as string;
     const pictures = {
       run: async (job: "storedPicture", ...args: [Uint8Array]) => {
@@ -84,7 +86,7 @@ export class ArtGame implements AsyncDisposable {
         paying: async () => {
           await this.beforePaying();
           const account = { ...this.server.account, payer: this.payer, pollMs: 5 }; // it doesn't take long here
-          return this.signedIn ? { account, models } : null;
+          return this.signedIn ? { account, models: modelsFor(this) } : null;
         },
         textModel: () => this.textModel,
       },
