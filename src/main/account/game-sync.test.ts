@@ -206,6 +206,23 @@ test("what two computers wrote in one text before they had exchanged is on both"
   });
 });
 
+test("a sound that one computer describes anew while the other uploads its file has both", async () => {
+  const one = await computer("one");
+  const jump = (fields: object) => {
+    const sound = { id: "snd_jump", key: "jump", name: "Jump", prompt: "a light whoosh", ...fields };
+    return { type: "sound.upsert", sound } as const;
+  };
+  await one.session.edit(jump({}));
+  await one.watch.run();
+  const two = await computer("two", kept());
+  const audio = { source: "uploaded", file: ".plumora/sounds/snd_jump.wav" };
+  await one.session.edit(jump({ prompt: "a light, springy whoosh" }));
+  await two.session.edit(jump({ prompt: "a light whoosh of a fox", ...audio }));
+  for (const { watch } of [one, two, one]) await watch.run();
+  expect(one.session.design.sounds).toMatchObject([{ prompt: "a light, springy whoosh of a fox", ...audio }]);
+  expect(two.session.design).toEqual(one.session.design);
+});
+
 test("what two computers send in the same moment is on both", async () => {
   const one = await computer("one");
   const pitch = (body: string) => ({ type: "section.upsert", title: "Pitch", body }) as const;
