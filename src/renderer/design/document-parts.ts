@@ -159,7 +159,8 @@ function goAlong(tr: Transaction, { $head, empty }: TextSelection): boolean {
   if (end === undefined || now?.length !== 1 || before?.length !== 1) return false;
   const blank = text.slice(text.trimEnd().length); // it isn't in Markdown, and parts the next word from the last
   if (blank) tr.insertText(blank, end);
-  tr.setSelection(TextSelection.create(tr.doc, end + blank.length - ($head.parent.content.size - $head.parentOffset)));
+  const place = end + blank.length - ($head.end() - $head.pos);
+  tr.setSelection(TextSelection.create(tr.doc, Math.max(place, tr.doc.resolve(end).start()))); // nor is one at its start
   return true;
 }
 
