@@ -51,11 +51,11 @@ export function takeBack(left: string, found: string, now: string): string {
   const news = new Set(changesOf(before, live, []).flatMap(({ added }) => added));
   const old = (tokens: readonly Token[]) => tokens.filter((token) => !news.has(token));
   const changes = changesOf(base, live, []);
-  const gone = grouped(
-    changes.flatMap(({ from, to }) => blocksOf(base.slice(from, to)).map((line) => [startOf(line), line])),
-  );
-  const isMoved = (block: readonly Token[]) => gone.get(startOf(block))?.some((line) => beginsWith(block, line));
-  const isHeld = (block: readonly Token[]) => sum(old(block)) > Math.min(SAME_LINE, sum(block) / 2) && !isMoved(block);
+  const gone = new Set(changes.flatMap(({ from, to }) => base.slice(from, to).map(({ key }) => key)));
+  /** Words that they moved aren't brought back: the step has left them, too. */
+  const isMoved = (words: readonly Token[]) => sum(words.filter(({ key }) => gone.has(key))) > sum(words) / 2;
+  const isHeld = (block: readonly Token[]) =>
+    sum(old(block)) > Math.min(SAME_LINE, sum(block) / 2) && !isMoved(old(block));
   const common: Token[] = [];
   let at = 0;
   for (const { to, added } of changes) {
@@ -354,26 +354,32 @@ function isOneWith(base: readonly Token[], a: Change, b: Change): boolean {
 /** So many letters are no coincidence: a line that both have brought is the same one, wherever each has put it. */
 const SAME_LINE = 12;
 
-/** What the others have written in a line, or a table, that `changes` put elsewhere goes there with it. */
+/** What the others have written in a line, or a table, that `changes` put elsewhere, perhaps with more words, goes there with it. */
 function moveAlong(base: readonly Token[], changes: readonly Change[], others: Change[]): void {
   const brought = changes.flatMap((change) => blocksOf(change.added).map((block) => ({ change, block })));
   const places = grouped(brought.map((one) => [startOf(one.block), one]));
   for (const { from, to } of changes) {
     const line = base.slice(from, to);
     if (!line[0]?.line || !isLineEnd(base, to) || sum(line) < SAME_LINE) continue;
-    const place = places.get(startOf(line))?.find(({ block }) => sameWords(block, line));
+    const near = places.get(startOf(line)) ?? [];
+    const place = near.find(({ block }) => sameWords(block, line)) ?? near.find(({ block }) => goesOnFrom(block, line));
     if (!place) continue;
+    const { change, block } = place;
+    const kept: number[] = [];
+    for (const [at, { key }] of block.entries()) if (key === line[kept.length]?.key) kept.push(at);
+    const placeOf = (at: number) => kept[at - from] ?? block.length;
     const isWithin = (one: Change) => {
       if (one.from < from || one.to > to) return false;
       if (one.from === one.to) return from < one.from && (one.from < to || !one.added[0]?.line);
-      return from < one.from || !one.added.some(({ line }) => line?.inner); // a table made of it stays whole
+      if (placeOf(one.to - 1) - placeOf(one.from) >= one.to - one.from) return false; // new words stand between them
+      // A line that is gone, or a table made of it, goes or stays as a whole.
+      return from < one.from || (block.length === line.length && !one.added.some(({ line }) => line?.inner));
     };
     const written = others.filter(isWithin);
     if (written.length === 0 || others.some((one) => one.from < to && from < one.to && !isWithin(one))) continue;
-    const { change, block } = place;
-    const at = change.added.indexOf(block[0] as Token);
+    const start = change.added.indexOf(block[0] as Token);
     for (const one of written.toReversed()) {
-      change.added.splice(at + one.from - from, one.to - one.from, ...one.added);
+      change.added.splice(start + placeOf(one.from), one.to - one.from, ...one.added);
       others.splice(others.indexOf(one), 1);
     }
   }
