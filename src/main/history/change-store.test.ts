@@ -159,8 +159,10 @@ test("the oldest steps go when there are too many, but none that waits for revie
   const pending = game.edit(AI, changed("b", "pending"));
   game.changes.closeAll();
   const oldest = game.changes.list(400).at(-1)?.id as string;
-  for (let n = 0; n < 400; n++)
+  for (let n = 0; n < 400; n++) {
+    vi.advanceTimersByTime(1); // of a thousand ids made in one millisecond, two can be the same
     game.edit({ author: { kind: "system", reason: "x" }, batch: `${n}` }, changed("a", `${n}`));
+  }
   game.changes.closeAll();
   await game.changes.flush();
   expect(game.changes.list(1000)).toHaveLength(400);
@@ -176,7 +178,10 @@ test("the oldest steps go when there are too many, but none that waits for revie
   game.changes.closeAll();
   expect(game.changes.list(1000)).toHaveLength(41);
 
-  for (let n = 0; n < 500; n++) game.edit({ author: { kind: "mcp", client: `${n}` } }, changed("a", `${n}`));
+  for (let n = 0; n < 500; n++) {
+    vi.advanceTimersByTime(1);
+    game.edit({ author: { kind: "mcp", client: `${n}` } }, changed("a", `${n}`));
+  }
   game.changes.closeAll();
   expect(game.changes.list(1000)).toHaveLength(400);
   expect(game.changes.state().review[0]?.author).toEqual({ kind: "mcp", client: "499" });
@@ -184,14 +189,17 @@ test("the oldest steps go when there are too many, but none that waits for revie
 
 test("undos and redos push neither the user's steps out of a full history, nor what the next redo needs", async () => {
   const steps = Array.from({ length: 399 }, (_, n) => {
+    vi.advanceTimersByTime(1);
     const id = game.edit(USER, changed("a", `${n}`));
     game.changes.closeAll();
     return id;
   });
   const [last, ...before] = steps.slice(-3).toReversed();
   for (const id of [last, ...before]) await game.changes.undo(id as string);
-  for (let n = 0; n < 400; n++)
+  for (let n = 0; n < 400; n++) {
+    vi.advanceTimersByTime(1);
     game.edit({ author: { kind: "system", reason: "redo" }, batch: `${n}` }, changed("b", `${n}`));
+  }
   game.changes.closeAll();
   expect(game.changes.order(steps)).toEqual(steps);
   expect(game.changes.list(1000).flatMap(({ undoOf }) => undoOf ?? [])).toEqual([...before.toReversed(), last]);

@@ -170,7 +170,9 @@ export class ChangeStore {
     this.#index.changesets.set(id, changeset);
     this.#files.hold(id, next.snaps);
     // What an undo needs is on the disk when the edit is answered; the newest values can wait for a quiet moment.
-    const isNew = diffs.map(({ ref }) => targetKey(ref)).some((key) => next.snaps.before[key] !== snaps.before[key]);
+    const isNew = diffs
+      .map(({ ref }) => targetKey(ref))
+      .some((key) => next.snaps.before.get(key) !== snaps.before.get(key));
     this.#files.save(...(isNew ? [id] : []));
   }
 
@@ -324,7 +326,7 @@ export class ChangeStore {
   /** An entity before and after a changeset; null where it didn't exist. */
   async detail(id: string, key: string): Promise<{ before: unknown; after: unknown }> {
     const snaps = this.get(id) && (await this.#files.read(id)); // an unknown id must not name a file
-    return { before: snaps?.before[key] ?? null, after: snaps?.after[key] ?? null };
+    return { before: snaps?.before.get(key) ?? null, after: snaps?.after.get(key) ?? null };
   }
 
   state(): HistorySlice {

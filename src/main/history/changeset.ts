@@ -19,8 +19,8 @@ import { ABSENT, changedFields, diffEntities, type EntityDiff, entityHash } from
 
 /** What undo and redo put back, by target key; null where the entity doesn't exist. */
 export type ChangesetSnapshots = {
-  before: Record<string, unknown>;
-  after: Record<string, unknown>;
+  before: Map<string, unknown>;
+  after: Map<string, unknown>;
   /** The ids of each list that the changeset added to, removed from or put in another order. */
   order: { before: Record<string, string[]>; after: Record<string, string[]> };
 };
@@ -58,7 +58,7 @@ export function newDraft({ id, title, author, time, rev, undoOf, redoOf }: Openi
       ...(redoOf !== undefined && { redoOf }),
       items: [],
     },
-    snaps: { before: {}, after: {}, order: { before: {}, after: {} } },
+    snaps: { before: new Map(), after: new Map(), order: { before: {}, after: {} } },
   };
 }
 
@@ -77,8 +77,8 @@ export function foldEdit(
   const { author } = draft.meta;
   const items = new Map(draft.meta.items.map((item) => [item.key, item]));
   const snaps = {
-    before: { ...draft.snaps.before },
-    after: { ...draft.snaps.after },
+    before: new Map(draft.snaps.before),
+    after: new Map(draft.snaps.after),
     order: { before: { ...draft.snaps.order.before }, after: { ...draft.snaps.order.after } },
   };
   const rearranged = new Set(diffs.filter(({ op, moved }) => op !== "change" || moved).map(({ ref }) => ref.kind));
@@ -93,7 +93,7 @@ export function foldEdit(
     const known = items.get(key);
     // What the user kept is the user's: undoing a later change goes back to it and no further.
     const earlier = known?.review === "kept" ? undefined : known;
-    const first = earlier ? snaps.before[key] : (diff.before ?? null);
+    const first = earlier ? snaps.before.get(key) : (diff.before ?? null);
     const last = diff.after ?? null;
     const item = changeItem(collection, diff, first, last, earlier, {
       review: earlier?.review ?? (needsReview(author) ? "pending" : "n/a"),
@@ -101,12 +101,12 @@ export function foldEdit(
     });
     if (item.beforeHash === item.afterHash && (!item.moved || item.afterHash === ABSENT)) {
       items.delete(key);
-      delete snaps.before[key];
-      delete snaps.after[key];
+      snaps.before.delete(key);
+      snaps.after.delete(key);
     } else {
       items.set(key, item);
-      snaps.before[key] = first;
-      snaps.after[key] = last;
+      snaps.before.set(key, first);
+      snaps.after.set(key, last);
     }
   }
   return { meta: { ...draft.meta, items: [...items.values()] }, snaps };

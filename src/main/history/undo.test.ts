@@ -153,8 +153,8 @@ test("moving one object is one change", () => {
 test("a value that isn't the one listed is never put back", () => {
   const start = apply(emptyDesign(), put("a"));
   const [{ meta, snaps }, after] = fold(opened(), start, put("a", { name: "New" }));
-  const stale = { ...snaps, before: { "node:a": { ...start.board[0], name: "Older" } } };
-  for (const saved of [stale, { ...snaps, before: {} }])
+  const stale = { ...snaps, before: new Map([["node:a", { ...start.board[0], name: "Older" }]]) };
+  for (const saved of [stale, { ...snaps, before: new Map() }])
     expect(undoEdits(after, meta, saved, "all", { force: true })).toMatchObject({ edits: [], missing: ["node:a"] });
 });
 
