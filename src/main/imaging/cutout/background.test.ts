@@ -379,7 +379,16 @@ describe("figures drawn on the key", () => {
     expect(faults(figure, cutOut).left).toBeLessThan(0.05);
   });
 
+  const lit = `<linearGradient id="lit" y2="1"><stop stop-color="#a659a6"/><stop offset="0.45" stop-color="#800080"/><stop offset="1" stop-color="#460046"/></linearGradient>`;
+  const disc = `<ellipse cx="500" cy="890" rx="340" ry="36" fill="#500050"/>`;
+
   test.each([
+    [
+      "a turtle's belly",
+      `${disc}<circle cx="860" cy="800" r="62" fill="#8ab060"/><path d="M190 860Q230 600 500 590Q770 600 810 860Q500 900 190 860Z" fill="#5a8a40"/>`,
+    ],
+    ["a puddle with a head", `${disc}<path d="M400 890Q400 560 500 560Q600 560 600 890Z" fill="#60b0a0"/>`],
+    ["a rug that is lit from one side", lit + disc.replace("#500050", "url(#lit)") + FIGURES.hero],
     ["a robe below a gold band", bandedWitch("#800080")],
     ["one without an outline", flat(bandedWitch("#800080"))],
     ["shoes", shod("#800080")],

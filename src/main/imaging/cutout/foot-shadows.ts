@@ -19,6 +19,13 @@ const BEYOND = 4;
 /** A sharp shadow is at least so much of its thing's width: more than one shoe, or two that overlap. */
 const LEAST_WIDTH = 0.66;
 
+/** Thin legs cover no more of the place above a shadow. Under a body or between boots lies paint, unless its ends are soft. */
+const MOST_COVERED = 0.22;
+const MOST_ABOVE_SOFT = 0.5;
+
+/** A shadow is as dark on the left as on the right, which paint, lit from one side, is not. */
+const SAME_SIDES = 0.06;
+
 /**
  * The shadow at a thing's feet that has so much of the key's cast, with its rim; null when that is paint. What is as dark in a
  * shadow fills a flat ellipse, also where thin legs, spokes or lace stand in front of it and cut it to pieces.
@@ -47,14 +54,27 @@ export function shadowAt(cells: Cells, kinds: Uint8Array, thing: Thing, cast: nu
   const disc = queue.subarray(0, count);
   const { left, right, top, bottom } = boxOf(disc, width);
   const [w, h] = [right - left + 1, bottom - top + 1];
-  if (w < 3 * h || (soft <= 3 * sharp && w < LEAST_WIDTH * (thing.right - thing.left))) return null;
+  // What reaches further up is the lower end of a gown, a hull or a cat.
+  if (w < 3 * h || top === feetOf(thing)) return null;
+  let covered = 0;
+  for (let y = top - h; y < top; y++) {
+    for (let cell = y * width + left; cell <= y * width + right; cell++) if (castOf(cell) < cast + 0.1) covered++;
+  }
+  const isSoft = soft > 3 * sharp && 2 * soft >= h;
+  if (covered > (isSoft ? MOST_ABOVE_SOFT : MOST_COVERED) * w * h) return null;
+  if (!isSoft && w < LEAST_WIDTH * (thing.right - thing.left)) return null;
   let outside = 0;
+  const [sums, counts] = [new Float64Array(2), new Float64Array(2)]; // of the casts on the left and on the right
   for (const cell of disc) {
     const y = Math.floor(cell / width);
     const x = cell - y * width;
     if (((2 * x - left - right) / (w + 2)) ** 2 + ((2 * y - top - bottom) / (h + 2)) ** 2 > 1) outside++;
+    const side = Number(2 * x > left + right);
+    sums[side]! += castOf(cell);
+    counts[side]!++;
   }
   if (outside > 0.05 * count) return null;
+  if (!isSoft && Math.abs(sums[0]! / counts[0]! - sums[1]! / counts[1]!) > SAME_SIDES * cast) return null;
   const meanOf = (colours: Uint8Array) =>
     Uint8Array.from([0, 1, 2], (c) => disc.reduce((sum, cell) => sum + colours[cell * 4 + c]!, 0) / count);
   if (!isShaded(meanOf(data), meanOf(behind), 0, DARKEST, SAME_HUE)) return null;
