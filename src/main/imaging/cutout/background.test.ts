@@ -424,9 +424,12 @@ describe("figures painted as image models do", () => {
   const halo = `<filter id="halo" x="-50%" y="-50%" width="200%" height="200%"><feGaussianBlur stdDeviation="60"/></filter>
     <circle cx="500" cy="450" r="250" fill="#fff" fill-opacity="0.5" filter="url(#halo)"/>`;
 
+  const PUDDLE = `<ellipse cx="500" cy="890" rx="360" ry="42" fill="#800080"/><path d="M400 890Q400 560 500 560Q600 560 600 890Z" fill="#60b0a0"/>`;
+
   test.each<[string, string, Painted]>([
     ["a wizard all in purple, above his shadow", FIGURES["purple wizard"], { shadow: 0.5 }],
     ["purple shoes", shod("#800080"), {}],
+    ["a puddle with a head on dim magenta", PUDDLE, { key: [200, 20, 195] }],
     ["a hero on magenta that is dull and fades by a third", FIGURES.hero, { key: [236, 22, 226], fade: 0.3 }],
     ["one on chroma green", FIGURES.hero, { key: [0, 177, 64] }],
     ["one in his own light", FIGURES.hero, { glow: halo }],

@@ -1,6 +1,6 @@
 import { spread } from "../../../shared/pictures/raster.ts";
 import type { Cells } from "./cells.ts";
-import { isShaded } from "./pixels.ts";
+import { isShaded, meanColour } from "./pixels.ts";
 import { boxOf, type Thing } from "./things.ts";
 
 /** The row from which on something lies at a thing's feet. */
@@ -75,8 +75,7 @@ export function shadowAt(cells: Cells, kinds: Uint8Array, thing: Thing, cast: nu
   }
   if (outside > 0.05 * count) return null;
   if (!isSoft && Math.abs(sums[0]! / counts[0]! - sums[1]! / counts[1]!) > SAME_SIDES * cast) return null;
-  const meanOf = (colours: Uint8Array) =>
-    Uint8Array.from([0, 1, 2], (c) => disc.reduce((sum, cell) => sum + colours[cell * 4 + c]!, 0) / count);
+  const meanOf = (colours: Uint8Array) => Uint8Array.from(meanColour(colours, disc));
   if (!isShaded(meanOf(data), meanOf(behind), 0, DARKEST, SAME_HUE)) return null;
 
   const taken = new Uint8Array(kinds.length);

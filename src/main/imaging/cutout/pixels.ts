@@ -48,3 +48,20 @@ export function isShaded(data: Uint8Array, behind: Uint8Array, pixel: number, le
   // In the dark all hues are close.
   return light > least && off < most * Math.min(1, light / 0.3) && (1 - light) * Math.sqrt(length) > 1.5 * off;
 }
+
+/** The mean colour of some pixels. */
+export function meanColour(data: Uint8Array, pixels: Int32Array): Rgb {
+  let [r, g, b] = [0, 0, 0];
+  for (const pixel of pixels) {
+    r += data[pixel * 4]!;
+    g += data[pixel * 4 + 1]!;
+    b += data[pixel * 4 + 2]!;
+  }
+  return [r / pixels.length, g / pixels.length, b / pixels.length];
+}
+
+/** How far a colour is from the backdrop's, however much light that has. */
+export function hueError([r, g, b]: Rgb, [R, G, B]: Rgb): number {
+  const light = (r * R + g * G + b * B) / Math.max(1, R * R + G * G + B * B);
+  return Math.hypot(r - light * R, g - light * G, b - light * B);
+}
