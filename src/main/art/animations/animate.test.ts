@@ -370,8 +370,9 @@ test("a clip that is still being made when the game is opened replaces nothing t
     ...{ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk" },
     description: "Proudly",
   });
-  game.onceBefore("cutClipParts", () => {
-    disk.full = /images/;
+  game.server.always("GET /videos/:id/content", (response, request) => {
+    if (request.url.includes("clip-3")) disk.full = /images/; // the killed studio still cuts its own
+    return game.films.content(response, request);
   });
   expect(errors(await animate(game, "walk"))).toEqual(["The disk is full."]);
   disk.full = null;
