@@ -7,7 +7,7 @@ import { formatOf } from "../../shared/design/node-facts.ts";
 import type { BoardNode } from "../../shared/design/records/node.ts";
 import { missingFacings } from "../../shared/planning/estimate.ts";
 import { cuttable } from "../../shared/planning/stages.ts";
-import { type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
+import { byName, type ToolOutput, toolError, toolOk } from "../../shared/tools/tool.ts";
 import { counted } from "../../shared/words.ts";
 import { generateAnimations } from "../art/animations/animate.ts";
 import { refitRig } from "../art/rigs/fit-rig.ts";
@@ -30,10 +30,7 @@ export const ANIMATING_HANDLERS: Pick<ToolHandlers, "generate_animations" | "gen
     const object = objectOf(design, objectId);
     if (isRigged(design, object)) return drawRigged(call, object);
     const { id, name, animations } = object;
-    const named = names.flatMap((wanted) => {
-      const found = animations.find((animation) => animation.name.toLowerCase() === wanted.trim().toLowerCase());
-      return found ? [found.id] : [];
-    });
+    const named = names.flatMap((wanted) => byName(animations, wanted)?.id ?? []);
     if (names.length > 0 && named.length === 0) {
       return toolError(`${name} has no animations named ${names.join(", ")}. Add them with set_animation first.`);
     }

@@ -103,7 +103,7 @@ export function videoAnimationPrompt(object: BoardNode, animation: Move, options
 
   const seen = facing ? `, ${SEEN[facing]}` : "";
   return lineOf([
-    `${sentence(subjectOf(object, empty))}${seen}.`,
+    `${sentence(figureWords(object, empty))}${seen}.`,
     bodyOf(object, animation, kind, facing),
     isActor(object) && !isPersonlike(object) && !ownWords(animation) && movesNamed(animation.name).move !== "idle"
       ? IN_ITS_OWN_WAY
@@ -133,7 +133,7 @@ function kindWord(object: BoardNode, other: string): string {
 }
 
 /** The figure in a few words: what its looks say first. */
-function subjectOf(object: BoardNode, empty: boolean): string {
+function figureWords(object: BoardNode, empty: boolean): string {
   const looks = looksOf({ ...object, name: "" }).replace(/\s*\([^)]*\)/g, "");
   const first = looks.split(/[;:.,、。，；：]/, 1)[0]?.trim() ?? "";
   return first && first.length <= 90 && !empty

@@ -29,7 +29,8 @@ export function modelsFor({ models }: { models: Models }): Models {
 /** Why a job isn't paid for: whoever asked for it has agreed to less than it costs by now. */
 export function whyTooDear(now: Design, keys: readonly string[]): string | null {
   const { design, models } = working.getStore() ?? {};
-  if (!design || keys.some((key) => subjectOf(design, key)?.id === undefined)) return null; // what came later had no price yet
+  // What came later had no price yet, and a cover or the game's screenshot waits for no turn.
+  if (!design || keys.some((key) => subjectOf(design, key)?.id === undefined)) return null;
   const priceIn = (one: Design) => centsOfJob(one, keys, models?.image, models?.video);
   const cents = priceIn(now);
   if (!isDearer(formatCents(cents), formatCents(priceIn(design)))) return null;

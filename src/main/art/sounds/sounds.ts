@@ -36,8 +36,8 @@ export const SOUND: Pipeline<MadeSound> = {
     const result = await host.edit((live) => {
       const sound = byId(live.sounds).get(id);
       if (!sound) return REMOVED_MEANWHILE;
-      const isOutdone = sound.file !== undefined && (job.coming().isOvertaken || sound.file !== before);
-      if (isOutdone && sound.file !== file && !job.isWantedAnew) return OUTDONE;
+      const hasNewer = sound.file !== undefined && (job.coming().isOvertaken || sound.file !== before);
+      if (hasNewer && sound.file !== file && !job.isWantedAnew) return OUTDONE;
       return { type: "sound.upsert", sound: { ...sound, source: "generated", file } };
     });
     return result.ok ? { ok: true } : result;

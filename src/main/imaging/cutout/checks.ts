@@ -12,7 +12,7 @@ export function figuresIn(cutOut: Raster, least = 0.5): number {
 }
 
 /** The same for whatever is taken for a figure. */
-export function countTall(
+function countTall(
   { width, height }: Pick<Raster, "width" | "height">,
   isFigure: (pixel: number) => boolean,
   least = 0.5,

@@ -34,7 +34,7 @@ export function isCutOut({ width, height, data }: Raster): boolean {
   return clear > width + height;
 }
 
-/** The picture is looked at in so many cells across. */
+/** A backdrop is followed on a coarser grid, of so many cells across. */
 const CELLS = 96;
 
 /** Cells of one colour vary by no more, and neighbours differ by no more. */
@@ -51,16 +51,16 @@ const STRAY = 5;
 /** So many cells besides those at the border tell its surface. */
 const SAMPLES = 600;
 
-type Cells = { across: number; down: number; side: number; means: Float32Array; spreads: Float32Array };
+type Grid = { across: number; down: number; side: number; means: Float32Array; spreads: Float32Array };
 
 /** Follows the backdrop from the border inwards, and lays a smooth surface through it. Null when the border isn't one colour. */
 export function findGround(picture: Raster): Ground | null {
   const { width, height, data } = picture;
-  const cells = cellsOf(picture);
-  const { across, down, side, means, spreads } = cells;
+  const grid = gridOf(picture);
+  const { across, down, side, means, spreads } = grid;
   const isBorder = (cell: number) =>
     cell < across || cell >= across * (down - 1) || cell % across === 0 || cell % across === across - 1;
-  const piece = largestPiece(cells, isBorder);
+  const piece = largestPiece(grid, isBorder);
   if (!piece) return null;
   const places = piece.cells.filter(isBorder).map((cell) => {
     const x = Math.min(width - 1, (cell % across) * side + (side >> 1));
@@ -76,7 +76,7 @@ export function findGround(picture: Raster): Ground | null {
   const noise = Float32Array.from(piece.cells, (cell) => spreads[cell]!).sort()[piece.cells.length >> 1]!;
   const every = Math.ceil(piece.cells.length / SAMPLES);
   const samples = piece.cells.filter((cell, n) => n % every === 0 || isBorder(cell));
-  const nodes = surfaceThrough(cells, samples, isBorder);
+  const nodes = surfaceThrough(grid, samples, isBorder);
   // Where the backdrop shows, its own colours count.
   for (const cell of piece.cells) {
     const at = cell * 3;
@@ -87,7 +87,7 @@ export function findGround(picture: Raster): Ground | null {
     nodes[at + 2]! += weight * b;
   }
   return {
-    data: between(nodes, cells, picture),
+    data: between(nodes, grid, picture),
     colour,
     isKey,
     near: Math.min(NEAR, 11 + 3 * noise),
@@ -96,7 +96,7 @@ export function findGround(picture: Raster): Ground | null {
 }
 
 /** The mean colour of every cell, and how much the colours in it vary. */
-function cellsOf({ width, height, data }: Raster): Cells {
+function gridOf({ width, height, data }: Raster): Grid {
   const side = Math.max(1, Math.ceil(Math.max(width, height) / CELLS));
   const [across, down] = [Math.ceil(width / side), Math.ceil(height / side)];
   const means = new Float32Array(across * down * 3);
@@ -139,7 +139,7 @@ function cellsOf({ width, height, data }: Raster): Cells {
 const PARTED = 36;
 
 /** The slowly changing colour that covers most of the border, and how much of it. */
-function largestPiece({ across, means, spreads }: Cells, isBorder: (cell: number) => boolean) {
+function largestPiece({ across, means, spreads }: Grid, isBorder: (cell: number) => boolean) {
   const apart = (a: number, b: number) => {
     let sum = 0;
     for (let c = 0; c < 3; c++) sum += (means[a * 3 + c]! - means[b * 3 + c]!) ** 2;
@@ -182,7 +182,7 @@ const TERMS = 6;
 
 /** The colours of a smooth surface in every cell. It fits the samples at the border first, and then all but the odd ones. */
 function surfaceThrough(
-  { across, down, means }: Cells,
+  { across, down, means }: Grid,
   samples: readonly number[],
   isBorder: (cell: number) => boolean,
 ): Float32Array {
@@ -251,7 +251,7 @@ function solve(rows: Float64Array[]): Float64Array {
 }
 
 /** A colour for every pixel, from those in the middles of the cells. */
-function between(nodes: Float32Array, { across, down, side }: Cells, { width, height }: Raster): Uint8Array {
+function between(nodes: Float32Array, { across, down, side }: Grid, { width, height }: Raster): Uint8Array {
   const out = new Uint8Array(width * height * 4);
   const row = new Float32Array(across * 3 + 3);
   const places = Array.from({ length: width }, (_, x) => Math.min(across - 1, Math.max(0, (x + 0.5) / side - 0.5)));
