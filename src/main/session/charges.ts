@@ -29,11 +29,12 @@ export function modelsFor({ models }: { models: Models }): Models {
 /** Why a job isn't paid for: whoever asked for it has agreed to less than it costs by now. */
 export function whyTooDear(now: Design, keys: readonly string[]): string | null {
   const { design, models } = working.getStore() ?? {};
-  // What came later had no price yet, and a cover or the game's screenshot waits for no turn.
-  if (!design || keys.some((key) => subjectOf(design, key)?.id === undefined)) return null;
+  if (!design) return null;
+  const isNew = keys.some((key) => subjectOf(design, key)?.id === undefined);
+  const agreed = isNew ? { ...now, style: design.style } : design; // what came later had no price but the style's
   const priceIn = (one: Design) => centsOfJob(one, keys, models?.image, models?.video);
   const cents = priceIn(now);
-  if (!isDearer(formatCents(cents), formatCents(priceIn(design)))) return null;
+  if (!isDearer(formatCents(cents), formatCents(priceIn(agreed)))) return null;
   return `it was changed meanwhile, and would cost ${aboutPrice(cents)} now: nothing was paid; make it again for the new price`;
 }
 

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { problem } from "../../../../test/generation-server.ts";
 import type { Character } from "../../../shared/design/records/story.ts";
+import { SNAPSHOT_SHOTS } from "../../../shared/design/records/style.ts";
 import { picture, smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { pinWidth, placeNew } from "../../../shared/look/moodboard.ts";
 import { encodePng } from "../../imaging/files.ts";
@@ -118,6 +119,15 @@ test("a look's pictures are drawn three at a time, all are kept, and one that fa
   ];
   expect(game.design.style.snapshots.map(({ name }) => name)).toEqual(["Ink", "Ink 2"]);
   expect(names[1]?.error).toBe("which shots? title, level, cast, ui, moment");
+});
+
+test("pictures of a new look that wait for their turn aren't paid for at a higher quality than was agreed", async () => {
+  await using game = await ArtGame.with({ ...smallGame, style: { ...smallGame.style, quality: "draft" } });
+  game.onceBefore("isPicture", () => game.session.edit({ type: "style.set", quality: "high" }));
+  const made = await newSnapshot(game.host, { shots: SNAPSHOT_SHOTS.map((kind) => ({ kind })) });
+  const refused = { ok: false, error: expect.stringContaining("nothing was paid") };
+  expect(made.shots.slice(3)).toMatchObject([refused, refused]);
+  expect(game.server.received.filter(({ body }) => body.quality !== "low")).toEqual([]);
 });
 
 const STORY = {
