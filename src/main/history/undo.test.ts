@@ -45,6 +45,13 @@ test("undo gives back the exact design, and redo what was undone, whatever a cha
     const redo = undoEdits(undone, marked(meta, "undone"), snaps, "all", { redo: true });
     expect(apply(undone, ...redo.edits), `redo of seed ${seed}`).toEqual(design);
     expect([...undo.changed, ...undo.missing, ...redo.changed, ...redo.missing]).toEqual([]);
+
+    let [left, live] = [meta, design];
+    for (const { key } of meta.items) {
+      live = apply(live, ...undoEdits(live, left, snaps, [key]).edits);
+      left = { ...left, items: left.items.map((item) => (item.key === key ? { ...item, review: "undone" } : item)) };
+    }
+    expect(live, `undo of seed ${seed}, one by one`).toEqual(start);
   }
 });
 
