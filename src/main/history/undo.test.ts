@@ -64,6 +64,13 @@ test("what comes back stands behind the neighbour that it had", () => {
   expect(undone.board.map(({ id }) => id)).toEqual(["new", "d", "a", "b", "c"]);
 });
 
+test("what was removed one by one comes back in its order from an older history, which has only places", () => {
+  const start = apply(emptyDesign(), put("a"), put("b"), put("c"));
+  const [{ meta, snaps }, after] = fold(...fold(opened(), start, remove("a")), remove("b"));
+  const older = { ...snaps, order: { before: {}, after: {} } };
+  expect(apply(after, ...undoEdits(after, meta, older, "all").edits)).toEqual(start);
+});
+
 test("two objects that swapped their keys swap them back", () => {
   const start = apply(emptyDesign(), put("a"), put("b"), put("c"));
   const edits = [put("b", { key: "x" }), put("a", { key: "b" }), put("b", { key: "a" }), put("c", { key: "d" })];
