@@ -155,6 +155,18 @@ test("what the user kept is where a later change of it starts", async () => {
   expect(game.design.board.map(({ description }) => description)).toEqual(["kept", "", ""]);
 });
 
+test("undoing what an AI went on to do leaves the sizes and the order that the user had kept", async () => {
+  await game.apply([{ type: "style.set", preset: "painted", camera: "side" }], {
+    author: { kind: "system", reason: "x" },
+  });
+  const first = game.edit(AI, put("a", { size: 130 }), put("b", {}, 0));
+  game.changes.keep(first);
+  const kept = game.design;
+  const ids = [game.edit(AI, { type: "style.set", preset: "pixel-16" }), game.edit(AI, put("c", {}, 0))];
+  expect(await game.changes.undoReply([first, ...ids])).toMatchObject({ ok: true, conflicts: [] });
+  expect(game.design).toEqual(kept);
+});
+
 test("the oldest steps go when there are too many, but none that waits for review nor the newest 40", async () => {
   const pending = game.edit(AI, changed("b", "pending"));
   game.changes.closeAll();

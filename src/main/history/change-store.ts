@@ -117,9 +117,16 @@ export class ChangeStore {
     if (!changeset) return false;
     const items = new Map(changeset.items.map((item) => [item.key, item]));
     const others = this.#changedBeside(changeset);
-    return diffs.some(({ ref, op, moved, before, after }) => {
+    const kept = changeset.items.filter(({ review }) => review === "kept");
+    const isRearranged = ({ op, moved }: Pick<EntityDiff, "op" | "moved">) => moved || op !== "change";
+    const keptOrders = new Set(kept.filter(isRearranged).map(({ kind }) => kind));
+    return diffs.some((diff) => {
+      const { ref, op, before, after } = diff;
       const key = targetKey(ref);
-      if (others.has(key) || ((moved || op !== "change") && others.has(ref.kind))) return true;
+      // Undone, a style takes its objects' sizes along, and a list goes back to its order: not to before what was kept.
+      if (ref.kind === "style" && kept.length > 0) return true;
+      if (isRearranged(diff) && keptOrders.has(ref.kind)) return true;
+      if (others.has(key) || (isRearranged(diff) && others.has(ref.kind))) return true;
       const item = items.get(key);
       if (!item) return slot === "user";
       if (op === "remove" && (slot === "user" || item.op !== "add" || holdsFile(before))) return true;
