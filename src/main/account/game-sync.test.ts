@@ -267,6 +267,31 @@ test("what got to the account although its answer was lost isn't sent again over
   expect(one.session.design.title).toBe("Two");
 });
 
+test.each([
+  ["what others have made of it", "", "It is red.\n\nIt glows."],
+  ["what both have made of it", "\n\nIt hums.", "It is red.\n\nIt hums.\n\nIt glows."],
+])("something new whose sending was cut short keeps %s since", async (_, own, both) => {
+  const one = await computer("one");
+  const two = await computer("two", kept());
+  const write = ({ session }: typeof one, description: string) =>
+    session.edit({ type: "node.update", id: "n_lamp", patch: { description } });
+  await one.session.edit({ type: "node.add", node: { id: "n_lamp", name: "Lamp", description: "It is red." } });
+  const got = vi.spyOn(kept(), "exchange").mockImplementation((body) => {
+    got.mockRestore();
+    const answer = kept().exchange(body);
+    if (body.changes.length > 0) server.trouble.drops = 200;
+    return answer;
+  });
+  await one.watch.run();
+  server.trouble.drops = 0;
+  await two.watch.run();
+  await write(two, "It is red.\n\nIt glows.");
+  await two.watch.run();
+  await write(one, `It is red.${own}`);
+  for (const { watch } of [one, two, one]) await watch.run();
+  for (const { session } of [one, two]) expect(session.design.board[0]?.description).toBe(both);
+});
+
 test("what can't be exchanged is told, and nothing strange is written", async () => {
   const { session, watch } = await computer("one");
   kept().files.set("../design.json", Buffer.from("{}"));
