@@ -82,7 +82,7 @@ export function hasDisplay(): boolean {
 
 /** Until the browser remembers how the user left the window. */
 const SIZE = "1480,920";
-const LEFTOVER_LIMIT_MS = 3000;
+const LEFTOVER_LIMIT_MS = 10_000;
 
 export type CalledWindow = {
   program: ChildProcess;
