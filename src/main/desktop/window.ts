@@ -33,7 +33,7 @@ const EDGE = 16;
 const LAUNCH_AGAIN_MS = 1000;
 const CRASH_PAUSE_MS = 3000;
 const LOADED_LOOK_MS = 20;
-/** A browser that is known has left its first, empty page long before. Counted, not timed: a busy computer answers later, too. */
+/** By then a browser that is known has left its first, empty page. Counted, not timed: a busy computer is slow at both. */
 const BY_ITSELF_LOOKS = 150;
 const LOOK_MS = 3000;
 /** As long as browsers keep a cookie. */
