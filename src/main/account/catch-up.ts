@@ -92,9 +92,6 @@ export function afterFetching({ fetching = {}, ...state }: SyncState, pictures: 
   return { ...state, files: { ...state.files, ...Object.fromEntries(known) } };
 }
 
-/** What both sides have agreed on of a piece that is new, as canonical JSON. */
-const NOTHING = "{}";
-
 /**
  * Something was on its way when an exchange was cut short, and this is what the account has now. What it knows of it isn't
  * news any more: sent again, it would take the place of what others have made of it since. What never got there stays news.
@@ -119,10 +116,8 @@ export function afterCutShort(
     const sent = underway[key];
     if (isWritten(key) && json !== null && hash !== sent) {
       // Where others have written on, it may have got there or not: then both texts are joined, on what was agreed before.
-      if (!sent || key in state.entities) continue;
-      // It was new, and is there: it did get there. What was written here since is joined with theirs.
-      if (here[key] === sent) agreed.entities[key] = sent;
-      else [agreed.entities[key], texts[key]] = [hashText(NOTHING), NOTHING];
+      // What was new did get there, since it is there.
+      if (sent && !(key in state.entities)) agreed.entities[key] = sent;
       continue;
     }
     compare(agreed.entities, key, here[key] ?? null, hash);

@@ -268,8 +268,9 @@ test("what got to the account although its answer was lost isn't sent again over
 });
 
 test.each([
-  ["what others have made of it", "", "It is red.\n\nIt glows."],
-  ["what both have made of it", "\n\nIt hums.", "It is red.\n\nIt hums.\n\nIt glows."],
+  ["what others have made of it", "It is red.", "It is red.\n\nIt glows."],
+  ["what both have made of it", "It is red.\n\nIt hums.", "It is red.\n\nIt hums.\n\nIt glows."],
+  ["what one has changed and the other added", "It is blue.", "It is blue.\n\nIt glows."],
 ])("something new whose sending was cut short keeps %s since", async (_, own, both) => {
   const one = await computer("one");
   const two = await computer("two", kept());
@@ -287,7 +288,7 @@ test.each([
   await two.watch.run();
   await write(two, "It is red.\n\nIt glows.");
   await two.watch.run();
-  await write(one, `It is red.${own}`);
+  await write(one, own);
   for (const { watch } of [one, two, one]) await watch.run();
   for (const { session } of [one, two]) expect(session.design.board[0]?.description).toBe(both);
 });

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir, readFile, rename, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { hashText } from "../../shared/entities/canonical.ts";
+import { isWritten } from "../../shared/entities/join-pieces.ts";
 import {
   baseFromEntities,
   designFromEntities,
@@ -139,10 +140,17 @@ async function exchange(
     rev,
     async send(body) {
       const pieces = body.changes.map(({ key, json }) => [key, json === null ? null : hashText(json)] as const);
-      const { texts = {} } = ledger.state;
-      const sentTexts = pieces.flatMap(([key, hash]) => (hash && texts[key] ? [[key, texts[key]]] : []));
+      const { texts = {}, entities } = ledger.state;
+      const sentTexts = pieces.flatMap(([key, hash]) =>
+        hash && key in entities && texts[key] ? [[key, texts[key]]] : [],
+      );
       if (sentTexts.length > 0) sentOver = Object.fromEntries(sentTexts);
-      if (pieces.length > 0) await ledger.note({ underway: { ...uploads, ...Object.fromEntries(pieces) } });
+      // Should it be cut short, others may write on in what is new.
+      const news = body.changes.flatMap(({ key, json }) =>
+        json && !(key in entities) && isWritten(key) ? [[key, json]] : [],
+      );
+      const underway = { ...uploads, ...Object.fromEntries(pieces) };
+      if (pieces.length > 0) await ledger.note({ underway, texts: { ...texts, ...Object.fromEntries(news) } });
       const answer = await api.exchange(game, body);
       return isLate ? withRemovals(answer, Object.keys(here()), body.changes) : answer;
     },

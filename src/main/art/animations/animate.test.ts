@@ -4,6 +4,7 @@ import { afterEach, describe, expect, test, vi } from "vitest";
 import { json, problem } from "../../../../test/generation-server.ts";
 import type { Outcome } from "../../../shared/art.ts";
 import type { Animation, AnimEvent, SpriteSheetRef } from "../../../shared/design/records/animation.ts";
+import type { Edit } from "../../../shared/edits/edit.ts";
 import { smallGame } from "../../../shared/edits/testing/small-game.ts";
 import { estimate } from "../../../shared/planning/estimate.ts";
 import { PLAYER_ENDED } from "../../desktop/video.ts";
@@ -45,6 +46,12 @@ const animate = (game: ArtGame, ...names: string[]) =>
 const animation = (game: ArtGame, name: string) =>
   game.design.board[0]?.animations.find((one) => one.name === name) as Animation;
 const errors = (outcomes: Outcome[]) => outcomes.flatMap((outcome) => (outcome.ok ? [] : [outcome.error]));
+
+/** From then on another clip is asked for. */
+const PROUDLY: Edit = {
+  ...{ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk" },
+  description: "Proudly",
+};
 
 /** The computer has other troubles than the clip, three times. */
 async function withoutPlayer(act: () => Promise<Outcome[]>, code = "EPLAY"): Promise<Outcome[]> {
@@ -366,10 +373,7 @@ test("a clip that is still being made when the game is opened replaces nothing t
   });
   await soon(() => expect([...game.session.generating]).toEqual([]));
   game.payer = "mira";
-  await game.session.edit({
-    ...{ type: "animation.upsert", nodeId: OBJECT, id: "a_walk", name: "walk" },
-    description: "Proudly",
-  });
+  await game.session.edit(PROUDLY);
   game.server.always("GET /videos/:id/content", (response, request) => {
     if (request.url.includes("clip-3")) disk.full = /images/; // the killed studio still cuts its own
     return game.films.content(response, request);
@@ -406,14 +410,7 @@ test("a clip of all sides that comes late, where there is a newer one, is one of
     return receipt;
   });
   await soon(() => expect([...game.session.generating]).toEqual([]));
-  const edit = {
-    type: "animation.upsert",
-    nodeId: OBJECT,
-    id: "a_walk",
-    name: "walk",
-    description: "Proudly",
-  } as const;
-  await game.session.edit(edit);
+  await game.session.edit(PROUDLY);
   expect(errors(await animate(game, "walk"))).toEqual([]);
   const { sheet, side, up } = animation(game, "walk");
   game.payer = "mira";
@@ -433,14 +430,7 @@ test("three clips that come late, one for each side, are one of the earlier ones
   });
   expect(errors(await animate(game, "walk"))).toEqual(Array(3).fill("The disk is full."));
   disk.full = null;
-  const edit = {
-    type: "animation.upsert",
-    nodeId: OBJECT,
-    id: "a_walk",
-    name: "walk",
-    description: "Proudly",
-  } as const;
-  await game.session.edit(edit);
+  await game.session.edit(PROUDLY);
   expect(errors(await animate(game, "walk"))).toEqual([]);
   const { sheet, side, up } = animation(game, "walk");
   await game.kill();
